@@ -21,7 +21,7 @@ const usage = `Usage: npm run serve -- [command] [options]
   --log-level LEVEL  debug, info, warn or error (default info)
   --version          print the version and end`
 
-const openToAll =
+const noPasswordWarning =
   "It asks for no password, so every user of this computer can read your files and run commands through it. " +
   "Set KESTRUNE_SERVER_PASSWORD if there are others."
 
@@ -80,14 +80,14 @@ const commands: Record<string, () => Promise<string | void>> = {
   serve: async () => {
     const { serve } = await import("#server/serve.ts")
     const address = await serve({ hostname, port: port ?? 4777, cors, log: { level, print } })
-    return `kestrune server listening on ${address}${process.env["KESTRUNE_SERVER_PASSWORD"] ? "" : `\n${openToAll}`}`
+    return `kestrune server listening on ${address}${process.env["KESTRUNE_SERVER_PASSWORD"] ? "" : `\n${noPasswordWarning}`}`
   },
   "service start": async () => {
     const { start } = await import("#server/service.ts")
     const { url, isOpen, isNew } = await start({ hostname, port: port ?? 0, cors, log: { level, print: false } })
     // Other programs read the standard output, which is the address alone.
     console.log(url)
-    if (isOpen) console.error(openToAll)
+    if (isOpen) console.error(noPasswordWarning)
     if (!isNew && hasOptions) console.error("It was running already, so the options have no effect.")
   },
   "service status": async () => (await import("#server/service.ts")).status(),

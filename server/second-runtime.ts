@@ -6,7 +6,7 @@ import { CommandV2 } from "#server/config/v2/command.ts"
 import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
-import { booted, pluginInternal } from "#server/config/v2/plugin/internal.ts"
+import { waitForInternalPlugins, pluginInternal } from "#server/config/v2/plugin/internal.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
@@ -70,4 +70,4 @@ export const slots: readonly Replacement[] = [
 ]
 
 /** Requests wait until the registries of a new location are filled. */
-export const ready = booted
+export const ready = waitForInternalPlugins

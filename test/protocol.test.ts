@@ -21,7 +21,7 @@ import { LLM } from "#server/llm/llm.ts"
 import { Message } from "#server/llm/message.ts"
 import type { LLMRequest, Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { SocketPatience } from "#server/llm/transport/web-socket-executor.ts"
+import { SocketTimeoutMs } from "#server/llm/transport/web-socket-executor.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { retryable } from "#server/session/retry.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
@@ -76,7 +76,7 @@ const run = <A, E>(
     Effect.scoped,
     Effect.provide(LLMClient.layer),
     Effect.provideService(Fetch, limitedFetch({ headerTimeout: patienceMs, chunkTimeout: patienceMs })),
-    Effect.provideService(SocketPatience, patienceMs)
+    Effect.provideService(SocketTimeoutMs, patienceMs)
   )
 
 const step: readonly Said[] = [

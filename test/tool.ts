@@ -42,8 +42,8 @@ const real = LayerNode.group([
 
 /** For calls without a conversation, which may replace any file. */
 export const noConversation = Layer.mock(KnownFiles, {
-  read: () => Effect.void,
-  written: () => Effect.void,
+  recordRead: () => Effect.void,
+  recordWrite: () => Effect.void,
   version: () => Effect.undefined,
   lines: () => Effect.succeed([{ first: 1 }])
 })

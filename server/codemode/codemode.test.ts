@@ -3,7 +3,7 @@ import { expect, it } from "vitest"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
 import type { ExecutionLimits } from "#server/codemode/run.ts"
-import { untimed } from "#server/codemode/time-limit.ts"
+import { withoutTimeLimit } from "#server/codemode/time-limit.ts"
 import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
 
 /** `wait` records when it starts and whether it was interrupted. `fail` fails after the given time. */
@@ -75,7 +75,7 @@ it.concurrent("stops endless scripts, keeps their log, and doesn't block the ser
 })
 
 it.concurrent("doesn't count the time that the user takes to answer", async () => {
-  const run = () => untimed(Effect.sleep(2000))
+  const run = () => withoutTimeLimit(Effect.sleep(2000))
   const tools = { t: { ask: makeToolDefinition({ description: "", input: {}, run }) } }
   const code = "await Promise.all([tools.t.ask({}), tools.t.ask({})]); console.log(1); while (true) {}"
   const result = await Effect.runPromise(makeCodeMode({ tools, limits: { timeoutMs: 1500 } }).execute(code))

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { type ExecutionLimits, executeWithLimits } from "#server/codemode/run.ts"
-import { catalogue, instructions } from "#server/codemode/tool/catalogue.ts"
+import { catalogueText, instructions } from "#server/codemode/tool/catalogue.ts"
 import { type CallObservers, makeToolProxy } from "#server/codemode/tool/proxy.ts"
 import { searchIndex } from "#server/codemode/tool/search.ts"
 import { isToolDefinition, type ToolTree } from "#server/codemode/tool/tree.ts"
@@ -23,7 +23,7 @@ export function makeCodeMode({ tools = {}, limits = {}, discovery, ...observers 
   return {
     /** Returns the description of the tools for the model. `writtenNames` has the user's names for namespaces. */
     catalog: (writtenNames: Readonly<Record<string, string>> = {}) =>
-      catalogue(index, discovery?.catalogBudget ?? CATALOG_BUDGET, writtenNames),
+      catalogueText(index, discovery?.catalogBudget ?? CATALOG_BUDGET, writtenNames),
     instructions: () => instructions,
     /** Runs are independent of each other. */
     execute: (code: string) =>

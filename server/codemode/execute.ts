@@ -5,7 +5,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
-import { untimed } from "#server/codemode/time-limit.ts"
+import { withoutTimeLimit } from "#server/codemode/time-limit.ts"
 import { instructions } from "#server/codemode/tool/catalogue.ts"
 import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
 import { prepareProcess } from "#server/codemode/worker/process.ts"
@@ -48,7 +48,7 @@ export const makeExecuteTool = Effect.gen(function* () {
       const changed = yield* plugins.trigger("tool.execute.before", about, { args })
       // Adds the arguments to the permission request, because the user can't see their values in the script.
       const ask: ToolContext["ask"] = (request) =>
-        untimed(context.ask({ ...request, metadata: { ...request.metadata, input: changed.args } }))
+        withoutTimeLimit(context.ask({ ...request, metadata: { ...request.metadata, input: changed.args } }))
       // Ignores the tool's progress, because the card in the conversation belongs to the script.
       const result = yield* execute(changed.args, { ...context, ask, metadata: () => Effect.void })
       return yield* plugins.trigger("tool.execute.after", { ...about, args: changed.args }, result)

@@ -2,12 +2,14 @@
 
 import { Context, Effect, FiberHandle } from "effect"
 
-type Untimed = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+type WithoutTimeLimit = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
 
-const StopClock = Context.Reference<Untimed>("@kestrune/CodeMode.StopClock", { defaultValue: () => (work) => work })
+const StopClock = Context.Reference<WithoutTimeLimit>("@kestrune/CodeMode.StopClock", {
+  defaultValue: () => (work) => work
+})
 
 /** Stops the clock while a tool call waits for something that the script can't influence. */
-export const untimed: Untimed = (work) => Effect.flatMap(StopClock, (stopClock) => stopClock(work))
+export const withoutTimeLimit: WithoutTimeLimit = (work) => Effect.flatMap(StopClock, (stopClock) => stopClock(work))
 
 /** Starts the clock. Returns a function that enables the script's tool calls to stop it. */
 export const startClock = Effect.fnUntraced(function* (limitMs: number, onTimeout: Effect.Effect<unknown>) {
@@ -22,7 +24,7 @@ export const startClock = Effect.fnUntraced(function* (limitMs: number, onTimeou
     leftMs -= performance.now() - startedMs
     return FiberHandle.clear(timer)
   })
-  const stopClock: Untimed = (work) =>
+  const stopClock: WithoutTimeLimit = (work) =>
     Effect.acquireUseRelease(
       Effect.suspend(() => (waiting++ === 0 ? stop : Effect.void)),
       () => work,

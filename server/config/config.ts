@@ -12,16 +12,16 @@ import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { isRenaming, noteRenaming, renamingCount, withNamesSince } from "#server/config/names.ts"
 import { Npm, createConfigDependencyInstaller } from "#server/config/npm/npm.ts"
-import { filesOf, mainFile } from "#server/config/paths.ts"
+import { settingsFilesOf, mainSettingsFile } from "#server/config/paths.ts"
 import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
-import { load, loadGlobal } from "#server/config/source/load.ts"
+import { loadConfig, loadGlobal } from "#server/config/source/load.ts"
 import { fileForUpdates, isModelName } from "#server/config/source/project-file.ts"
 import { changeFile } from "#server/config/source/write.ts"
-import { asWritten } from "#server/config/text/as-written.ts"
+import { restorePlaceholders } from "#server/config/text/filled-settings.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { type ProgramKind, programId, programKinds } from "#server/config/trust/agreement.ts"
 import type { Held } from "#server/config/trust/held.ts"
-import { agreeToOwn, listed, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
+import { agreeToOwn, pendingSettings, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -81,7 +81,7 @@ export class Config extends Context.Service<
     /** Returns only the user's own settings, in the form of `getPublic`. */
     readonly getGlobal: () => Effect.Effect<ConfigInfo>
     readonly getConsoleState: () => Effect.Effect<ConsoleState>
-    /** The folders that may contain agents, commands, skills, tools and plugins. `byRank` sorts them. */
+    /** The folders that may contain agents, commands, skills, tools and plugins. `sortByPrecedence` sorts them. */
     readonly directories: () => Effect.Effect<readonly string[]>
     /** The folders whose tools and packages may be used. */
     readonly codeFolders: () => Effect.Effect<readonly string[]>
@@ -90,19 +90,19 @@ export class Config extends Context.Service<
     /**
      * Whether the user's own tools of a kind may run programs from the folder. `found` maps the name of each tool to a
      * file that would be run; those without an agreement are added to the folder's list of pending settings. With
-     * `isAside`, they are shown only if the user is asked about something else.
+     * `isOnlyListed`, they are shown only if the user is asked about something else.
      */
     readonly mayRun: (
       kind: ProgramKind,
       found?: ReadonlyMap<string, string>,
-      options?: { readonly isAside: boolean }
+      options?: { readonly isOnlyListed: boolean }
     ) => Effect.Effect<boolean>
     /**
      * Whether a command comes from an untrusted folder. Its text must not include files from outside of the folder yet.
      */
     readonly isHeldCommand: (name: string) => Effect.Effect<boolean>
     /** The number of the folder's settings that are withheld in this instance. */
-    readonly heldBack: () => Effect.Effect<number>
+    readonly heldCount: () => Effect.Effect<number>
     /** Lists what the folder's settings would run, allow or send, and what is withheld until the user agrees. */
     readonly trust: () => Effect.Effect<FolderTrust>
     /** Agrees to the state that the fingerprint identifies. This takes effect with the next instance. */
@@ -139,7 +139,7 @@ function* make() {
   const review = Effect.flatMap(currentInstance, reviewFolder).pipe(Effect.provideService(Trust, trust), withFiles)
 
   const [getGlobal, invalidate] = yield* loadGlobal.pipe(
-    Effect.map(({ config, filled }) => asWritten(config, filled)),
+    Effect.map(({ config, filled }) => restorePlaceholders(config, filled)),
     withFiles,
     Effect.cachedInvalidateWithTTL((exit) => (Exit.isSuccess(exit) ? Duration.infinity : Duration.zero))
   )
@@ -162,20 +162,20 @@ function* make() {
   const mayRun = Effect.fn("Config.mayRun")(function* (
     kind: ProgramKind,
     found?: ReadonlyMap<string, string>,
-    { isAside } = { isAside: false }
+    { isOnlyListed } = { isOnlyListed: false }
   ) {
     const {
       trust: { folder },
       programs
     } = yield* state
-    const isAgreed = yield* trust.programs(folder)
+    const isAgreed = yield* trust.programCheck(folder)
     if (found === undefined || isAgreed(kind)) return isAgreed(kind)
     const added = [...found].filter(([name]) => !isAgreed(kind, name))
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG || added.length === 0) return added.length === 0
     const known = programs.size
     for (const [name, source] of added) {
       const id = programId(kind, name)
-      programs.set(id, { kind, detail: name, source, id, folder: folder.root, isAside })
+      programs.set(id, { kind, detail: name, source, id, folder: folder.root, isOnlyListed })
     }
     if (programs.size > known) yield* events.publish(Event.ConfigUpdated, {})
     return false
@@ -185,7 +185,7 @@ function* make() {
   const reviewAll = Effect.gen(function* () {
     const found = yield* review
     // The user may have agreed in another server.
-    const isAgreed = yield* trust.programs(found.folder)
+    const isAgreed = yield* trust.programCheck(found.folder)
     const programs = [...(yield* state).programs.values()].filter(({ kind, detail }) => !isAgreed(kind, detail))
     return { found, programs }
   })
@@ -215,13 +215,13 @@ function* make() {
   const updateGlobal = Effect.fn("Config.updateGlobal")(function* (patch: ConfigPatch) {
     const { set, removed } = splitPatch(patch)
     const remove = (text: string) => removed.reduce(removeMember, text)
-    const path = yield* mainFile(Path.config)
+    const path = yield* mainSettingsFile(Path.config)
     const main = yield* changeFile(path, (text) =>
       Record.isEmptyRecord(set) ? remove(text) : patchText(remove(text), set, path.endsWith(".jsonc"))
     )
     // The other file may contain the removed member, or a list that would be joined with the new one.
     const replaced = [...removed, ...("disabled_providers" in set ? [["disabled_providers"]] : [])]
-    const others = replaced.length === 0 ? [] : filesOf(Path.config).filter((other) => other !== path)
+    const others = replaced.length === 0 ? [] : settingsFilesOf(Path.config).filter((other) => other !== path)
     const rest = yield* Effect.forEach(others, (other) =>
       changeFile(other, (text) => replaced.reduce(removeMember, text))
     )
@@ -231,13 +231,13 @@ function* make() {
     const needsRestart = !changes.every(isRenaming)
     if (!needsRestart) changes.forEach(noteRenaming)
     if (changes.length > 0) yield* Effect.andThen(invalidate, announce)
-    return { info: asWritten(main.source.info, main.source.filled ?? []), needsRestart }
+    return { info: restorePlaceholders(main.source.info, main.source.filled ?? []), needsRestart }
   }, withFiles)
 
   const surroundings = yield* Effect.context<Account | AppProcess | Auth | FSUtil | Trust>()
   const suitsFirstRuntime = Effect.fn("Config.suitsFirstRuntime")(function* () {
     if (!(yield* state).isForSecond) return true
-    yield* Effect.orDie(load(yield* currentInstance))
+    yield* Effect.orDie(loadConfig(yield* currentInstance))
     return false
   }, Effect.provideContext(surroundings))
 
@@ -245,14 +245,14 @@ function* make() {
     get: () => Effect.map(state, ({ config, openedAt }) => withNamesSince(openedAt, config)),
     getOwn: () => Effect.map(state, ({ ownConfig }) => ownConfig),
     suitsFirstRuntime,
-    getPublic: () => Effect.map(state, ({ config, filled }) => asWritten(config, filled)),
+    getPublic: () => Effect.map(state, ({ config, filled }) => restorePlaceholders(config, filled)),
     getGlobal: () => Effect.orDie(getGlobal),
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
     directories: () => Effect.map(state, ({ directories }) => directories),
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
-    heldBack: () =>
+    heldCount: () =>
       Effect.map(state, ({ trust, programs }) => {
-        const asking = [...programs.values()].filter(({ isAside }) => !isAside)
+        const asking = [...programs.values()].filter(({ isOnlyListed }) => !isOnlyListed)
         return (trust.isAgreed ? 0 : trust.settings.length) + asking.length
       }),
     isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
@@ -270,7 +270,7 @@ function* make() {
       // The folder's settings may enable language servers or formatters that were not searched for yet.
       const switchedOn = programKinds.filter((kind) => found.settings.some((setting) => setting.kind === kind))
       const all = switchedOn.map((kind) => ({ id: programId(kind), folder: found.folder.root }))
-      yield* trust.agree(found.folder, [...found.settings, ...listed(found, programs), ...all])
+      yield* trust.agree(found.folder, [...found.settings, ...pendingSettings(found, programs), ...all])
     }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),
@@ -286,10 +286,10 @@ function* make() {
 /** If the first runtime would refuse the settings only because of permission rules, they are loaded without those. */
 const loadForBoth = (instance: Instance) =>
   Effect.catchIf(
-    Effect.map(load(instance), (loaded) => ({ ...loaded, isForSecond: false })),
+    Effect.map(loadConfig(instance), (loaded) => ({ ...loaded, isForSecond: false })),
     ConfigInvalidError.isInstance,
     () =>
-      load(instance).pipe(
+      loadConfig(instance).pipe(
         Effect.provideService(OmitNativeRules, true),
         Effect.map((loaded) => ({ ...loaded, isForSecond: true }))
       )

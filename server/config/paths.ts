@@ -12,7 +12,7 @@ export const folderName = ".kestrune"
 export const fileNames = ["kestrune.json", "kestrune.jsonc"]
 
 /** The settings files of a folder. The second overrides the first. */
-export const filesOf = (folder: string) => fileNames.map((name) => join(folder, name))
+export const settingsFilesOf = (folder: string) => fileNames.map((name) => join(folder, name))
 
 /**
  * Whether a file configures what git and this server may run. Anyone who can write it could run any program later. Both
@@ -26,9 +26,9 @@ export function isSettingsFile(path: string, openFolder: string) {
 }
 
 /** Returns the file in which new settings are written. */
-export const mainFile = Effect.fnUntraced(function* (folder: string) {
+export const mainSettingsFile = Effect.fnUntraced(function* (folder: string) {
   const fs = yield* FSUtil
-  const [plain = "", commented = ""] = filesOf(folder)
+  const [plain = "", commented = ""] = settingsFilesOf(folder)
   return (yield* fs.existsSafe(commented)) ? commented : plain
 })
 
@@ -59,7 +59,7 @@ export const directories = Effect.fnUntraced(function* (instance: ProjectFolders
 })
 
 /** Groups the folders by owner. In each group, later folders override earlier ones. */
-export function ranked(directories: readonly string[]) {
+export function groupByOwner(directories: readonly string[]) {
   const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
   const named = namedFolder().filter((folder) => !own.includes(folder))
   const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
@@ -68,20 +68,20 @@ export function ranked(directories: readonly string[]) {
 
 /** The configuration folders that are part of the project. */
 export const foldersOfProject = (instance: ProjectFolders) =>
-  Effect.map(directories(instance), (found) => ranked(found).project)
+  Effect.map(directories(instance), (found) => groupByOwner(found).project)
 
 /** Whether a settings file belongs to the user: it applies to all folders, or KESTRUNE_CONFIG names it. */
 export const isOwnFile = (path: string) =>
   [Path.config, homeFolder()].includes(dirname(path)) ||
   (Flag.KESTRUNE_CONFIG !== undefined && resolve(Flag.KESTRUNE_CONFIG) === path)
 
-export const byRank = (directories: readonly string[]) => Object.values(ranked(directories)).flat()
+export const sortByPrecedence = (directories: readonly string[]) => Object.values(groupByOwner(directories)).flat()
 
 const homeFolder = () => join(Path.home, folderName)
 const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
 
 /** Resolves a path in a setting: absolute, starting with "~/", or relative to a folder. */
-export const resolveWritten = (folder: string, path: string) => resolve(folder, fromHome(path))
+export const resolveSettingPath = (folder: string, path: string) => resolve(folder, fromHome(path))
 
 /** The folder with an administrator's settings for all users of a computer. */
 export function managedConfigDir(platform: NodeJS.Platform = process.platform) {

@@ -1,9 +1,9 @@
 // The server's prompts for models.
 
 /** Marks a text that stands among the user's messages but wasn't written by the user. The prompts explain the mark. */
-export const fromProgram = (text: string) => `${programMark}${text}</system-reminder>`
-export const isFromProgram = (text: string) => text.startsWith(programMark)
-const programMark = "<system-reminder>"
+export const toSystemReminder = (text: string) => `${reminderTag}${text}</system-reminder>`
+export const isSystemReminder = (text: string) => text.startsWith(reminderTag)
+const reminderTag = "<system-reminder>"
 
 /** The default system prompt, for agents without a prompt of their own. */
 export const basePrompt = (apiModelID: string) =>

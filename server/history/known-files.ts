@@ -27,9 +27,9 @@ export class KnownFiles extends Context.Service<
      * Records which lines were read completely. The first read of a file always makes its version known. After that, a
      * new version becomes known only when all of it was read, because one page doesn't show changes elsewhere.
      */
-    readonly read: (call: FileCall, path: string, version: string, lines: readonly Lines[]) => Effect.Effect<void>
+    readonly recordRead: (call: FileCall, path: string, version: string, lines: readonly Lines[]) => Effect.Effect<void>
     /** `isWhole` tells whether the model knows all of the new text, and not only what it has changed. */
-    readonly written: (call: FileCall, path: string, version: string, isWhole: boolean) => Effect.Effect<void>
+    readonly recordWrite: (call: FileCall, path: string, version: string, isWhole: boolean) => Effect.Effect<void>
     /**
      * Returns the version that the model knew when it made the call, or undefined if it has never seen the file. Reads
      * in the same answer don't count: their results came after the call was written. A subagent that hasn't seen the
@@ -79,7 +79,7 @@ function* make() {
     FROM session WHERE id = ${sessionID}`
 
   return KnownFiles.of({
-    read: Effect.fnUntraced(
+    recordRead: Effect.fnUntraced(
       function* (call, path, version, lines) {
         const { sessionID, messageID } = call
         const now = yield* Clock.currentTimeMillis
@@ -93,10 +93,10 @@ function* make() {
             AND (${Number(isWhole)} OR NOT EXISTS
               (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`
       },
-      (work) => ignored(db.withTransaction(work))
+      (work) => ignoreFailure(db.withTransaction(work))
     ),
 
-    written: Effect.fnUntraced(
+    recordWrite: Effect.fnUntraced(
       function* (call, path, version, isWhole) {
         const { sessionID, messageID } = call
         const now = yield* Clock.currentTimeMillis
@@ -105,7 +105,7 @@ function* make() {
           SELECT id, ${path}, ${messageID}, ${version}, 1, ${now} FROM session WHERE id = ${sessionID}`
         if (isWhole) yield* addLines(call, path, version, [{ first: 1 }], true)
       },
-      (work) => ignored(db.withTransaction(work))
+      (work) => ignoreFailure(db.withTransaction(work))
     ),
 
     version: Effect.fnUntraced(function* ({ sessionID, messageID }, path) {
@@ -129,7 +129,7 @@ function* make() {
 }
 
 /** A failure here only makes the model read the file once more, so the tool call must not fail. */
-const ignored = <A, E, R>(work: Effect.Effect<A, E, R>) =>
+const ignoreFailure = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.ignore(work, { log: "Warn", message: "a file was not noted as known" })
 
 /** For messages that were deleted or reverted, also in part: the model no longer knows what they read or wrote. */

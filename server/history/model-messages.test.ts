@@ -2,7 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { type ModelMessage, modelMessageSchema } from "ai"
 import type { StoredMessage, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { answer, question, stored } from "#test/sample.ts"
@@ -104,9 +104,9 @@ const cases: readonly {
     expected: [
       "user: one + two",
       "assistant: Hel",
-      `user: ${fromProgram("Continue.")}`,
+      `user: ${toSystemReminder("Continue.")}`,
       "assistant: Hello",
-      `user: ${fromProgram("Continue.")}`
+      `user: ${toSystemReminder("Continue.")}`
     ]
   },
   {
@@ -129,7 +129,7 @@ const cases: readonly {
       stored(answer("s2", "c2", { created: 7, summary: true }), "You")
     ],
     expected: [
-      `user: ${fromProgram("Summarise the conversation so far.")}`,
+      `user: ${toSystemReminder("Summarise the conversation so far.")}`,
       "assistant: You read.",
       "user: note + go on",
       "assistant: read#1",
@@ -146,7 +146,7 @@ const cases: readonly {
       "user: go",
       "assistant: read#1",
       "tool: 1=seen",
-      `user: ${fromProgram("Attached by the tool read:")} + file`
+      `user: ${toSystemReminder("Attached by the tool read:")} + file`
     ]
   },
   {

@@ -6,7 +6,7 @@ import { isSummary } from "#common/compacted.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
@@ -37,7 +37,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
     if (info.role === "user") {
       ask(
         summarised.has(info.id)
-          ? [textPart(fromProgram("Summarise the conversation so far."))]
+          ? [textPart(toSystemReminder("Summarise the conversation so far."))]
           : parts.flatMap((part) => userContent(part, model))
       )
       continue
@@ -55,7 +55,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
     if (isSummary(info)) ask(partsOf(info.parentID).flatMap((part) => userContent(part, model)))
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
     if (parts.some(isSubtaskResult))
-      ask([textPart(fromProgram("Tell the user what came of that task, and go on from it."))])
+      ask([textPart(toSystemReminder("Tell the user what came of that task, and go on from it."))])
   }
 
   if (converted.length > 0 && !isModelsTurn()) ask([textPart(goOn)])
@@ -78,10 +78,11 @@ function answersInPlace(history: readonly StoredMessage[]) {
 
 function userContent(part: Part, model: ProviderModel): UserParts {
   if (part.type === "text") return isSent(part) ? [textPart(part.text)] : []
-  if (part.type === "subtask") return [textPart(fromProgram(`The user hands a task to the agent "${part.agent}".`))]
+  if (part.type === "subtask")
+    return [textPart(toSystemReminder(`The user hands a task to the agent "${part.agent}".`))]
   if (part.type !== "file") return []
   const refusal = refusalOf(part, model)
-  const media = refusal === undefined ? mediaIn(part) : textPart(fromProgram(refusal))
+  const media = refusal === undefined ? mediaIn(part) : textPart(toSystemReminder(refusal))
   return media === undefined ? [] : [media]
 }
 
@@ -117,7 +118,7 @@ function assistantContent(
     results.push({ type: "tool-result", ...call, output: result.output })
     // Some models accept pictures only from the user.
     if (result.media.length > 0) {
-      media.push(textPart(fromProgram(`Attached by the tool ${part.tool}:`)), ...result.media)
+      media.push(textPart(toSystemReminder(`Attached by the tool ${part.tool}:`)), ...result.media)
     }
   }
   return { content, results, media }

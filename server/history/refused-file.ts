@@ -33,7 +33,7 @@ export function refusalOf({ refused = {}, filename, mime }: FilePart, model: Mod
 }
 
 /** Returns the messages that this model gets for the first time with the next request. */
-export function notYetAccepted<Message>(
+export function messagesNewToModel<Message>(
   history: readonly Message[],
   model: Model,
   answerIn: (message: Message) => Answer | undefined
@@ -49,7 +49,7 @@ export function notYetAccepted<Message>(
 
 /** Returns the ids of the parts whose files this model gets for the first time with the next request. */
 export function partsWithNewFiles(history: readonly StoredMessage[], model: ProviderModel): ReadonlySet<string> {
-  const parts = notYetAccepted(history, model, ({ info }) =>
+  const parts = messagesNewToModel(history, model, ({ info }) =>
     info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
   ).flatMap((message) => message.parts)
   return new Set(parts.filter((part) => filesIn(part).some((file) => isShown(file, model))).map(({ id }) => id))

@@ -35,14 +35,15 @@ export function fromError(thrown: unknown, context: Context): StoredError {
   if (thrown instanceof SettingError) return withAdvice(thrown, context)
 
   const failure = systemFailure(thrown)
-  if (failure?.code === "ECONNRESET") return passing("Connection reset by server", failure)
+  if (failure?.code === "ECONNRESET") return temporaryError("Connection reset by server", failure)
   if (failure !== undefined && /^(Z_|ZlibError$)/.test(failure.code)) {
     return context.aborted === true
       ? new MessageAbortedError({ message }).toObject()
-      : passing("Response decompression failed", failure)
+      : temporaryError("Response decompression failed", failure)
   }
-  if (thrown instanceof HeaderTimeoutError) return passing(message, { code: thrown.name, timeoutMs: `${thrown.ms}` })
-  if (thrown instanceof ResponseStreamError) return passing(message, { code: thrown.name })
+  if (thrown instanceof HeaderTimeoutError)
+    return temporaryError(message, { code: thrown.name, timeoutMs: `${thrown.ms}` })
+  if (thrown instanceof ResponseStreamError) return temporaryError(message, { code: thrown.name })
   if (isToolkitError<APICallError>(thrown, "AI_APICallError")) return parseAPICallError(thrown).toObject()
 
   if (thrown instanceof Error) return new NamedError.Unknown({ message }).toObject()
@@ -63,7 +64,7 @@ function withAdvice({ _tag: code, message: advice, cause }: SettingError, contex
 }
 
 /** A temporary failure, which a retry may fix. */
-const passing = (message: string, metadata: Readonly<Record<string, string>>) =>
+const temporaryError = (message: string, metadata: Readonly<Record<string, string>>) =>
   new APIError({ message, isRetryable: true, metadata }).toObject()
 
 /** Finds the error of the operating system or of a library below the toolkit, however deeply it is wrapped. */

@@ -30,20 +30,23 @@ export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>
   { httpApiStatus: 400 }
 ) {}
 
-export const badRequest = named(BadRequest, 400)
-export const notFound = named(NotFoundError, 404)
+export const badRequest = errorWithStatus(BadRequest, 400)
+export const notFound = errorWithStatus(NotFoundError, 404)
 
 /**
  * Declares an error of a service on a route: `error: [named(SessionBusyError, 409)]`. The handler fails with the error,
  * and the response is {name, data} with this status. The data of a tagged error are its message and its fields, except
  * for the cause.
  */
-export function named<Wire extends Schema.Top>(error: { readonly Schema: Wire }, status: number): Wire["Rebuild"]
-export function named<Class extends TaggedErrorClass>(
+export function errorWithStatus<Wire extends Schema.Top>(
+  error: { readonly Schema: Wire },
+  status: number
+): Wire["Rebuild"]
+export function errorWithStatus<Class extends TaggedErrorClass>(
   error: Class,
   status: number
 ): Schema.Codec<Class["Type"], unknown>
-export function named(error: TaggedErrorClass | { readonly Schema: Schema.Top }, status: number): Schema.Top {
+export function errorWithStatus(error: TaggedErrorClass | { readonly Schema: Schema.Top }, status: number): Schema.Top {
   return HttpApiSchema.status(status)("Schema" in error ? error.Schema : asNamed(error))
 }
 
@@ -83,18 +86,21 @@ export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpSe
     if (known !== undefined) return Effect.succeed(known)
     const message = diskFullMessage(error)
     if (message !== undefined)
-      return Effect.as(Effect.logError("failed", cause), failure(507, new DiskFullError({ message })))
+      return Effect.as(Effect.logError("failed", cause), errorResponse(507, new DiskFullError({ message })))
   }
   const ref = `err_${crypto.randomUUID().slice(0, 8)}`
   const message = "Unexpected server error. Check server logs for details."
-  return Effect.as(Effect.logError("failed", { ref }, cause), failure(500, new NamedError.Unknown({ message, ref })))
+  return Effect.as(
+    Effect.logError("failed", { ref }, cause),
+    errorResponse(500, new NamedError.Unknown({ message, ref }))
+  )
 }
 
-export const failure = (status: number, { name, data }: NamedErrorObject) =>
+export const errorResponse = (status: number, { name, data }: NamedErrorObject) =>
   HttpServerResponse.jsonUnsafe({ name, data }, { status })
 
 /** The folder was closed during the request, or the server is stopping. */
-const interrupted = failure(
+const interrupted = errorResponse(
   503,
   new NamedError.Unknown({ message: "The project was closed or reloaded while it answered." })
 )
@@ -103,10 +109,12 @@ function explain(error: unknown) {
   if (HttpApiError.HttpApiSchemaError.is(error)) {
     const { kind, cause } = error
     if (kind === "Body" || kind === "ResponseHeaders") return undefined
-    return failure(400, new BadRequest({ message: cause.message, kind }))
+    return errorResponse(400, new BadRequest({ message: cause.message, kind }))
   }
   if (HttpServerError.isHttpServerError(error)) return explainTransport(error.reason)
-  return configErrors.some(({ isInstance }) => isInstance(error)) ? failure(400, error as NamedErrorObject) : undefined
+  return configErrors.some(({ isInstance }) => isInstance(error))
+    ? errorResponse(400, error as NamedErrorObject)
+    : undefined
 }
 
 function explainTransport(reason: HttpServerError.HttpServerErrorReason) {
@@ -115,8 +123,8 @@ function explainTransport(reason: HttpServerError.HttpServerErrorReason) {
       return HttpServerResponse.empty({ status: 404 })
     case "RequestParseError":
       return reason.reason === "BodyTooLarge"
-        ? failure(413, new BadRequest({ message: "The body is too large", kind: "Payload" }))
-        : failure(400, new BadRequest({ message: "The body could not be read", kind: "Payload" }))
+        ? errorResponse(413, new BadRequest({ message: "The body is too large", kind: "Payload" }))
+        : errorResponse(400, new BadRequest({ message: "The body could not be read", kind: "Payload" }))
     default:
       return undefined
   }

@@ -64,14 +64,14 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
     send(event.payload)
     if (event.payload.type === Event.InstanceDisposed.type) end()
   }
-  const tell = ({ type }: { readonly type: string }) =>
+  const sendSignal = ({ type }: { readonly type: string }) =>
     forward({ ...(directory && { directory }), payload: { id: generateID("event"), type, properties: {} } })
   const heartbeat = setInterval(() => {
     const readBytes = sentBytes - stream.readableLength
     // The client will reconnect, and then reloads its state.
     if (readBytes === stalledAt) return void stream.destroy(new Error("the client has stopped reading"))
     stalledAt = stream.readableLength > maxStalledBytes ? readBytes : undefined
-    tell(Event.ServerHeartbeat)
+    sendSignal(Event.ServerHeartbeat)
   }, heartbeatMs)
 
   const stopListening = () => {
@@ -84,7 +84,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   }
 
   GlobalBus.on(forward)
-  tell(Event.ServerConnected)
+  sendSignal(Event.ServerConnected)
 
   // The stream isn't bound to the request's fiber: a request from inside the process ends earlier.
   const name = directory === undefined ? "global event" : "event"

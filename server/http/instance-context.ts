@@ -71,7 +71,7 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         const response = yield* Effect.provideContext(route, references)
         if (instance === undefined) return response
         const held = yield* Effect.provideContext(
-          Effect.catchCause(config.heldBack(), () => Effect.succeed(0)),
+          Effect.catchCause(config.heldCount(), () => Effect.succeed(0)),
           references
         )
         return held === 0 ? response : HttpServerResponse.setHeader(response, heldHeader, String(held))

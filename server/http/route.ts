@@ -17,7 +17,7 @@ export const operation = (identifier: string, summary: string, description?: str
  * Sends stored records without validating them. They are plain JSON, and a conversation with an invalid record must
  * still be readable.
  */
-export const asStored = <A, E, R>(records: Effect.Effect<A, E, R>) =>
+export const sendUnvalidated = <A, E, R>(records: Effect.Effect<A, E, R>) =>
   Effect.map(records, (value) => HttpServerResponse.jsonUnsafe(value)) as unknown as Effect.Effect<A, E, R>
 
 /** Opens when the server stops, so that long responses can end. */

@@ -15,13 +15,13 @@ import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
-import { withFront, withoutFront } from "#server/http/front/front.ts"
+import { handleNetworkRequest, handleInternalRequest } from "#server/http/front/front.ts"
 import { makeUiRoute } from "#server/http/front/pages.ts"
 import { PtyTickets } from "#server/http/front/ticket.ts"
 import { type MdnsOptions, setupMdns } from "#server/http/mdns.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { makeWebSocketTracker, wantsWebSocket, WebSockets, type WebSocketTracker } from "#server/http/web-sockets.ts"
-import { makeFence } from "#server/http/workspace/state-header.ts"
+import { makeStateHeader } from "#server/http/workspace/state-header.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { OwnServer } from "#server/runtime/own-server.ts"
 
@@ -81,15 +81,17 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   return yield* Effect.gen(function* () {
     const router = yield* createRoutes()
     const uiRoute = yield* makeUiRoute(options.pages)
-    const fence = yield* makeFence
-    const handle = yield* NodeHttpServer.makeHandler(withFront(fence(router), access, uiRoute), { scope })
+    const withStateHeader = yield* makeStateHeader
+    const handle = yield* NodeHttpServer.makeHandler(handleNetworkRequest(withStateHeader(router), access, uiRoute), {
+      scope
+    })
     const server = createServer(
       { shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS },
       handle
     )
     server.on("upgrade", sockets.onUpgrade(handle))
 
-    const fetch = yield* inProcess(withoutFront(router))
+    const fetch = yield* inProcess(handleInternalRequest(router))
     const port = yield* bind(server, options)
     const url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`
     const unpublish = yield* setupMdns(options, port)
@@ -175,5 +177,5 @@ const closeServer = (state: ListenerState) =>
 
 function closeAll({ server, sockets }: ListenerState) {
   server.closeAllConnections()
-  sockets.cut()
+  sockets.destroyAll()
 }

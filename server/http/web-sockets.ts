@@ -75,7 +75,7 @@ export function makeWebSocketTracker() {
       for (const webSocket of connections.values()) if (webSocket !== undefined) closeGracefully(webSocket)
     },
     /** Closes all connections at once. */
-    cut: () => {
+    destroyAll: () => {
       for (const socket of connections.keys()) socket.destroy()
     }
   }

@@ -9,7 +9,7 @@ import { failureIn } from "#server/llm/protocol/wire.ts"
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
 
-export const incompleteAnswer = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
+export const incompleteAnswerError = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
 
 export const finishedWithError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
 
@@ -22,7 +22,7 @@ export const redirectError = (url: string, host: string) =>
   callError(`The provider's address leads on to ${host}. Check its baseURL.`, { url, isRetryable: false })
 
 /** Some gateways refuse a request with status 200 and an error text of their own. */
-export const unexpectedResponse = (url: string, responseBody: string) =>
+export const unexpectedResponseError = (url: string, responseBody: string) =>
   callError(`The provider sent this in place of an answer: ${responseBody.slice(0, 300)}`, {
     url,
     responseBody,
@@ -43,9 +43,9 @@ export function asCallError(error: unknown): unknown {
     // Some packages report a failure within the answer as a type error; its value holds the provider's own error.
     const refused = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
     const failure = failureIn(isRecord(refused["response"]) ? refused["response"] : refused)
-    if (failure !== undefined) return streamError({ error: failure })
+    if (failure !== undefined) return fromStreamError({ error: failure })
     const isCutShort = error.name === "AI_JSONParseError"
-    return isCutShort || error.message.endsWith("without a finish reason.") ? incompleteAnswer() : error
+    return isCutShort || error.message.endsWith("without a finish reason.") ? incompleteAnswerError() : error
   }
   const code = networkCode(error)
   if (code !== undefined) return callError(`The connection to the provider broke off (${code})`, { cause: error })
@@ -57,7 +57,7 @@ function fromOwnError(error: Error & { readonly statusCode?: unknown }) {
   const { message, statusCode, cause } = error
   if (APICallError.isInstance(cause)) return callError(message, { ...cause, message })
   const isRefusal = typeof statusCode === "number" && statusCode >= 400 && statusCode < 600
-  return isRefusal ? callError(message, { statusCode, isRetryable: mayPass(statusCode), cause }) : error
+  return isRefusal ? callError(message, { statusCode, isRetryable: isTemporaryStatus(statusCode), cause }) : error
 }
 
 function fromLLMError(error: LLMError) {
@@ -67,12 +67,12 @@ function fromLLMError(error: LLMError) {
     const { status: statusCode, headers, body: responseBody } = reason.http.response
     const wait = "retryAfterMs" in reason && { "retry-after-ms": `${reason.retryAfterMs}` }
     const responseHeaders = { ...headers, ...wait }
-    const isRetryable = mayPass(statusCode)
+    const isRetryable = isTemporaryStatus(statusCode)
     return callError(message, { url, statusCode, responseHeaders, responseBody, isRetryable })
   }
   if (reason._tag === "TransportReason" && cause !== undefined) return asCallError(cause)
   // The answer could not be parsed. Another attempt may succeed.
-  if (reason._tag === "InvalidProviderOutputReason") return incompleteAnswer(error)
+  if (reason._tag === "InvalidProviderOutputReason") return incompleteAnswerError(error)
   return callError(message, { isRetryable: reason._tag === "TransportReason", cause })
 }
 
@@ -86,7 +86,7 @@ export function fromProviderError(event: Extract<LLMEvent, { readonly type: "pro
 /**
  * Converts what a toolkit package emits as an error within the stream: an `Error`, or the provider's own error object.
  */
-export function streamError(reported: unknown) {
+export function fromStreamError(reported: unknown) {
   if (reported instanceof Error) return asCallError(reported)
   const outer = isRecord(reported) ? reported : { message: reported }
   const inner = [isRecord(outer["response"]) && outer["response"]["error"], outer["error"]].find(isRecord)
@@ -94,12 +94,12 @@ export function streamError(reported: unknown) {
   const statusCode = [declaredStatus, status, code].map(Number).find((number) => number >= 400 && number < 600)
   return callError(typeof message === "string" ? message : JSON.stringify(reported), {
     ...(statusCode !== undefined && { statusCode }),
-    isRetryable: statusCode === undefined ? !isPermanentError(`${type} ${code}`) : mayPass(statusCode),
+    isRetryable: statusCode === undefined ? !isPermanentError(`${type} ${code}`) : isTemporaryStatus(statusCode),
     responseBody: JSON.stringify({ error: { message, type, code } })
   })
 }
 
-const mayPass = (status: number) => status >= 500 || [408, 409, 429].includes(status)
+const isTemporaryStatus = (status: number) => status >= 500 || [408, 409, 429].includes(status)
 
 const networkCodes = /^(UND_ERR_.*|ECONN.*|EPIPE|ETIMEDOUT|ENET.*|EHOST.*|EAI_AGAIN)$/
 

@@ -46,7 +46,7 @@ function* make() {
   const http = yield* RequestExecutor
   const webSocket = Option.getOrUndefined(yield* Effect.serviceOption(WebSocketExecutor))
   const stream = (request: LLMRequest) =>
-    compile(request).pipe(
+    compileRequest(request).pipe(
       Effect.map(({ route, call, sentRequest }) => route.streamPrepared(call, sentRequest, { http, webSocket })),
       Stream.unwrap
     )
@@ -56,12 +56,12 @@ function* make() {
 
 const prepare = Effect.fn("LLMClient.prepare")(function* (request: LLMRequest) {
   const { id = "request", model } = request
-  const { route, body } = yield* compile(request)
+  const { route, body } = yield* compileRequest(request)
   return { id, route: route.id, protocol: route.protocol, model, body, metadata: { transport: route.transport.id } }
 })
 
 /** Translates a request into the HTTP call of its model's protocol. */
-export const compile = Effect.fn("LLM.compile")(function* (request: LLMRequest) {
+export const compileRequest = Effect.fn("LLM.compile")(function* (request: LLMRequest) {
   const { route } = request.model
   const cap = route.breakpointCap
   const resolved = applyCachePolicy(withFittingTools(resolveRequestOptions(request)))

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Config, Effect, Logger } from "effect"
 import { applyCachePolicy } from "#server/llm/cache-policy.ts"
-import { compile, LLMClient } from "#server/llm/client.ts"
+import { compileRequest, LLMClient } from "#server/llm/client.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
@@ -36,7 +36,7 @@ it.effect("merges options, with the request before the model before the route", 
       .with({ headers: { "x-b": "2" }, http: { body: { user: { id: 1 } } }, limits: { output: 100 } })
       .model({ id: "m1", defaults: { generation: { temperature: 0.5, maxTokens: 200 } } })
     const http = { headers: { "x-a": "3" }, query: { v: "4" }, body: { user: { name: "安" } } }
-    const { call } = yield* compile(LLM.request({ model, prompt: "hi", generation: { maxTokens: 50 }, http }))
+    const { call } = yield* compileRequest(LLM.request({ model, prompt: "hi", generation: { maxTokens: 50 }, http }))
     assert.strictEqual(call.url, "http://lab.test/v1/chat/completions?team=birds&v=4")
     assert.deepStrictEqual(call.headers, { "content-type": "application/json", "x-a": "3", "x-b": "2" })
     assert.deepInclude(JSON.parse(call.body), {
@@ -82,7 +82,7 @@ it.effect.each<[what: string, auth: Auth, expected: object]>([
   ],
   ["nothing without its configuration", unset.bearer(), { _tag: "InvalidRequestReason" }]
 ])("authenticates with %s", ([, auth, expected]) =>
-  compile(LLM.request({ model: route.with({ auth }).model({ id: "m1" }) })).pipe(
+  compileRequest(LLM.request({ model: route.with({ auth }).model({ id: "m1" }) })).pipe(
     Effect.match({ onSuccess: ({ call }): object => call.headers, onFailure: ({ reason }) => reason }),
     Effect.map((outcome) => assert.deepInclude(outcome, expected))
   )
@@ -123,7 +123,7 @@ it.effect("sends the first four cache marks, and logs a warning about the others
     const warnings: unknown[] = []
     const system = [{ ...text("own"), cache: { type: "ephemeral" as const } }]
     const cache = { tools: true, system: true, messages: { tail: 9 }, ttlSeconds: 3600 }
-    const { call } = yield* compile(LLM.request({ ...conversation, system, cache })).pipe(
+    const { call } = yield* compileRequest(LLM.request({ ...conversation, system, cache })).pipe(
       Effect.provide(Logger.layer([Logger.make(({ message }) => void warnings.push(message))]))
     )
     const body = JSON.parse(call.body)

@@ -42,7 +42,7 @@ function dedupeDiagnostics(diagnostics: readonly Diagnostic[]) {
 }
 
 /** Merges lists of diagnostics by file. */
-export function byFile(lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) {
+export function mergeByFile(lists: readonly (readonly [path: string, readonly Diagnostic[]])[]) {
   const joined = new Map<string, readonly Diagnostic[]>()
   for (const [path, list] of lists) joined.set(path, [...(joined.get(path) ?? []), ...list])
   return new Map(Array.from(joined, ([path, list]) => [path, dedupeDiagnostics(list)]))

@@ -5,7 +5,7 @@ import type { LspStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import type { WaitMode } from "#server/lsp/client/diagnostics.ts"
-import { byFile, type Diagnostics } from "#server/lsp/diagnostic.ts"
+import { mergeByFile, type Diagnostics } from "#server/lsp/diagnostic.ts"
 import { LSPError } from "#server/lsp/error.ts"
 import type { Pool, Run } from "#server/lsp/pool.ts"
 import { type Query, questions } from "#server/lsp/query.ts"
@@ -44,7 +44,7 @@ export class LSP extends Context.Service<
   })
 }
 
-export const noServer = "No LSP server available for this file type."
+export const noServerMessage = "No LSP server available for this file type."
 
 function* make() {
   const config = yield* Config
@@ -72,7 +72,7 @@ function* make() {
 
   const diagnostics = Effect.fn("LSP.diagnostics")(function* () {
     const lists = yield* Effect.forEach((yield* state).clients(), (client) => client.diagnostics())
-    const found = [...byFile(lists.flat())].filter(([, list]) => list.length > 0)
+    const found = [...mergeByFile(lists.flat())].filter(([, list]) => list.length > 0)
     // Servers keep the diagnostics of files that they have read from disk, even after the file is deleted.
     return Object.fromEntries(yield* Effect.filter(found, ([path]) => fs.existsSafe(path), { concurrency: 8 }))
   })
@@ -82,7 +82,7 @@ function* make() {
     const clients =
       input.kind === "workspaceSymbol" ? (yield* state).clients() : runs.flatMap((run) => run.client ?? [])
     if (clients.length === 0) {
-      const message = runs.length > 0 ? "The language server is still starting. Try again later." : noServer
+      const message = runs.length > 0 ? "The language server is still starting. Try again later." : noServerMessage
       return yield* new LSPError({ message })
     }
     // A linter running beside the main server supports none of these queries, so a single failure is ignored.

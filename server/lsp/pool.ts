@@ -7,7 +7,7 @@ import type { LspStatus } from "#common/lsp.ts"
 import type { LanguageServerDefinition, Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"
-import { makeGate, withoutFolderModules } from "#server/lsp/trust.ts"
+import { makeTrustCheck, withoutFolderModules } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { containsPath, currentInstance } from "#server/runtime/instance/instance.ts"
@@ -40,29 +40,29 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
   const instance = yield* currentInstance
   const services = yield* Effect.context<Services>()
   const definitions = yield* enabledServers(setting, yield* RuntimeFlags)
-  const mayServe = yield* makeGate("lsp", definitions)
+  const mayRun = yield* makeTrustCheck("lsp", definitions)
   // Closing the folder interrupts all runs at once, including starts, and each ends its own process.
   const fork = yield* FiberSet.makeRuntime<Services, void, never>()
   const runs = new Map<string, Run>()
 
-  const enter = (run: Run, state: Run["state"], client?: LSPClient) =>
+  const setState = (run: Run, state: Run["state"], client?: LSPClient) =>
     Effect.suspend(() => {
       Object.assign(run, { state, client })
       run.settled.openUnsafe()
       return state === "absent" ? Effect.void : Effect.asVoid(events.publish(Event.LspUpdated, {}))
     })
 
-  const live = (run: Run, { id, launch }: LanguageServerDefinition) =>
+  const runServer = (run: Run, { id, launch }: LanguageServerDefinition) =>
     Effect.gen(function* () {
       // Not reported to the user, who may never have heard of this server and can't fix a missing network.
       const found = yield* Effect.catch(launch({ root: run.root, instance }), ({ message }) =>
         Effect.as(Effect.logWarning("language server not available", { serverID: id, error: message }), undefined)
       )
-      if (found === undefined) return yield* enter(run, "absent")
+      if (found === undefined) return yield* setState(run, "absent")
       const { LSPClient } = yield* Effect.promise(() => import("#server/lsp/client/client.ts"))
       const command = yield* withoutFolderModules(found.command, run.root)
       const client = yield* LSPClient.create(id, run.root, { ...found, command })
-      yield* enter(run, "running", client)
+      yield* setState(run, "running", client)
       yield* client.lost
     }).pipe(
       Effect.catchCause((cause) =>
@@ -70,7 +70,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
           const state = run.state === "running" ? "died" : "failed"
           const error = errorMessage(Cause.squash(cause))
           yield* Effect.logWarning(`language server ${state}`, { serverID: id, root: run.root, error })
-          yield* enter(run, state)
+          yield* setState(run, state)
         })
       ),
       Effect.scoped
@@ -93,7 +93,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
       client: undefined
     }
     runs.set(key, run)
-    fork(live(run, definition)).addObserver(() => run.settled.openUnsafe())
+    fork(runServer(run, definition)).addObserver(() => run.settled.openUnsafe())
     return run
   }
 
@@ -105,7 +105,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
         const { extensions } = definition
         if (extensions.length > 0 && !extensions.includes(extname(file))) continue
         const root = yield* definition.root(file, instance)
-        if (root !== undefined && (yield* mayServe(definition, file))) found.push(ensure(definition, root))
+        if (root !== undefined && (yield* mayRun(definition, file))) found.push(ensure(definition, root))
       }
       return found.filter(isAlive)
     }, Effect.provideContext(services)),

@@ -18,12 +18,12 @@ const ask =
   (client) =>
     Effect.map(client.request(method, params, "8 seconds"), (response) => [response ?? []].flat())
 
-const at =
+const atPosition =
   (method: string, more?: object) =>
   ({ file, line, character }: Place) =>
     ask(`textDocument/${method}`, { textDocument: { uri: uriOf(file) }, position: { line, character }, ...more })
 
-const prepareCallHierarchy = at("prepareCallHierarchy")
+const prepareCallHierarchy = atPosition("prepareCallHierarchy")
 
 /** Calls are requested for the items that the server has found at this position. */
 const calls =
@@ -36,10 +36,10 @@ const calls =
     )
 
 export const questions = {
-  definition: at("definition"),
-  references: at("references", { context: { includeDeclaration: true } }),
-  hover: at("hover"),
-  implementation: at("implementation"),
+  definition: atPosition("definition"),
+  references: atPosition("references", { context: { includeDeclaration: true } }),
+  hover: atPosition("hover"),
+  implementation: atPosition("implementation"),
   prepareCallHierarchy,
   incomingCalls: calls("incomingCalls"),
   outgoingCalls: calls("outgoingCalls"),

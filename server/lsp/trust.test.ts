@@ -2,7 +2,7 @@ import { join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { Config } from "#server/config/config.ts"
-import { makeGate, type Sign, signsOfCommand } from "#server/lsp/trust.ts"
+import { makeTrustCheck, type Sign, signsOfCommand } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
@@ -35,8 +35,8 @@ it.live.each<[found: string, signs: readonly Sign[], files: readonly string[], c
   })
   return Effect.gen(function* () {
     const program = { id: "own", signs }
-    const mayServe = yield* makeGate("lsp", [program])
-    assert.strictEqual(yield* mayServe(program, join(directory, "章/a.tex")), expected === "")
+    const mayRun = yield* makeTrustCheck("lsp", [program])
+    assert.strictEqual(yield* mayRun(program, join(directory, "章/a.tex")), expected === "")
     assert.deepStrictEqual([...new Set(held)], expected === "" ? [] : [expected])
   }).pipe(Effect.provide([config, FSUtil.layer]), (test) =>
     Effect.scopedWith((scope) =>

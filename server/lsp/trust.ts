@@ -30,7 +30,7 @@ type ProjectFolders = Pick<Instance, "directory" | "worktree">
  * Returns a function that tells whether a program may run for a file, or at all. What needs permission is also reported
  * to `Config`, which shows it to the user.
  */
-export const makeGate = Effect.fnUntraced(function* (kind: ProgramKind, programs: readonly Program[]) {
+export const makeTrustCheck = Effect.fnUntraced(function* (kind: ProgramKind, programs: readonly Program[]) {
   const config = yield* Config
   const fs = yield* FSUtil
   const instance = yield* currentInstance

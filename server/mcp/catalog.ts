@@ -5,7 +5,7 @@ import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.j
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { attempt, isProtocolError, McpError, withoutErrorCode } from "#server/mcp/error.ts"
+import { tryMcpCall, isProtocolError, McpError, withoutErrorCode } from "#server/mcp/error.ts"
 import { hidesLetters, promptKey, resourceKey } from "#server/mcp/key.ts"
 
 const MAX_LIST_PAGES = 100
@@ -89,14 +89,14 @@ export function listTools(client: Client, timeout: number): Effect.Effect<readon
   // If the library can't compile the output schema of one tool, it rejects the whole list. This reads the tools without
   // output schemas.
   const leniently = (params: Cursor) =>
-    attempt(async (signal) => {
+    tryMcpCall(async (signal) => {
       const { ListToolsResultSchema, ToolSchema } = await import("@modelcontextprotocol/sdk/types.js")
       const tolerant = ListToolsResultSchema.extend({ tools: ToolSchema.omit({ outputSchema: true }).loose().array() })
       return await client.request({ method: "tools/list", params }, tolerant, { timeout, signal })
     })
   return paginate(
     (cursor) =>
-      attempt((signal) => client.listTools(cursor, { timeout, signal })).pipe(
+      tryMcpCall((signal) => client.listTools(cursor, { timeout, signal })).pipe(
         Effect.catchIf(isOutputSchemaValidationError, () => leniently(cursor))
       ),
     (page): readonly Protocol.Tool[] => page.tools

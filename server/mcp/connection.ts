@@ -16,7 +16,7 @@ import { Effect, type Scope } from "effect"
 import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
-import { McpError, attempt, timedOut } from "#server/mcp/error.ts"
+import { McpError, tryMcpCall, timeoutMessage } from "#server/mcp/error.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { send } from "#server/runtime/send.ts"
@@ -46,7 +46,7 @@ export const createConnection = Effect.fnUntraced(function* (input: ConnectInput
   const client = yield* config.type === "local" ? connectLocal(config, input) : connectRemote(config, input)
   const defs = yield* listTools(client, timeoutMs).pipe(
     Effect.tapError(({ message }) => Effect.logWarning("failed to get tools", { clientName: name, error: message })),
-    Effect.mapError(() => failed("Failed to get tools"))
+    Effect.mapError(() => failedStatus("Failed to get tools"))
   )
   return { client, defs }
 })
@@ -54,30 +54,31 @@ export const createConnection = Effect.fnUntraced(function* (input: ConnectInput
 const connectLocal = Effect.fnUntraced(function* (config: McpLocalConfig, input: ConnectInput) {
   const cwd = resolve(input.directory, config.cwd ?? ".")
   // Checked first, because the system's error would say that the program is missing.
-  if (!(yield* Effect.promise(() => isDirectory(cwd)))) return yield* Effect.fail(failed(`No such directory: ${cwd}`))
+  if (!(yield* Effect.promise(() => isDirectory(cwd))))
+    return yield* Effect.fail(failedStatus(`No such directory: ${cwd}`))
   const transport = new ProcessTransport(config.command, { cwd, env: { ...config.environment } })
   return yield* Effect.mapError(open(transport, input.timeoutMs, input.watcher), ({ message }) =>
-    failed(`${message}\n${transport.lastWords()}`.trim())
+    failedStatus(`${message}\n${transport.lastWords()}`.trim())
   )
 })
 
 const connectRemote = Effect.fnUntraced(function* (config: McpRemoteConfig, input: ConnectInput) {
   const { name, authProvider, timeoutMs, watcher } = input
-  const url = yield* Effect.mapError(remoteUrl(name, config), ({ message }) => failed(message))
-  const over = (transport: Transport) =>
+  const url = yield* Effect.mapError(remoteUrl(name, config), ({ message }) => failedStatus(message))
+  const connectOver = (transport: Transport) =>
     Effect.mapError(open(transport, timeoutMs, watcher), (error) => remoteStatus(error, authProvider !== undefined))
   const options = httpOptions(config, authProvider)
   return yield* Effect.catchIf(
-    over(new StreamableHTTPClientTransport(url, options) as Transport),
+    connectOver(new StreamableHTTPClientTransport(url, options) as Transport),
     ({ status }) => status === "failed",
-    () => over(new SSEClientTransport(url, options))
+    () => connectOver(new SSEClientTransport(url, options))
   )
 })
 
 function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpStatus {
   // If a server doesn't support client registration, the library throws a plain error that doesn't mention OAuth.
   const isAboutAuth = hasProvider && /OAuth|dynamic client registration/.test(message)
-  if (!(cause instanceof UnauthorizedError) && !isAboutAuth) return failed(message)
+  if (!(cause instanceof UnauthorizedError) && !isAboutAuth) return failedStatus(message)
   if (!/registration|client_id/.test(message)) return { status: "needs_auth" }
   const error = "Server does not support dynamic client registration. Please provide clientId in config."
   return { status: "needs_client_registration", error }
@@ -104,7 +105,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
 ) {
   const transport = new StreamableHTTPClientTransport(url, httpOptions(config, authProvider))
   // The closed transport still has the authorization server's details.
-  const exchange = (code: string) => attempt(() => transport.finishAuth(code)).pipe(withTimeout(authorizationStepMs))
+  const exchange = (code: string) => tryMcpCall(() => transport.finishAuth(code)).pipe(withTimeout(authorizationStepMs))
   return yield* Effect.scoped(open(transport as Transport, authorizationStepMs)).pipe(
     Effect.as(undefined),
     Effect.catch((error) => (error.cause instanceof UnauthorizedError ? Effect.succeed(exchange) : error))
@@ -143,11 +144,11 @@ const open = Effect.fnUntraced(function* (
   const client = new Client({ name: "kestrune", version })
   if (watcher !== undefined) watch(client, watcher)
   const close = Effect.ignore(
-    attempt(() => transport.close()),
+    tryMcpCall(() => transport.close()),
     { log: "Debug" }
   )
   yield* Effect.addFinalizer(() => close)
-  yield* attempt(() => client.connect(transport, { timeout })).pipe(
+  yield* tryMcpCall(() => client.connect(transport, { timeout })).pipe(
     withTimeout(timeout),
     Effect.tapError(() => close)
   )
@@ -164,14 +165,14 @@ function watch(client: Client, watcher: Watcher) {
 const withTimeout =
   (ms: number) =>
   <A>(work: Effect.Effect<A, McpError>) =>
-    Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timedOut(ms) }) })
+    Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timeoutMessage(ms) }) })
 
-const failed = (error: string): McpStatus => ({ status: "failed", error })
+const failedStatus = (error: string): McpStatus => ({ status: "failed", error })
 
 /** Long enough for requests that have read the old tokens before the new ones were stored. */
 const sharedForMs = 5000
 
-const latest = new Map<string, Promise<Response>>()
+const recentRefreshes = new Map<string, Promise<Response>>()
 
 /**
  * Gives identical refresh requests the response of the first one. Many servers accept a refresh token only once, and
@@ -183,11 +184,11 @@ const fetchSharingRefreshes: FetchLike = async (url, init) => {
   if (!(body instanceof URLSearchParams) || body.get("grant_type") !== "refresh_token")
     return await fetchAnswer(url, init)
   const key = `${url} ${body}`
-  if (!latest.has(key)) {
-    latest.set(key, fetchAnswer(url, init))
-    setTimeout(() => latest.delete(key), sharedForMs).unref()
+  if (!recentRefreshes.has(key)) {
+    recentRefreshes.set(key, fetchAnswer(url, init))
+    setTimeout(() => recentRefreshes.delete(key), sharedForMs).unref()
   }
-  return (await latest.get(key)!).clone()
+  return (await recentRefreshes.get(key)!).clone()
 }
 
 /** Returns an instance of Node's own `Response`, which the client library requires. `send` doesn't return one. */

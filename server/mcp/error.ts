@@ -13,13 +13,13 @@ export class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MC
 }) {}
 
 /** Calls the client library. The signal fires when the operation is interrupted. */
-export const attempt = <A>(call: (signal: AbortSignal) => Promise<A>) =>
+export const tryMcpCall = <A>(call: (signal: AbortSignal) => Promise<A>) =>
   Effect.tryPromise({ try: call, catch: (cause) => new McpError({ message: reasonOf(cause), cause }) })
 
 function reasonOf(cause: unknown) {
   // The client library gives its timeout in the error's data.
   const data = isProtocolError(cause) && cause.code === -32001 && isRecord(cause.data) ? cause.data : {}
-  return typeof data["timeout"] === "number" ? timedOut(data["timeout"]) : withoutErrorCode(errorMessage(cause))
+  return typeof data["timeout"] === "number" ? timeoutMessage(data["timeout"]) : withoutErrorCode(errorMessage(cause))
 }
 
 interface ProtocolError extends Error {
@@ -34,5 +34,5 @@ export const isProtocolError = (cause: unknown): cause is ProtocolError =>
 /** Servers that are built with the library repeat the code in their own messages. */
 export const withoutErrorCode = (message: string) => message.replace(/^(MCP error -?\d+: )+/, "")
 
-export const timedOut = (ms: number) =>
+export const timeoutMessage = (ms: number) =>
   `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`

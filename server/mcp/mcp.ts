@@ -95,7 +95,7 @@ function* make() {
   const all = Effect.flatMap(state, ({ servers }) => servers.all)
   const present = Effect.flatMap(state, ({ servers }) => servers.present)
 
-  const connected = (only?: string) =>
+  const connectedServers = (only?: string) =>
     Effect.map(present, (servers) =>
       servers.flatMap(({ name, connection }) =>
         connection && (only ?? name) === name ? [{ name, ...connection }] : []
@@ -103,7 +103,7 @@ function* make() {
     )
 
   const collect = Effect.fnUntraced(function* <Item>(list: List<Item>, only?: string) {
-    const found = yield* Effect.forEach(yield* connected(only), (server) => fetchList(server, list), {
+    const found = yield* Effect.forEach(yield* connectedServers(only), (server) => fetchList(server, list), {
       concurrency: "unbounded"
     })
     return Object.fromEntries(found.flat())
@@ -114,11 +114,11 @@ function* make() {
     label: string,
     request: (send: Send) => Effect.Effect<Answer, McpError>
   ) {
-    const [found] = yield* connected(server)
-    const warn = (error: string) =>
+    const [found] = yield* connectedServers(server)
+    const logFailure = (error: string) =>
       Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error }), undefined)
-    if (found === undefined) return yield* warn("not connected")
-    return yield* Effect.catch(request(found.send), ({ message }) => warn(message))
+    if (found === undefined) return yield* logFailure("not connected")
+    return yield* Effect.catch(request(found.send), ({ message }) => logFailure(message))
   })
 
   const status = () =>
@@ -137,16 +137,19 @@ function* make() {
     init: () => Effect.asVoid(state),
     status,
     currentStatus,
-    clients: () => Effect.map(connected(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
+    clients: () =>
+      Effect.map(connectedServers(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
     unchanged: () =>
       Effect.map(state, ({ servers }) => {
         const before = servers.clients()
         return () => servers.clients().every((client, index) => client === before[index])
       }),
     tools: () =>
-      Effect.map(connected(), (servers) => Object.fromEntries(servers.flatMap(({ tools }) => Object.entries(tools)))),
+      Effect.map(connectedServers(), (servers) =>
+        Object.fromEntries(servers.flatMap(({ tools }) => Object.entries(tools)))
+      ),
     instructions: () =>
-      Effect.map(connected(), (servers) =>
+      Effect.map(connectedServers(), (servers) =>
         servers.flatMap(({ name, client, tools }) => {
           const instructions = client.getInstructions()?.trim()
           return instructions ? [{ name, instructions, tools: Object.keys(tools) }] : []

@@ -9,11 +9,11 @@ import type { McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
 import { convertTool, listTools, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { Watcher } from "#server/mcp/connection.ts"
-import { attempt, McpError, McpNotFoundError } from "#server/mcp/error.ts"
+import { tryMcpCall, McpError, McpNotFoundError } from "#server/mcp/error.ts"
+import { isolateFromProject } from "#server/mcp/isolate-from-project.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpOAuthProvider } from "#server/mcp/oauth/provider.ts"
-import { withPlace } from "#server/mcp/place.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -52,7 +52,7 @@ const longestStartMs = 600_000
  * How long the first turn in a folder waits for tools. Tools of servers that connect later are available from the next
  * step on.
  */
-const turnPatienceMs = 3000
+const turnWaitMs = 3000
 
 /**
  * Starts connecting all enabled servers, without waiting for them. `switches` holds what the user has switched on or
@@ -75,7 +75,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   /** Runs the work independently of the caller, so that an interrupted caller doesn't leave it half done. */
   const detached = <A, E>(work: Effect.Effect<A, E>) => Effect.suspend(() => Fiber.join(fork(work)))
-  const exclusively = <A>({ name }: Server, work: Effect.Effect<A>) => fork(mutex.withLock(name)(work))
+  const forkWithLock = <A>({ name }: Server, work: Effect.Effect<A>) => fork(mutex.withLock(name)(work))
 
   const setStatus = (server: Server, status: McpStatus) =>
     Effect.suspend(() => {
@@ -90,7 +90,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     )
 
   /** Forgets the connection before closing it, so that its close handler does nothing. */
-  const drop = Effect.fnUntraced(function* (server: Server, status: McpStatus) {
+  const closeConnection = Effect.fnUntraced(function* (server: Server, status: McpStatus) {
     const { connection } = server
     server.connection = undefined
     yield* setStatus(server, status)
@@ -101,12 +101,12 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   const open = Effect.fnUntraced(function* (server: Server) {
     // The old process ends first, because many servers hold a port or lock and can't run twice.
-    if (server.connection !== undefined) yield* drop(server, { status: "disabled" })
-    return yield* establish(server)
+    if (server.connection !== undefined) yield* closeConnection(server, { status: "disabled" })
+    return yield* connectServer(server)
   })
 
   const begin = (server: Server) => {
-    const start = (server.start = exclusively(server, open(server)))
+    const start = (server.start = forkWithLock(server, open(server)))
     start.addObserver(() => {
       if (server.start === start) server.start = undefined
     })
@@ -130,7 +130,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const switchOff = (server: Server) =>
     Effect.suspend(() => {
       abandonStart(server)
-      return Fiber.join(exclusively(server, drop(server, { status: "disabled" })))
+      return Fiber.join(forkWithLock(server, closeConnection(server, { status: "disabled" })))
     })
 
   /** Interrupts the start, which would otherwise hold the server's lock. */
@@ -140,7 +140,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   }
 
   /** Can be interrupted only while connecting: later, the new connection might never be closed. */
-  const establish = Effect.fnUntraced(function* (server: Server) {
+  const connectServer = Effect.fnUntraced(function* (server: Server) {
     const { name, config } = server
     const { createConnection } = yield* loadConnection
     const authProvider =
@@ -150,7 +150,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     const scope = yield* Scope.fork(connections)
     const timeoutMs = config.type === "local" ? Math.max(startMs(server), longestStartMs) : startMs(server)
     const input = { name, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
-    const connecting = Effect.flatMap(Effect.provideContext(withPlace(name, config), services), (config) =>
+    const connecting = Effect.flatMap(Effect.provideContext(isolateFromProject(name, config), services), (config) =>
       createConnection({ ...input, config })
     )
     const result = yield* Effect.interruptible(connecting).pipe(
@@ -162,7 +162,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       yield* Effect.logWarning("server unavailable", { key: name, type: config.type, status: result.failure.status })
       const toast = authToast(name, result.failure)
       if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
-      return yield* Effect.as(drop(server, result.failure), result.failure)
+      return yield* Effect.as(closeConnection(server, result.failure), result.failure)
     }
     const { client, defs } = result.success
     const send = senderOf(server)
@@ -170,7 +170,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return yield* Effect.tap(setStatus(server, { status: "connected" }), announceItems(server))
   }, Effect.uninterruptible)
 
-  const relist = Effect.fnUntraced(
+  const refreshTools = Effect.fnUntraced(
     function* (server: Server, client: Client) {
       const { connection } = server
       if (connection?.client !== client) return
@@ -184,10 +184,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       )
   )
 
-  const lose = Effect.fnUntraced(function* (server: Server, client: Client) {
+  const handleClose = Effect.fnUntraced(function* (server: Server, client: Client) {
     if (server.connection?.client !== client) return
     yield* Effect.logWarning("MCP connection closed", { server: server.name })
-    yield* drop(server, { status: "failed", error: "Connection closed" })
+    yield* closeConnection(server, { status: "failed", error: "Connection closed" })
   })
 
   const requestMs = ({ config }: Server) => limitMs(config.timeout ?? experimental?.mcp_timeout)
@@ -202,20 +202,23 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
         const { name, connection, status } = server
         if (connection === undefined)
           return new McpError({ message: `MCP server "${name}" is not connected (${status.status})` })
-        return attempt((signal) => request(connection.client, { timeout: requestMs(server), signal }))
+        return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server), signal }))
       })
       const { needsReconnect } = yield* loadConnection
       const used = server.connection
       return yield* Effect.catchIf(
         sending,
         (error) => used !== undefined && needsReconnect(error, used.client),
-        () => Effect.andThen(Fiber.join(exclusively(server, renew(server, used))), sending)
+        () => Effect.andThen(Fiber.join(forkWithLock(server, reconnect(server, used))), sending)
       )
     })
 
-  const renew = Effect.fnUntraced(function* (server: Server, former: Connection | undefined): Effect.fn.Return<void> {
+  const reconnect = Effect.fnUntraced(function* (
+    server: Server,
+    former: Connection | undefined
+  ): Effect.fn.Return<void> {
     if (former === undefined || server.connection !== former) return
-    yield* establish(server)
+    yield* connectServer(server)
     // Closed later, because other requests on it still have to receive their rejection.
     fork(Effect.delay(Scope.close(former.scope, Exit.void), requestMs(server)))
   })
@@ -224,12 +227,12 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const watcherOf = (server: Server): Watcher => {
     const queued = new Set<Client>()
     return {
-      closed: (client) => void exclusively(server, lose(server, client)),
+      closed: (client) => void forkWithLock(server, handleClose(server, client)),
       toolsChanged: (client) => {
         if (queued.has(client)) return
         queued.add(client)
         const begin = Effect.sync(() => queued.delete(client))
-        exclusively(server, Effect.andThen(begin, relist(server, client)))
+        forkWithLock(server, Effect.andThen(begin, refreshTools(server, client)))
       },
       resourcesChanged: () => void fork(events.publish(Event.McpResourcesChanged, {})),
       logged: ({ level, logger, data }) =>
@@ -264,7 +267,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     else firstTries.push(put(key, entry, isOn(key, entry)))
   }
   const tried = Effect.forEach(firstTries, Fiber.await)
-  const triedSoon = fork(Effect.timeoutOption(tried, turnPatienceMs))
+  const triedSoon = fork(Effect.timeoutOption(tried, turnWaitMs))
   const listed = Effect.sync((): readonly Server[] => [...servers.values()])
 
   return {

@@ -25,7 +25,7 @@ export class ProcessTransport implements Transport {
   #child: Child | undefined
   #closing: Promise<void> | undefined
   #unfinishedLine = ""
-  #spare = () => {}
+  #release = () => {}
 
   constructor(command: readonly string[], options: Pick<SpawnOptions, "cwd" | "env">) {
     this.#command = command
@@ -36,7 +36,7 @@ export class ProcessTransport implements Transport {
   async start() {
     const child = (this.#child = Process.spawn(this.#command, this.#options))
     if (child.pid === undefined) return void (await child.exited)
-    this.#spare = killAtExit(-child.pid)
+    this.#release = killAtExit(-child.pid)
 
     child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
     this.lastWords = lastWords(child.stderr!)
@@ -63,7 +63,7 @@ export class ProcessTransport implements Transport {
     this.onclose?.()
     for (const pipe of child?.stdio ?? []) pipe?.destroy()
     await ended
-    this.#spare()
+    this.#release()
   }
 
   /** Node's readline would also split at U+2028 and U+2029, which JSON doesn't escape and texts from PDFs contain. */

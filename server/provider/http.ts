@@ -1,7 +1,13 @@
 // Sends requests to model providers, with timeouts and checks for responses that are not an answer.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { redirectError, streamError, timeoutError, unexpectedResponse, webPageError } from "#server/llm/call-error.ts"
+import {
+  redirectError,
+  fromStreamError,
+  timeoutError,
+  unexpectedResponseError,
+  webPageError
+} from "#server/llm/call-error.ts"
 import { failureIn } from "#server/llm/protocol/wire.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
@@ -72,7 +78,9 @@ export const limitedFetch =
     const maskedText = maskSecrets(text, { url: String(input), headers })
     const refusal = parseJson(maskedText)
     const failure = isRecord(refusal) ? failureIn(refusal) : undefined
-    throw failure === undefined ? unexpectedResponse(String(input), maskedText) : streamError({ error: failure })
+    throw failure === undefined
+      ? unexpectedResponseError(String(input), maskedText)
+      : fromStreamError({ error: failure })
   }
 
 /**

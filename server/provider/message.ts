@@ -4,7 +4,7 @@ import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { missingReasoning } from "#server/llm/protocol/chat-compatibility.ts"
 import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
@@ -84,7 +84,7 @@ function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
 }
 
 /** Sent after an assistant message at the end, because many models refuse to continue from it. */
-export const goOn = fromProgram("Continue.")
+export const goOn = toSystemReminder("Continue.")
 
 /**
  * Servers that expect reasoning in a separate field refuse assistant messages without this field, even if there was no

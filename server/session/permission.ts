@@ -4,14 +4,14 @@ import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import type { PermissionReply, PermissionRequest, PermissionRule, PermissionRuleset } from "#common/permission.ts"
-import { answerAsk } from "#server/config/permission/answer.ts"
+import { answerPermission } from "#server/config/permission/answer.ts"
 import {
   PermissionCorrectedError,
   PermissionDeniedError,
   type PermissionError,
   PermissionRejectedError
 } from "#server/config/permission/error.ts"
-import { about, isApproved, judge } from "#server/config/permission/rule.ts"
+import { rulesFor, isApproved, evaluateCall } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
@@ -66,12 +66,12 @@ function* make() {
     }) {
       const { waiting, approved } = yield* state
       const { permission, patterns, always } = fields
-      const rules = judge({ permission, patterns, root, always }, ruleset, approved)
+      const rules = evaluateCall({ permission, patterns, root, always }, ruleset, approved)
       yield* Effect.forEach(patterns, (pattern, index) =>
         Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
       )
       if (rules.some(({ action }) => action === "deny")) {
-        return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
+        return yield* new PermissionDeniedError({ ruleset: rulesFor(permission, ruleset) })
       }
       if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
 
@@ -91,7 +91,7 @@ function* make() {
       if (reply === "always") {
         approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
       }
-      yield* answerAsk(waiting, ask, {
+      yield* answerPermission(waiting, ask, {
         reply,
         isApproved: (request) => isApproved(approved, request),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,

@@ -4,7 +4,7 @@ import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
-import { staysIn } from "#server/config/markdown/definition.ts"
+import { isRealPathInside } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -71,7 +71,7 @@ function* make() {
     const isAgreed = yield* config.isAgreed()
     // Until the user has trusted the project's settings, links in the project to files outside are ignored.
     const allowed = yield* Effect.filter(named.flat(), (path) =>
-      isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : staysIn(root, path)
+      isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
     )
     const project = yield* projectFiles(instance.directory, instance)
     return [...new Set([join(Path.config, fileName), ...project, ...allowed])]

@@ -2,7 +2,7 @@
 
 import { Effect, Schema, Struct } from "effect"
 import { LSPError } from "#server/lsp/error.ts"
-import { LSP, noServer } from "#server/lsp/lsp.ts"
+import { LSP, noServerMessage } from "#server/lsp/lsp.ts"
 import type { Query } from "#server/lsp/query.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -68,7 +68,7 @@ export const LspTool = define(
         yield* assertExternalDirectoryEffect(context, file)
         yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata: { operation, ...asked } })
         if (!(yield* fs.existsSafe(file))) return yield* new LSPError({ message: `File not found: ${file}` })
-        if (!(yield* lsp.hasClients(file))) return yield* new LSPError({ message: noServer })
+        if (!(yield* lsp.hasClients(file))) return yield* new LSPError({ message: noServerMessage })
 
         yield* lsp.touchFile(file, "document")
         const position = { file, line: line - 1, character: character - 1 }

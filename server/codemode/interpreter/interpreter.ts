@@ -43,7 +43,7 @@ export class Interpreter implements Machine {
   run({ body }: Program): Value {
     hoistFunctions(this, body)
     const result = this.#result(body as Statement[])
-    const value = result instanceof SandboxPromise ? this.calls.settle(result, body.at(-1)!) : result
+    const value = result instanceof SandboxPromise ? this.calls.waitForValue(result, body.at(-1)!) : result
     this.calls.drain()
     return value
   }

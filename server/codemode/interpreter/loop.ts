@@ -50,14 +50,14 @@ function copyBindings(from: Scope, to: Scope) {
   return to
 }
 
-const known = new WeakMap<object, boolean>()
+const makesFunctionCache = new WeakMap<object, boolean>()
 
 function makesFunction(node: object): boolean {
   const result =
-    known.get(node) ??
+    makesFunctionCache.get(node) ??
     (("type" in node && /Function/.test(String(node.type))) ||
       Object.values(node).some((child) => typeof child === "object" && child !== null && makesFunction(child)))
-  known.set(node, result)
+  makesFunctionCache.set(node, result)
   return result
 }
 
@@ -82,7 +82,7 @@ export function evaluateForIn(machine: Machine, node: ForInStatement): Completio
 }
 
 function visit(machine: Machine, node: ForOfStatement | ForInStatement, items: Value[], loop: string): Completion {
-  const bind = binder(machine, node, loop)
+  const bind = makeBinder(machine, node, loop)
   for (const item of items) {
     const completion = inScope(machine, () => {
       bind(item)
@@ -93,7 +93,7 @@ function visit(machine: Machine, node: ForOfStatement | ForInStatement, items: V
   return "none"
 }
 
-function binder(machine: Machine, { left }: ForOfStatement | ForInStatement, loop: string) {
+function makeBinder(machine: Machine, { left }: ForOfStatement | ForInStatement, loop: string) {
   if (left.type === "Identifier") return (item: Value) => setIdentifierValue(machine.scope, left.name, item, left)
   if (left.type !== "VariableDeclaration") throw new InterpreterRuntimeError(`Unsupported ${loop} binding.`, left)
   const [declared, ...others] = left.declarations

@@ -19,19 +19,19 @@ export function resolveBinding(scope: Scope, name: string): Binding | undefined 
 }
 
 export function getIdentifierValue(scope: Scope, name: string, node: Node) {
-  const binding = resolveBinding(scope, name) ?? unknown(name, node)
+  const binding = resolveBinding(scope, name) ?? throwUnknownIdentifier(name, node)
   if (binding.initialized) return binding.value
   throw new InterpreterRuntimeError(`Cannot access '${name}' before initialization.`, node).as("ReferenceError")
 }
 
 export function setIdentifierValue(scope: Scope, name: string, value: Value, node: Node) {
-  const binding = resolveBinding(scope, name) ?? unknown(name, node)
+  const binding = resolveBinding(scope, name) ?? throwUnknownIdentifier(name, node)
   if (!binding.mutable) throw new InterpreterRuntimeError(`Cannot assign to constant '${name}'.`, node).as("TypeError")
   binding.value = value
   return value
 }
 
-function unknown(name: string, node: Node): never {
+function throwUnknownIdentifier(name: string, node: Node): never {
   throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).as("ReferenceError")
 }
 

@@ -47,14 +47,14 @@ export class ToolCalls {
   }
 
   /** Waits for the promise's outcome. */
-  observe(promise: SandboxPromise): Outcome {
+  waitForOutcome(promise: SandboxPromise): Outcome {
     this.#pending.delete(promise)
     while (!promise.outcome) this.#receive(true)
     return promise.outcome
   }
 
-  settle(promise: SandboxPromise, node: Node): Value {
-    const outcome = this.observe(promise)
+  waitForValue(promise: SandboxPromise, node: Node): Value {
+    const outcome = this.waitForOutcome(promise)
     if (outcome.status === "fulfilled") return outcome.value
     throw outcome.status === "rejected" ? outcome.error : new InterpreterRuntimeError(interruptedMessage, node)
   }
@@ -63,7 +63,7 @@ export class ToolCalls {
    * Returns the first promise that settles. If some have already settled, returns the first of these in the given
    * order.
    */
-  first(promises: readonly SandboxPromise[]) {
+  waitForFirst(promises: readonly SandboxPromise[]) {
     while (this.#receive(false));
     for (;;) {
       const ended = promises.find(({ outcome }) => outcome)
@@ -76,13 +76,13 @@ export class ToolCalls {
   cancel(promise: SandboxPromise) {
     if (promise.call === undefined) return
     if (!promise.outcome) this.#outside.cancelCall(promise.call)
-    this.observe(promise)
+    this.waitForOutcome(promise)
   }
 
   /** Called at the end of a run. Waits for all calls that were not awaited, and throws the first unhandled error. */
   drain() {
     for (const promise of this.#pending) {
-      const outcome = this.observe(promise)
+      const outcome = this.waitForOutcome(promise)
       if (outcome.status !== "rejected" || promise.isHandled) continue
       const { kind, message } = normalizeError(outcome.error)
       throw new InterpreterRuntimeError(

@@ -16,7 +16,7 @@ export const instructions = `Runs a short JavaScript or TypeScript program that 
  * `budget` is in characters. Short descriptions come first, so that most tools are included. Scripts can search for the
  * others.
  */
-export function catalogue(index: SearchIndex, budget: number, writtenNames: Readonly<Record<string, string>>) {
+export function catalogueText(index: SearchIndex, budget: number, writtenNames: Readonly<Record<string, string>>) {
   const entries = index.map(({ namespace, description }) => ({
     namespace,
     text: `${jsdoc(description.description, [], "")}${description.signature}`

@@ -10,7 +10,7 @@ export interface NameTree {
 
 /** Returns the names below a path, for example for `Object.keys`. */
 export function namespaceKeys(names: NameTree, path: readonly string[]): readonly string[] {
-  const found = walk<NameTree | null>(names, path, (node): node is NameTree => node !== null)
+  const found = findNode<NameTree | null>(names, path, (node): node is NameTree => node !== null)
   if (found === undefined) {
     throw new ToolRuntimeError("UnknownTool", `Unknown tool namespace '${path.join(".")}'.`, [
       "Object.keys(tools) lists the available namespaces; tools.$codemode.search({ query }) finds described tools."
@@ -22,7 +22,7 @@ export function namespaceKeys(names: NameTree, path: readonly string[]): readonl
 /**
  * Returns the node at a path, or undefined. Checks own members only, because a script can also ask for "constructor".
  */
-export function walk<Node>(
+export function findNode<Node>(
   root: Node,
   path: readonly string[],
   isNamespace: (node: Node) => node is Node & Readonly<Record<string, Node>>

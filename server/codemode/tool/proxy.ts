@@ -53,7 +53,7 @@ export function makeToolProxy(options: ProxyOptions) {
     if (onToolCallStart) yield* onToolCallStart(call)
 
     const startedMs = performance.now()
-    const work = Effect.flatMap(run, (result) => accept(name, result, output))
+    const work = Effect.flatMap(run, (result) => validateResult(name, result, output))
     if (!onToolCallEnd) return yield* work
     return yield* Effect.onExit(work, (exit) => {
       if (Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)) return Effect.void
@@ -71,7 +71,7 @@ export function makeToolProxy(options: ProxyOptions) {
       catch: (error) => error as ToolRuntimeError
     })
     if (!isToolDefinition(tool)) {
-      return { input: args, output: undefined, run: hostFailure(Effect.promise(async () => tool(...args))) }
+      return { input: args, output: undefined, run: asToolError(Effect.promise(async () => tool(...args))) }
     }
     if (args.length !== 1) {
       return yield* Effect.fail(
@@ -82,14 +82,14 @@ export function makeToolProxy(options: ProxyOptions) {
       decode(tool.input, args[0]),
       (fault) => new ToolRuntimeError("InvalidToolInput", `Invalid input for tool '${name}': ${fault}`)
     )
-    return { input, output: tool.output, run: hostFailure(tool.run(input)) }
+    return { input, output: tool.output, run: asToolError(tool.run(input)) }
   })
 
   return { names: namesOf(tools), calls, invoke }
 }
 
 /** Converts every failure of a tool to an error that the script can catch. Cancelled calls are not affected. */
-const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolError> =>
+const asToolError = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolError> =>
   Effect.catchCause(run, (cause) =>
     Effect.fail(
       new ToolError(Cause.hasInterruptsOnly(cause) ? "The tool was interrupted." : errorMessage(Cause.squash(cause)))
@@ -100,7 +100,7 @@ const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolEr
  * Validates and copies the result. The script doesn't see the reason for a failure, because it can't do anything about
  * it.
  */
-const accept = Effect.fnUntraced(function* (name: string, result: unknown, output: DataSchema | undefined) {
+const validateResult = Effect.fnUntraced(function* (name: string, result: unknown, output: DataSchema | undefined) {
   const invalid = () => new ToolRuntimeError("InvalidToolOutput", `Invalid output from tool '${name}'.`)
   const decoded = output === undefined ? result : yield* Effect.mapError(decode(output, result), invalid)
   return yield* Effect.try({ try: () => copyIn(decoded, `Result from tool '${name}'`), catch: invalid })

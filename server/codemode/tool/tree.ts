@@ -3,7 +3,7 @@
 import type { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type NameTree, walk } from "#server/codemode/tool/names.ts"
+import { type NameTree, findNode } from "#server/codemode/tool/names.ts"
 
 /** One of our own schemas, or the JSON Schema of an external tool. */
 export type DataSchema = (Schema.Top & { readonly DecodingServices: never }) | JsonRecord
@@ -47,7 +47,7 @@ export const namesOf = (tree: ToolTree): NameTree =>
   Object.fromEntries(Object.entries(tree).map(([name, node]) => [name, isTool(node) ? null : namesOf(node)]))
 
 export function resolveTool(tree: ToolTree, path: readonly string[]) {
-  const found = walk<ToolNode>(tree, path, (node): node is ToolTree => !isTool(node))
+  const found = findNode<ToolNode>(tree, path, (node): node is ToolTree => !isTool(node))
   const name = path.join(".")
   if (found === undefined) {
     throw new ToolRuntimeError("UnknownTool", `Unknown tool '${name}'.`, [

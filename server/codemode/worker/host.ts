@@ -8,7 +8,7 @@ import {
   MAX_HEAP_MB,
   memoryExceeded,
   type ServerMessage,
-  shared,
+  counterIndex,
   type StopMessage,
   type ThreadMessage
 } from "#server/codemode/worker/message.ts"
@@ -19,9 +19,9 @@ const MAX_END_MS = 1000
 
 /** The thread that runs the script. It may block, because nothing else runs in it. */
 class Thread {
-  readonly #numbers = new Int32Array(new SharedArrayBuffer(8))
+  readonly #counters = new Int32Array(new SharedArrayBuffer(8))
   readonly #worker = new Worker(new URL(ENTRY, import.meta.url), {
-    workerData: this.#numbers,
+    workerData: this.#counters,
     // Scripts can't read the environment or the arguments. They are empty in case one finds a way.
     env: {},
     argv: [],
@@ -38,12 +38,12 @@ class Thread {
 
   send(message: ServerMessage) {
     this.#worker.postMessage(message)
-    Atomics.add(this.#numbers, shared.SENT, 1)
-    Atomics.notify(this.#numbers, shared.SENT)
+    Atomics.add(this.#counters, counterIndex.SENT, 1)
+    Atomics.notify(this.#counters, counterIndex.SENT)
   }
 
   get loggedLines() {
-    return Atomics.load(this.#numbers, shared.LOGGED)
+    return Atomics.load(this.#counters, counterIndex.LOGGED)
   }
 
   /**
@@ -56,13 +56,13 @@ class Thread {
 }
 
 const thread = new Thread()
-const tell = (message: HostMessage) => void process.send!(message, () => undefined)
+const sendToServer = (message: HostMessage) => void process.send!(message, () => undefined)
 
 thread.listen(
-  (message) => tell(message.type === "end" ? { ...message, loggedLines: thread.loggedLines } : message),
+  (message) => sendToServer(message.type === "end" ? { ...message, loggedLines: thread.loggedLines } : message),
   (reason = new Error("The script's thread has ended unexpectedly.")) => {
     const error = reason.code === "ERR_WORKER_OUT_OF_MEMORY" ? memoryExceeded : normalizeError(reason)
-    tell({ type: "end", end: { ok: false, error }, loggedLines: thread.loggedLines })
+    sendToServer({ type: "end", end: { ok: false, error }, loggedLines: thread.loggedLines })
   }
 )
 process.on("message", (message: ServerMessage | StopMessage) => {

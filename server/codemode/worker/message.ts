@@ -60,7 +60,7 @@ export const memoryExceeded: Diagnostic = {
 }
 
 /** The indexes of the counters that the process and the thread share. */
-export const shared = {
+export const counterIndex = {
   /**
    * The number of messages from the server. A blocked thread waits for a change of this number, because messages don't
    * wake it.

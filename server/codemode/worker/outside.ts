@@ -10,18 +10,18 @@ import {
   type CallOutcome,
   type EndedMessage,
   type ServerMessage,
-  shared,
+  counterIndex,
   type StartMessage,
   type ThreadMessage
 } from "#server/codemode/worker/message.ts"
 
 export class Mailbox {
   readonly #port: MessagePort
-  readonly numbers: Int32Array
+  readonly counters: Int32Array
 
-  constructor(port: MessagePort, numbers: Int32Array) {
+  constructor(port: MessagePort, counters: Int32Array) {
     this.#port = port
-    this.numbers = numbers
+    this.counters = counters
   }
 
   send(message: ThreadMessage) {
@@ -34,10 +34,10 @@ export class Mailbox {
 
   waitFor<Message extends ServerMessage>(): Message {
     for (;;) {
-      const sent = Atomics.load(this.numbers, shared.SENT)
+      const sent = Atomics.load(this.counters, counterIndex.SENT)
       const message = this.receive<Message>()
       if (message) return message
-      Atomics.wait(this.numbers, shared.SENT, sent)
+      Atomics.wait(this.counters, counterIndex.SENT, sent)
     }
   }
 }
@@ -47,7 +47,7 @@ export function outsideOf(mailbox: Mailbox, { names, maxOutputBytes }: StartMess
   let room = maxOutputBytes
   return {
     log: (line) => {
-      Atomics.add(mailbox.numbers, shared.LOGGED, 1)
+      Atomics.add(mailbox.counters, counterIndex.LOGGED, 1)
       if (room >= 0) room -= Buffer.byteLength(line) + 1
       // Lines beyond the output limit are not sent, because a script may log endlessly.
       if (room >= 0) mailbox.send({ type: "log", line })
@@ -60,12 +60,12 @@ export function outsideOf(mailbox: Mailbox, { names, maxOutputBytes }: StartMess
     cancelCall: (call) => mailbox.send({ type: "cancel", call }),
     nextEnded: (wait) => {
       const message = wait ? mailbox.waitFor<EndedMessage>() : mailbox.receive<EndedMessage>()
-      return message && { call: message.call, outcome: received(message.outcome) }
+      return message && { call: message.call, outcome: toOutcome(message.outcome) }
     }
   }
 }
 
-function received(outcome: CallOutcome): Outcome {
+function toOutcome(outcome: CallOutcome): Outcome {
   if (outcome.status === "fulfilled") return { ...outcome, value: copyIn(outcome.value, "Result") }
   if (outcome.status === "cancelled") return outcome
   const { kind, message, suggestions } = outcome.error

@@ -39,7 +39,7 @@ class ScriptProcess {
     this.#child.unref()
     this.#child.channel?.unref()
     this.#child.once("exit", () => {
-      if (ready === this) ready = undefined
+      if (preparedProcess === this) preparedProcess = undefined
     })
   }
 
@@ -83,21 +83,21 @@ function environment() {
   return { ...(TZ && { TZ }), ...(LANG && { LANG }), ...(LC_ALL && { LC_ALL }), ELECTRON_RUN_AS_NODE: "1" }
 }
 
-let ready: ScriptProcess | undefined
+let preparedProcess: ScriptProcess | undefined
 let timer: NodeJS.Timeout | undefined
 
 /** Starts a process after a short delay, so that it doesn't slow down the server's next request to a model. */
 export function prepareProcess() {
   clearTimeout(timer)
   timer = setTimeout(() => {
-    ready ??= new ScriptProcess()
+    preparedProcess ??= new ScriptProcess()
     timer = setTimeout(() => takeProcess().kill(), IDLE_MS).unref()
   }, PREPARE_AFTER_MS).unref()
 }
 
 export function takeProcess() {
   clearTimeout(timer)
-  const taken = ready ?? new ScriptProcess()
-  ready = undefined
+  const taken = preparedProcess ?? new ScriptProcess()
+  preparedProcess = undefined
   return taken.take()
 }

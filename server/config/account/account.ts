@@ -46,7 +46,7 @@ interface RemoteConfig {
 }
 
 /** Tokens are renewed this long before they expire, so that none expires during a request. */
-const spareMs = 5 * 60_000
+const renewBeforeMs = 5 * 60_000
 
 export class Account extends Context.Service<
   Account,
@@ -76,9 +76,9 @@ function* make() {
   const storedToken = Effect.fnUntraced(function* (accountID: string) {
     const row = yield* repo.getRow(accountID)
     if (row === undefined) return yield* new AccountServiceError({ message: "This account is not signed in" })
-    const isRunningOut = (row.token_expiry ?? Infinity) - (yield* Clock.currentTimeMillis) < spareMs
+    const isRunningOut = (row.token_expiry ?? Infinity) - (yield* Clock.currentTimeMillis) < renewBeforeMs
     const exchange = Effect.gen(function* () {
-      const tokens = yield* issued(yield* Console.refresh(row.url, row.refresh_token))
+      const tokens = yield* toStoredTokens(yield* Console.refresh(row.url, row.refresh_token))
       yield* repo.persistToken({ accountID, ...tokens })
       return tokens.accessToken
     })
@@ -121,7 +121,7 @@ function* make() {
     poll: Effect.fn("Account.poll")(function* ({ server, code }) {
       const answer = yield* Console.pollLogin(server, code)
       if ("error" in answer) return refusals[answer.error] ?? PollResult.PollError({ cause: answer.error })
-      const tokens = yield* issued(answer)
+      const tokens = yield* toStoredTokens(answer)
       const [user, [org]] = yield* Effect.all(
         [Console.user(server, tokens.accessToken), Console.orgs(server, tokens.accessToken)],
         { concurrency: "unbounded" }
@@ -164,7 +164,7 @@ function* make() {
 }
 
 /** Converts tokens to the form in which they are stored. */
-const issued = (tokens: { access_token: string; refresh_token: string; expires_in: number }) =>
+const toStoredTokens = (tokens: { access_token: string; refresh_token: string; expires_in: number }) =>
   Effect.map(Clock.currentTimeMillis, (now) => ({
     accessToken: tokens.access_token,
     refreshToken: tokens.refresh_token,

@@ -64,7 +64,7 @@ function* make() {
 
   return AccountRepo.of({
     active: Effect.fn("AccountRepo.active")(() =>
-      reported(
+      asRepoError(
         Effect.map(
           db<AccountRecord>`SELECT account.id, email, url, active_org_id
             FROM account JOIN account_state ON account.id = active_account_id`,
@@ -73,27 +73,27 @@ function* make() {
       )
     ),
     list: Effect.fn("AccountRepo.list")(() =>
-      reported(db<AccountRecord>`SELECT id, email, url, NULL AS active_org_id FROM account ORDER BY rowid`)
+      asRepoError(db<AccountRecord>`SELECT id, email, url, NULL AS active_org_id FROM account ORDER BY rowid`)
     ),
     remove: Effect.fn("AccountRepo.remove")((accountID) =>
       db`UPDATE account_state SET active_account_id = NULL, active_org_id = NULL
         WHERE active_account_id = ${accountID}`.pipe(
         Effect.andThen(db`DELETE FROM account WHERE id = ${accountID}`),
         db.withTransaction,
-        reported,
+        asRepoError,
         Effect.asVoid
       )
     ),
     use: Effect.fn("AccountRepo.use")((accountID, orgID) =>
-      use(accountID, orgID).pipe(db.withTransaction, reported, Effect.asVoid)
+      use(accountID, orgID).pipe(db.withTransaction, asRepoError, Effect.asVoid)
     ),
     getRow: Effect.fn("AccountRepo.getRow")((accountID) =>
-      reported(Effect.map(db<AccountRow>`SELECT * FROM account WHERE id = ${accountID}`, ([row]) => row))
+      asRepoError(Effect.map(db<AccountRow>`SELECT * FROM account WHERE id = ${accountID}`, ([row]) => row))
     ),
     persistToken: Effect.fn("AccountRepo.persistToken")(({ accountID, ...tokens }) =>
       db`UPDATE account SET ${db.update(toColumns(tokens))} WHERE id = ${accountID}`.pipe(
         db.withTransaction,
-        reported,
+        asRepoError,
         Effect.asVoid
       )
     ),
@@ -103,7 +103,7 @@ function* make() {
         ON CONFLICT (id) DO UPDATE SET ${db.update(columns)}`.pipe(
         Effect.andThen(use(id, orgID)),
         db.withTransaction,
-        reported,
+        asRepoError,
         Effect.asVoid
       )
     })
@@ -116,7 +116,7 @@ const toColumns = ({ accessToken, refreshToken, expiry }: Tokens) => ({
   token_expiry: expiry ?? null
 })
 
-const reported = Effect.mapError(
+const asRepoError = Effect.mapError(
   (cause: SqlError.SqlError) => new AccountRepoError({ message: "Database operation failed", cause })
 )
 

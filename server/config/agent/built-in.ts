@@ -35,7 +35,7 @@ export const defaultRules = fromConfig({
 })
 
 /** The server's folders for long tool outputs and temporary files, which the agent is told to use. */
-export const ownFolders = fromConfig({
+export const ownFolderRules = fromConfig({
   external_directory: { [join(Path.toolOutput, "*")]: "allow", [join(Path.tmp, "*")]: "allow" }
 })
 

@@ -4,7 +4,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { agentsOf } from "#server/config/agent/table.ts"
 import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
-import { merge } from "#server/config/source/merge.ts"
+import { mergeConfigs } from "#server/config/source/merge.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const agent = (config: ConfigInfo, name: string) => agentsOf(config).find((agent) => agent.name === name)
@@ -52,7 +52,7 @@ it("the user's rules override the defaults, and an agent's own rules override bo
 })
 
 it("appends the rules of later sources to those of earlier ones", () => {
-  const config = merge(
+  const config = mergeConfigs(
     { permission: { bash: { "*": "allow", "rm *": "deny" }, edit: "deny" } },
     { permission: { "*": "ask", bash: { "*": "allow" } } }
   )

@@ -4,18 +4,18 @@ import { join } from "node:path"
 import { Struct } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
-import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
+import { builtInAgents, defaultRules, ownFolderRules } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
-import { limitedBy } from "#server/config/permission/limit.ts"
+import { limitRules } from "#server/config/permission/limit.ts"
 import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /** Plans are stored in the project if it is under version control, and otherwise in the server's data folder. */
-const writesPlans = fromConfig({
+const planWriteRules = fromConfig({
   edit: { ".kestrune/plans/*.md": "allow", [join(Path.data, "plans", "*.md")]: "allow" }
 })
-const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
+const planReadRules = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
 
 interface Surroundings {
   /** The real paths of skill folders outside of the project. */
@@ -38,7 +38,7 @@ export function limitedAgents(config: ConfigInfo, own: ConfigInfo | undefined, s
     const limit = known.find(({ name }) => name === agent.name)?.permission ?? []
     // These name folders, and don't depend on the other rules.
     const ofSkills = (surroundings.skillFolders ?? []).map(skillFolderRule)
-    return { ...agent, permission: [...limitedBy(agent.permission, limit), ...ofSkills] }
+    return { ...agent, permission: [...limitRules(agent.permission, limit), ...ofSkills] }
   })
 }
 
@@ -54,7 +54,7 @@ export function agentsOf(
   ]
   const agents = new Map<string, AgentInfo>()
   for (const [name, { rules = [], ...agent }] of Object.entries(builtInAgents)) {
-    const permission = [...general, ...rules, ...(hasPlanFiles && name === "plan" ? writesPlans : [])]
+    const permission = [...general, ...rules, ...(hasPlanFiles && name === "plan" ? planWriteRules : [])]
     agents.set(name, { name, native: true, options: {}, permission, ...agent })
   }
   const configured = [
@@ -66,7 +66,7 @@ export function agentsOf(
     if (entry.disable) agents.delete(name)
     else agents.set(name, change(known, entry))
   }
-  const own = [...ownFolders, ...(hasPlanFiles ? readsPlans : [])]
+  const own = [...ownFolderRules, ...(hasPlanFiles ? planReadRules : [])]
   return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...own] }))
 }
 

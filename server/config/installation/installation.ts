@@ -5,7 +5,7 @@ import { FetchHttpClient, HttpClient } from "effect/http"
 import { release, type ServerRelease } from "#common/release.ts"
 import { publishedVersion } from "#server/config/installation/latest.ts"
 import { findMethod, type InstallationMethod } from "#server/config/installation/method.ts"
-import { run } from "#server/config/installation/run.ts"
+import { runCommand } from "#server/config/installation/run.ts"
 import { runUpgrade } from "#server/config/installation/upgrade.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { send } from "#server/runtime/send.ts"
@@ -90,7 +90,7 @@ function* make({ server, program }: Setup) {
       }
       yield* Effect.logInfo("upgraded", { method, target, stdout: result.stdout, stderr: result.stderr })
       // The first start of a new version is slow, so it is done now.
-      yield* run([program, "--version"])
+      yield* runCommand([program, "--version"])
     },
     // Two installers would write the same files.
     oneAtATime.withPermits(1)

@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
 import type { ServerRelease } from "#common/release.ts"
 import { findFormula, type InstallationMethod, packageName, programName } from "#server/config/installation/method.ts"
-import { run } from "#server/config/installation/run.ts"
+import { runCommand } from "#server/config/installation/run.ts"
 import { registryOf } from "#server/config/npm/installer.ts"
 
 interface Publisher {
@@ -32,7 +32,7 @@ export const publishedVersion = Effect.fnUntraced(function* (
       const formula = yield* findFormula(server)
       if (formula === programName)
         return (yield* read(`/api/formula/${programName}.json`, server.homebrew, Formula)).versions.stable
-      const { stdout } = yield* run(["brew", "info", "--json=v2", formula])
+      const { stdout } = yield* runCommand(["brew", "info", "--json=v2", formula])
       return (yield* Schema.decodeEffect(LocalFormula)(stdout)).formulae[0].versions.stable
     }
     case "npm":

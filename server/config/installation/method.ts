@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import type { ServerRelease } from "#common/release.ts"
-import { run } from "#server/config/installation/run.ts"
+import { runCommand } from "#server/config/installation/run.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 
 export type InstallationMethod = "curl" | "unknown" | (typeof managers)[number]["name"]
@@ -29,7 +29,7 @@ export const findMethod = Effect.fnUntraced(function* (started: string) {
   // The install script uses these folders.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
   for (const { name, args, installed } of sortByLikelihood(program)) {
-    if ((yield* run([name, ...args])).stdout.includes(installed)) return name
+    if ((yield* runCommand([name, ...args])).stdout.includes(installed)) return name
   }
   return "unknown"
 })
@@ -43,5 +43,5 @@ function sortByLikelihood(program: string) {
 /** Returns the name of the installed formula: Homebrew's own, or that of the project's tap. */
 export const findFormula = Effect.fnUntraced(function* ({ organisation }: ServerRelease) {
   const ofTap = `${organisation}/tap/${programName}`
-  return (yield* run(["brew", "list", "--formula", ofTap])).stdout.includes(programName) ? ofTap : programName
+  return (yield* runCommand(["brew", "list", "--formula", ofTap])).stdout.includes(programName) ? ofTap : programName
 })

@@ -10,9 +10,9 @@ import { disown } from "#server/runtime/process/tree.ts"
 type Options = Pick<RunOptions, "cwd" | "env" | "input">
 
 /** Runs a command and returns its output. If it can't be started, the exit code is 1. */
-export const run = (command: readonly string[], options?: Options) =>
+export const runCommand = (command: readonly string[], options?: Options) =>
   Effect.promise(async () => {
-    const { code, stdout, stderr } = await Process.run(command, { ...withSettings(options), nothrow: true })
+    const { code, stdout, stderr } = await Process.run(command, { ...withNpmVariables(options), nothrow: true })
     return { code, stdout: stdout.toString(), stderr: stderr.toString() }
   })
 
@@ -20,7 +20,7 @@ export const run = (command: readonly string[], options?: Options) =>
  * Runs an installer. It continues if the server exits, since an interrupted installation would be broken. So its input
  * and output are files: pipes would break.
  */
-export const install = (command: readonly string[], { input = new Uint8Array(), ...options }: Options = {}) =>
+export const runInstaller = (command: readonly string[], { input = new Uint8Array(), ...options }: Options = {}) =>
   Effect.tryPromise(async () => {
     await using folder = await mkdtempDisposable(join(Path.tmp, "upgrade-"))
     const file = (name: string) => join(folder.path, name)
@@ -29,7 +29,7 @@ export const install = (command: readonly string[], { input = new Uint8Array(), 
     await using stdout = await open(file("output"), "w")
     await using stderr = await open(file("errors"), "w")
     const stdio = { stdin: stdin.fd, stdout: stdout.fd, stderr: stderr.fd }
-    const child = Process.spawn(command, { ...withSettings(options), ...stdio, detached: true })
+    const child = Process.spawn(command, { ...withNpmVariables(options), ...stdio, detached: true })
     disown(child)
     const code = await child.exited.catch(() => 1)
     return { code, stdout: await readFile(file("output"), "utf8"), stderr: await readFile(file("errors"), "utf8") }
@@ -38,7 +38,7 @@ export const install = (command: readonly string[], { input = new Uint8Array(), 
 /**
  * Adds npm's variables, which contain the place of the user's global packages. Other child processes don't get them.
  */
-function withSettings(options: Options = {}): Options {
+function withNpmVariables(options: Options = {}): Options {
   const settings = Object.entries(process.env).filter(([name]) => /^npm_config_/i.test(name))
   return { ...options, env: { ...Object.fromEntries(settings), ...options.env } }
 }

@@ -5,7 +5,7 @@ import { dirname } from "node:path/posix"
 import { Effect } from "effect"
 import type { ServerRelease } from "#common/release.ts"
 import { findFormula, type InstallationMethod, packageName, programName } from "#server/config/installation/method.ts"
-import { install, run } from "#server/config/installation/run.ts"
+import { runInstaller, runCommand } from "#server/config/installation/run.ts"
 import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
 /** Returns the result of the last command, or undefined if the method can't upgrade. */
@@ -20,13 +20,13 @@ export const runUpgrade = Effect.fnUntraced(function* (
     case "npm":
     case "pnpm":
     case "bun":
-      return yield* install([method, "install", "-g", `${packageName}@${target}`])
+      return yield* runInstaller([method, "install", "-g", `${packageName}@${target}`])
     case "brew":
       return yield* upgradeFormula(server)
     case "choco":
-      return yield* install(["choco", "upgrade", programName, `--version=${target}`, "-y"])
+      return yield* runInstaller(["choco", "upgrade", programName, `--version=${target}`, "-y"])
     case "scoop":
-      return yield* install(["scoop", "install", `${programName}@${target}`])
+      return yield* runInstaller(["scoop", "install", `${programName}@${target}`])
     default:
       return undefined
   }
@@ -39,8 +39,8 @@ const runInstallScript = Effect.fnUntraced(function* (target: string, server: Se
   if (createHash("sha256").update(script).digest("hex") !== published?.toLowerCase()) {
     return yield* Effect.fail(new Error("The install script is not the published one"))
   }
-  const shell = (yield* run(["bash", "--version"])).stdout === "" ? "sh" : "bash"
-  return yield* install([shell], { input: script, env: { VERSION: target } })
+  const shell = (yield* runCommand(["bash", "--version"])).stdout === "" ? "sh" : "bash"
+  return yield* runInstaller([shell], { input: script, env: { VERSION: target } })
 })
 
 const download = (address: string) =>
@@ -64,11 +64,11 @@ const upgradeFormula = Effect.fnUntraced(function* (server: ServerRelease) {
   const formula = yield* findFormula(server)
   if (formula !== programName) {
     const tap = dirname(formula)
-    const tapped = yield* run(["brew", "tap", tap], { env })
+    const tapped = yield* runCommand(["brew", "tap", tap], { env })
     if (tapped.code !== 0) return tapped
-    const folder = (yield* run(["brew", "--repo", tap], { env })).stdout.trim()
-    const pulled = folder === "" ? undefined : yield* run(["git", "pull", "--ff-only"], { env, cwd: folder })
+    const folder = (yield* runCommand(["brew", "--repo", tap], { env })).stdout.trim()
+    const pulled = folder === "" ? undefined : yield* runCommand(["git", "pull", "--ff-only"], { env, cwd: folder })
     if (pulled && pulled.code !== 0) return pulled
   }
-  return yield* install(["brew", "upgrade", formula], { env })
+  return yield* runInstaller(["brew", "upgrade", formula], { env })
 })

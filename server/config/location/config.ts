@@ -4,7 +4,7 @@ import { resolve } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { Policy } from "#server/config/location/policy.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { directories, filesOf, isOwnFile, projectFiles, ranked } from "#server/config/paths.ts"
+import { directories, settingsFilesOf, isOwnFile, projectFiles, groupByOwner } from "#server/config/paths.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
@@ -60,7 +60,7 @@ function* make() {
   const isProject = resolve(directory) !== resolve(Path.config) && !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
   const trust = isProject ? yield* reviewFolder(instance) : undefined
   const heldIn = trust?.isAgreed === false ? trust.folder.root : undefined
-  const { own, project: folders } = ranked(isProject ? yield* directories(instance) : [Path.config])
+  const { own, project: folders } = groupByOwner(isProject ? yield* directories(instance) : [Path.config])
   const entries = [
     yield* Effect.forEach(own, (path) => readFolder(path)),
     yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, heldIn)),
@@ -80,7 +80,7 @@ const readFolder = Effect.fnUntraced(function* (
   path: string,
   heldIn?: string
 ): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
-  const files = yield* Effect.forEach(filesOf(path), (file) => readFile(file, heldIn))
+  const files = yield* Effect.forEach(settingsFilesOf(path), (file) => readFile(file, heldIn))
   return [...files.flat(), { type: "directory", path, ...(heldIn !== undefined && { heldIn }) }]
 })
 

@@ -8,14 +8,14 @@ import { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { agentKeys, lower, lowerSelection, OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { NativeSelection } from "#server/config/lowering/native.ts"
 import { decodeConfig } from "#server/config/source/source.ts"
-import { salvage } from "#server/config/text/jsonc.ts"
-import { validate } from "#server/config/text/validate.ts"
+import { parseJsonc } from "#server/config/text/jsonc.ts"
+import { validateSettings } from "#server/config/text/validate.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
 
 export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string, isHeld = false) {
-  const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
+  const { value, errors } = parseJsonc(text.replace(/^\uFEFF/, ""))
   if (errors.length === 0) return yield* decodeSettings(isHeld ? withhold(value).kept : value, path)
-  yield* skip(path, "no valid JSON")
+  yield* logSkippedFile(path, "no valid JSON")
   // The parser can't read rules after a full-width colon or quotation mark.
   return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined
 })
@@ -56,8 +56,8 @@ const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 const decodeAll = (value: unknown, path: string) =>
   Effect.gen(function* () {
     const data = isV1(value) ? yield* convert(value, path) : value
-    return yield* validate(ConfigInfoV2, withPlainModels(data), path)
-  }).pipe(Effect.catch(({ data }) => skip(path, problemOf(data))))
+    return yield* validateSettings(ConfigInfoV2, withPlainModels(data), path)
+  }).pipe(Effect.catch(({ data }) => logSkippedFile(path, problemOf(data))))
 
 /** Converts a document with settings of the first generation. Rules of the second one have no equivalent there. */
 const convert = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
@@ -80,7 +80,7 @@ function withRulesOf(settings: JsonRecord, native: unknown) {
 }
 
 /** Logs an invalid file and skips it. */
-const skip = (path: string, reason: string) =>
+const logSkippedFile = (path: string, reason: string) =>
   Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
 
 /** Normalizes models, which may include their variant or be an object, to "provider/model" and `variant`. */

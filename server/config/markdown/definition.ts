@@ -9,7 +9,7 @@ import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/
 import { OmitNativeRules, refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
-import { validate } from "#server/config/text/validate.ts"
+import { validateSettings } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -39,13 +39,15 @@ export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: s
   const fs = yield* FSUtil
   const found = yield* Effect.catch(
     fs.glob(pattern, { cwd: folder, absolute: true, dot: true, symlink: true }),
-    (error) => Effect.as(skip(folder, error), [])
+    (error) => Effect.as(logSkippedFile(folder, error), [])
   )
-  return root === undefined ? found : yield* Effect.filter(found, (path) => staysIn(root, path), { concurrency: 8 })
+  return root === undefined
+    ? found
+    : yield* Effect.filter(found, (path) => isRealPathInside(root, path), { concurrency: 8 })
 })
 
 /** Whether the real path of a file is inside of the folder. */
-export const staysIn = (folder: string, path: string) =>
+export const isRealPathInside = (folder: string, path: string) =>
   Effect.promise(async () => {
     const [real, place] = await Promise.all([realPath(folder), realPath(path)].map((found) => found.catch(() => "")))
     return real !== "" && place !== "" && contains(real!, place!)
@@ -62,10 +64,10 @@ const skipUnlessRules = Effect.fnUntraced(function* (
   const text = yield* Effect.orElseSucceed(readSettingsText(fs, path), () => "")
   const [, settings = ""] = text.split(/^---/m)
   if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(settings)) return yield* Effect.fail(error)
-  return yield* skip(path, error)
+  return yield* logSkippedFile(path, error)
 })
 
-export const skip = (path: string, error: unknown) =>
+export const logSkippedFile = (path: string, error: unknown) =>
   Effect.as(Effect.logWarning("skipped a definition", { path, error: errorMessage(error) }), undefined)
 
 interface Definition {
@@ -99,7 +101,7 @@ const toAgent = Effect.fnUntraced(function* (path: string, written: JsonRecord, 
   if (permissions !== undefined && !(yield* OmitNativeRules)) {
     return yield* Effect.fail(refusedPermissions(path, [["permissions"]]))
   }
-  return normalize(yield* validate(AgentConfig, { ...settings, prompt }, path))
+  return normalize(yield* validateSettings(AgentConfig, { ...settings, prompt }, path))
 })
 
 const decodeCommand = Schema.decodeUnknownEffect(CommandConfig, { errors: "all" })

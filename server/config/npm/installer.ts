@@ -30,7 +30,7 @@ const retry = { retries: 2, minTimeout: 500, maxTimeout: 2000 }
  * Installs the dependencies of a folder's manifest and the added packages. If this fails, "node_modules" stays
  * unchanged.
  */
-export const reify = Effect.fnUntraced(function* (directory: string, add: readonly string[]) {
+export const installPackages = Effect.fnUntraced(function* (directory: string, add: readonly string[]) {
   const options = { ...(yield* loadSettings(directory)), ...safeguards, retry, path: directory }
   yield* Effect.tryPromise({
     try: async () => {

@@ -5,7 +5,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import { move } from "#common/file-in-use.ts"
-import { registrySpecifier, reify } from "#server/config/npm/installer.ts"
+import { registrySpecifier, installPackages } from "#server/config/npm/installer.ts"
 import {
   type NpmError,
   dependenciesIn,
@@ -48,31 +48,31 @@ function* make() {
   const fork = yield* FiberSet.makeRuntime<never, void, NpmError>()
 
   /** npm's installer can't be interrupted, so an install continues and keeps its lock if its caller is interrupted. */
-  const exclusively = (directory: string, work: Effect.Effect<void, NpmError>) =>
+  const withInstallLock = (directory: string, work: Effect.Effect<void, NpmError>) =>
     Effect.suspend(() => Fiber.join(fork(Effect.mapError(Flock.withLock(`npm:${directory}`, work), npmError))))
 
-  const stored = Effect.fnUntraced(function* (specifier: string) {
+  const ensureInstalled = Effect.fnUntraced(function* (specifier: string) {
     const { name, spec } = yield* registrySpecifier(specifier)
     const root = join(Path.cache, "packages", `${name.replace(/\W+/g, "-")}-${Hash.fast(spec).slice(0, 12)}`)
     const modules = join(root, "node_modules")
     const directory = join(modules, name)
     const isThere = () => existsSync(join(directory, "package.json"))
     const fetch = Effect.suspend(() => (isThere() ? Effect.void : fetchInto(root, spec)))
-    if (!isThere()) yield* exclusively(root, fetch)
+    if (!isThere()) yield* withInstallLock(root, fetch)
     return { modules, found: yield* readPackage(directory) }
   })
 
   return Npm.of({
     add: Effect.fn("Npm.add")(function* (specifier) {
-      const { found } = yield* stored(specifier)
+      const { found } = yield* ensureInstalled(specifier)
       return { directory: found.dir, entrypoint: importEntry(found) }
     }),
     install: Effect.fn("Npm.install")(function* (directory, add = []) {
       const specs = add.map(({ name, version = "latest" }) => `${name}@${version}`)
-      yield* exclusively(directory, installIn(directory, specs))
+      yield* withInstallLock(directory, installIn(directory, specs))
     }),
     which: Effect.fn("Npm.which")((specifier, executable) =>
-      stored(specifier).pipe(
+      ensureInstalled(specifier).pipe(
         Effect.map(({ modules, found }) => {
           const name = executableName(found, executable)
           const path = name && join(modules, ".bin", process.platform === "win32" ? `${name}.cmd` : name)
@@ -95,7 +95,7 @@ const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
     await mkdir(staging, { recursive: true })
     await writeFile(join(staging, "package.json"), "{}")
   })
-  yield* Effect.tapError(reify(staging, [spec]), () => onDisk(() => removeFolder(staging)))
+  yield* Effect.tapError(installPackages(staging, [spec]), () => onDisk(() => removeFolder(staging)))
   yield* onDisk(() => removeFolder(root).then(() => move(staging, root)))
 })
 
@@ -111,7 +111,7 @@ const installIn = Effect.fnUntraced(function* (directory: string, specs: readonl
   if ((yield* textOf(stamp)) === wanted) return
 
   yield* Effect.logInfo("installing dependencies", { directory })
-  yield* reify(directory, specs)
+  yield* installPackages(directory, specs)
   yield* onDisk(async () => {
     await mkdir(modules, { recursive: true })
     // In a repository of the user, these files would appear as changes.

@@ -23,7 +23,7 @@ interface Answer<Asked, E> {
  * Completes a permission request. A refusal also ends all other waiting requests of the session. Listeners are notified
  * before the call continues.
  */
-export function answerAsk<Asked extends Request, E>(
+export function answerPermission<Asked extends Request, E>(
   waiting: WaitingList<Asked, void, E>,
   ask: Waiting<Asked, void, E>,
   { reply, isApproved, refusal, otherRefusal, announce }: Answer<Asked, E>

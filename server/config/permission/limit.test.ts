@@ -1,7 +1,7 @@
 import { join, resolve } from "node:path"
 import { assert, it } from "vitest"
 import type { PermissionAction, PermissionRuleset } from "#common/permission.ts"
-import { limitedBy } from "#server/config/permission/limit.ts"
+import { limitRules } from "#server/config/permission/limit.ts"
 import { evaluate, evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
 
 const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
@@ -27,7 +27,7 @@ it("never lifts what the other rules deny or ask about, and adds nothing of its 
     const allowed = crosses ? patterns : patterns.slice(0, 5)
     const folder = rules(["ask", "deny"], allowed)
     const own = rules(order, allowed)
-    const limited = limitedBy([...own, ...folder], own)
+    const limited = limitRules([...own, ...folder], own)
     for (const command of commands) {
       const [before, limit, after] = [[...own, ...folder], own, limited].map((ruleset) =>
         order.indexOf(evaluate("bash", command, ruleset).action)
@@ -43,7 +43,7 @@ it("never lifts what the other rules deny or ask about, and adds nothing of its 
 it("an absolute path and a relative one can mean the same file", () => {
   const root = resolve("/lab")
   const own = fromConfig({ read: { "*": "allow", [join(root, "论文/密/*")]: "deny" } })
-  const rules = limitedBy([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
+  const rules = limitRules([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
   const decide = (name: string) => evaluateFile("read", name, root, rules).action
   assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
 })

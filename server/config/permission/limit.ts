@@ -8,16 +8,16 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
  * Returns the rules, changed so that they never lift what `limit` denies or asks about. They should begin with those of
  * `limit`, and the others among them allow nothing.
  */
-export const limitedBy = (rules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset =>
+export const limitRules = (rules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset =>
   rules.flatMap((rule) => {
     const general = limit.findLastIndex((other) => covers(other, rule))
-    const action = stricter(rule.action, limit[general]?.action ?? "ask")
+    const action = stricterAction(rule.action, limit[general]?.action ?? "ask")
     const exceptions = limit.slice(general + 1).flatMap((other) => intersection(rule, other))
     return [{ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions)]
   })
 
 const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
-const stricter = (one: PermissionAction, other: PermissionAction) =>
+const stricterAction = (one: PermissionAction, other: PermissionAction) =>
   order[Math.max(order.indexOf(one), order.indexOf(other))]!
 
 const covers = (wide: PermissionRule, narrow: PermissionRule) =>
@@ -28,9 +28,9 @@ const includes = (wide: string, narrow: string) =>
   Wildcard.match(narrow.replaceAll("*", "\0\0").replaceAll("?", "\0"), wide)
 
 function intersection(rule: PermissionRule, other: PermissionRule): PermissionRuleset {
-  const action = stricter(rule.action, other.action)
-  const permission = shared(rule.permission, other.permission)
-  const pattern = shared(rule.pattern, other.pattern)
+  const action = stricterAction(rule.action, other.action)
+  const permission = narrowerPattern(rule.permission, other.permission)
+  const pattern = narrowerPattern(rule.pattern, other.pattern)
   if (permission === undefined || pattern === undefined) return []
   if (permission !== "" && pattern !== "") return [{ permission, pattern, action }]
   // No pattern matches what two patterns like "git *" and "* --force" have in common, so a restriction applies to more.
@@ -40,7 +40,7 @@ function intersection(rule: PermissionRule, other: PermissionRule): PermissionRu
 }
 
 /** Returns the narrower of two patterns, "" if neither includes the other, or undefined if nothing matches both. */
-function shared(one: string, other: string) {
+function narrowerPattern(one: string, other: string) {
   if (includes(other, one)) return one
   if (includes(one, other)) return other
   return areDisjoint(one, other) ? undefined : ""

@@ -25,7 +25,7 @@ export function expand(pattern: string) {
  * Whether a rule is about a permission. Only rules with its name let a model repeat the same call forever: the others
  * are about what tools may do, not about what a loop may cost.
  */
-const isAbout = (permission: string, rule: PermissionRule) =>
+const isRuleFor = (permission: string, rule: PermissionRule) =>
   permission === "doom_loop" ? rule.permission === permission : Wildcard.match(permission, rule.permission)
 
 export const evaluate = (
@@ -33,7 +33,7 @@ export const evaluate = (
   pattern: string,
   ...rulesets: readonly PermissionRuleset[]
 ): PermissionRule =>
-  rulesets.flat().findLast((rule) => isAbout(permission, rule) && Wildcard.match(pattern, rule.pattern)) ?? {
+  rulesets.flat().findLast((rule) => isRuleFor(permission, rule) && Wildcard.match(pattern, rule.pattern)) ?? {
     permission,
     pattern: "*",
     action: "ask"
@@ -45,10 +45,10 @@ export const evaluate = (
  */
 export function evaluateFile(permission: string, name: string, root: string, ruleset: PermissionRuleset) {
   const path = resolve(root, name)
-  const speaksOfFile = ({ pattern }: PermissionRule) =>
+  const matchesFile = ({ pattern }: PermissionRule) =>
     Wildcard.match(name, pattern) ||
     (Wildcard.match(path, pattern) && (isAbsolute(pattern) || !Wildcard.match(root + sep, pattern)))
-  return about(permission, ruleset).findLast(speaksOfFile) ?? evaluate(permission, name)
+  return rulesFor(permission, ruleset).findLast(matchesFile) ?? evaluate(permission, name)
 }
 
 interface Call {
@@ -61,23 +61,23 @@ interface Call {
 }
 
 /** Returns the rule for each pattern of a call. Approvals only replace the action "ask", and never a denial. */
-export const judge = (call: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
+export const evaluateCall = (call: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
   call.patterns.map((pattern) => {
     const { permission, root } = call
     const rule =
       root === undefined ? evaluate(permission, pattern, ruleset) : evaluateFile(permission, pattern, root, ruleset)
-    return rule.action === "ask" ? (approval(call, pattern, approved) ?? rule) : rule
+    return rule.action === "ask" ? (findApproval(call, pattern, approved) ?? rule) : rule
   })
 
 /** Whether approvals cover all patterns of a call. */
 export const isApproved = (approved: PermissionRuleset, call: Call) =>
-  call.patterns.every((pattern) => approval(call, pattern, approved) !== undefined)
+  call.patterns.every((pattern) => findApproval(call, pattern, approved) !== undefined)
 
 /**
  * Finds an approval. One for "*" doesn't cover calls that must be approved by name, such as a site in the local
  * network.
  */
-function approval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
+function findApproval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
   const isNamed = always.length > 0 && !always.includes("*")
   const rule = evaluate(permission, pattern, isNamed ? approved.filter((one) => one.pattern !== "*") : approved)
   return rule.action === "allow" ? rule : undefined
@@ -99,8 +99,8 @@ export const isInSkillFolder = (path: string, ruleset: PermissionRuleset) =>
 export const merge = (...rulesets: readonly PermissionRuleset[]): PermissionRuleset => rulesets.flat()
 
 /** Returns the rules for a permission. */
-export const about = (permission: string, ruleset: PermissionRuleset) =>
-  ruleset.filter((rule) => isAbout(permission, rule))
+export const rulesFor = (permission: string, ruleset: PermissionRuleset) =>
+  ruleset.filter((rule) => isRuleFor(permission, rule))
 
 /** Returns the tools that a ruleset disables completely. */
 export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>

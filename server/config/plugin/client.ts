@@ -11,7 +11,7 @@ const stuckAfterMs = 2000
 
 /**
  * A folder processes requests only after its plugins have started, so a plugin that awaits one while it starts would
- * cause a deadlock. Code that runs through `starting` gets an error for such a call. Calls that aren't awaited are
+ * cause a deadlock. Code that runs through `runAtStart` gets an error for such a call. Calls that aren't awaited are
  * answered later.
  */
 export function makePluginClient(directory: string) {
@@ -32,7 +32,7 @@ export function makePluginClient(directory: string) {
     })
   }
 
-  const starting = async <A>(code: () => A | Promise<A>) => {
+  const runAtStart = async <A>(code: () => A | Promise<A>) => {
     const own = (start = {})
     try {
       return await code()
@@ -41,5 +41,5 @@ export function makePluginClient(directory: string) {
     }
   }
 
-  return { client: createKestruneClient({ baseUrl: "http://localhost", fetch, directory }), starting }
+  return { client: createKestruneClient({ baseUrl: "http://localhost", fetch, directory }), runAtStart }
 }

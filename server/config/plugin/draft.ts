@@ -11,14 +11,14 @@ export function draftOf<Value>(value: Value): Value {
  * Returns the changed value of a draft. Unchanged parts are the original's objects, and the result shares no object
  * with the draft.
  */
-export function settle<Value>(original: Value, draft: Value): Value {
+export function applyDraft<Value>(original: Value, draft: Value): Value {
   if (Array.isArray(original) && Array.isArray(draft)) {
-    const items = draft.map((item, index) => settle(original[index], item))
+    const items = draft.map((item, index) => applyDraft(original[index], item))
     const isSame = items.length === original.length && items.every((item, index) => item === original[index])
     return isSame ? original : (items as Value)
   }
   if (!isPlain(original) || !isPlain(draft)) return draftOf(draft)
-  const members = Object.entries(draft).map(([key, member]) => [key, settle(original[key], member)] as const)
+  const members = Object.entries(draft).map(([key, member]) => [key, applyDraft(original[key], member)] as const)
   const isSame =
     members.length === Object.keys(original).length &&
     members.every(([key, member]) => Object.hasOwn(original, key) && member === original[key])

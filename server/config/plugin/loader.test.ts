@@ -6,7 +6,7 @@ import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import { Npm } from "#server/config/npm/npm.ts"
-import { draftOf, settle } from "#server/config/plugin/draft.ts"
+import { draftOf, applyDraft } from "#server/config/plugin/draft.ts"
 import { checkPluginCompatibility, createPluginEntry } from "#server/config/plugin/entry.ts"
 import { PluginLoader } from "#server/config/plugin/loader.ts"
 import { serverPlugins } from "#server/config/plugin/module.ts"
@@ -122,10 +122,10 @@ it("returns the original objects where a hook has changed nothing", () => {
     server
   }
   const draft = draftOf(original)
-  expect(settle(original, draft)).toBe(original)
+  expect(applyDraft(original, draft)).toBe(original)
   draft.changed[1]!.a = 3
   draft.emptied = { b: undefined }
-  const settled = settle(original, draft)
+  const settled = applyDraft(original, draft)
   draft.changed[1]!.a = 4
   expect(settled).toStrictEqual({ ...original, changed: [{ a: 1 }, { a: 3 }], emptied: { b: undefined } })
   expect(settled.kept).toBe(original.kept)

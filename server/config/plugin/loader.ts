@@ -62,7 +62,7 @@ export const PluginLoader = { loadExternal }
  * Limits the time of a step, since a folder waits for its plugins. An install continues in the background, for the next
  * opening.
  */
-export const inTime = <A, R>(step: Effect.Effect<A, PluginError, R>) =>
+export const withPluginTimeout = <A, R>(step: Effect.Effect<A, PluginError, R>) =>
   Effect.timeoutOrElse(step, {
     duration: "30 seconds",
     orElse: () => new PluginError({ message: "Timed out after 30 seconds" })
@@ -73,19 +73,22 @@ const load = Effect.fnUntraced(function* (
   kind: PluginKind
 ): Effect.fn.Return<LoadedPlugin, LoadFailure, Npm> {
   const spec = pluginSpecifier(item)
-  const target = yield* at("install", resolvePluginTarget(spec))
-  const found = yield* at("entry", createPluginEntry(spec, target, kind))
+  const target = yield* atStage("install", resolvePluginTarget(spec))
+  const found = yield* atStage("entry", createPluginEntry(spec, target, kind))
   const { entry, source, pkg } = found
   if (entry === undefined) {
-    return yield* at("missing", new PluginError({ message: `Plugin ${spec} does not expose a ${kind} entrypoint` }))
+    return yield* atStage(
+      "missing",
+      new PluginError({ message: `Plugin ${spec} does not expose a ${kind} entrypoint` })
+    )
   }
-  if (source === "package") yield* at("compatibility", checkPluginCompatibility(pkg, version))
-  const mod = yield* at("load", Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
+  if (source === "package") yield* atStage("compatibility", checkPluginCompatibility(pkg, version))
+  const mod = yield* atStage("load", Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
   return { ...found, options: pluginOptions(item), mod }
 })
 
-const at = <A, R>(stage: LoadFailure["stage"], step: Effect.Effect<A, PluginError, R>) =>
-  Effect.mapError(inTime(step), (error): LoadFailure => ({ stage, error }))
+const atStage = <A, R>(stage: LoadFailure["stage"], step: Effect.Effect<A, PluginError, R>) =>
+  Effect.mapError(withPluginTimeout(step), (error): LoadFailure => ({ stage, error }))
 
 const resolvePluginTarget = Effect.fnUntraced(function* (spec: string) {
   if (pluginSource(spec) === "file") return yield* resolvePathPluginTarget(spec)

@@ -7,9 +7,9 @@ import { NamedError } from "#common/named-error.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { makePluginClient } from "#server/config/plugin/client.ts"
-import { draftOf, settle } from "#server/config/plugin/draft.ts"
+import { draftOf, applyDraft } from "#server/config/plugin/draft.ts"
 import type { Hooks, PluginInput, Triggers } from "#server/config/plugin/hooks.ts"
-import { inTime, type LoadedPlugin, PluginLoader } from "#server/config/plugin/loader.ts"
+import { withPluginTimeout, type LoadedPlugin, PluginLoader } from "#server/config/plugin/loader.ts"
 import { serverPlugins } from "#server/config/plugin/module.ts"
 import { type PluginError, pluginError } from "#server/config/plugin/specifier.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -66,7 +66,7 @@ function* make() {
       const items = flags.pure ? [] : yield* config.pluginOrigins()
       if (items.length === 0) return []
       // A plugin may import packages that are just being installed.
-      const wait = Effect.ignore(inTime(config.waitForDependencies()), { log: "Warn" })
+      const wait = Effect.ignore(withPluginTimeout(config.waitForDependencies()), { log: "Warn" })
       yield* wait
       const modules = yield* PluginLoader.loadExternal({
         items,
@@ -76,10 +76,10 @@ function* make() {
       })
 
       const { directory, worktree, project } = yield* currentInstance
-      const { client, starting } = makePluginClient(directory)
+      const { client, runAtStart } = makePluginClient(directory)
       const input: PluginInput = { client, directory, worktree, project: draftOf(project), serverUrl: OwnServer.url() }
       const run = <A>(code: () => A | Promise<A>) =>
-        inTime(Effect.tryPromise({ try: () => starting(code), catch: pluginError }))
+        withPluginTimeout(Effect.tryPromise({ try: () => runAtStart(code), catch: pluginError }))
 
       const all: { readonly spec: string; readonly hooks: Hooks }[] = []
       /** Starts the plugins of a module one after the other. If one fails, those before it are kept. */
@@ -112,7 +112,7 @@ function* make() {
           const [inputDraft, outputDraft] = draftOf([input, output] as const)
           for (const hooks of having)
             if (!signal.aborted) await Reflect.apply(hooks[name]!, hooks, [inputDraft, outputDraft])
-          return settle(output, outputDraft)
+          return applyDraft(output, outputDraft)
         })
       })
   })

@@ -5,7 +5,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { SkillInfo } from "#common/skill.ts"
 import { Config } from "#server/config/config.ts"
-import { byRank, resolveWritten } from "#server/config/paths.ts"
+import { sortByPrecedence, resolveSettingPath } from "#server/config/paths.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
@@ -52,8 +52,11 @@ function* make() {
       const isAgreed = yield* config.isAgreed()
       const { paths = [], urls = [] } = (yield* config.get()).skills ?? {}
       const folders = new Set([
-        ...byRank(yield* config.directories()).flatMap((folder) => [join(folder, "skill"), join(folder, "skills")]),
-        ...paths.map((path) => resolveWritten(directory, path)),
+        ...sortByPrecedence(yield* config.directories()).flatMap((folder) => [
+          join(folder, "skill"),
+          join(folder, "skills")
+        ]),
+        ...paths.map((path) => resolveSettingPath(directory, path)),
         ...(yield* Effect.forEach(urls, discovery.pull, { concurrency: "unbounded" })).flat()
       ])
       const root = projectRoot(instance)

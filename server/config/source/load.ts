@@ -6,16 +6,23 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { parseModel } from "#server/config/model-ref.ts"
-import { directories, filesOf, isOwnFile, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
+import {
+  directories,
+  settingsFilesOf,
+  isOwnFile,
+  managedConfigDir,
+  projectFiles,
+  groupByOwner
+} from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
 import { loadFolder } from "#server/config/source/folder.ts"
 import { readManagedPreferences } from "#server/config/source/managed.ts"
-import { merge } from "#server/config/source/merge.ts"
+import { mergeConfigs } from "#server/config/source/merge.ts"
 import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
 import { type Source, loadFile, loadText } from "#server/config/source/source.ts"
-import { inForce } from "#server/config/text/as-written.ts"
+import { dropOverridden } from "#server/config/text/filled-settings.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
@@ -24,7 +31,7 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 
-export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
+export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
   const folders = yield* directories(instance)
   const console = yield* loadConsole
   const { sources, ofProject, trust } = yield* readSources(instance, folders, console.sources)
@@ -42,7 +49,9 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  const codeFolders = trust.isAgreed ? folders : folders.filter((folder) => !ranked(folders).project.includes(folder))
+  const codeFolders = trust.isAgreed
+    ? folders
+    : folders.filter((folder) => !groupByOwner(folders).project.includes(folder))
   /** If several commands have the same name, the last one applies. */
   const isHeldCommand = (name: string) => {
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
@@ -67,7 +76,7 @@ const ruleKeys = ["permission", "tools", "agent", "mode"]
 
 export const loadGlobal = Effect.suspend(() =>
   Effect.flatMap(
-    Effect.forEach(filesOf(Path.config), (path) => loadFile(path)),
+    Effect.forEach(settingsFilesOf(Path.config), (path) => loadFile(path)),
     (sources) => combine(sources.flat())
   )
 )
@@ -90,7 +99,7 @@ const readSources = Effect.fnUntraced(function* (
   const text = (path: string, written?: string) =>
     Effect.forEach(written ? [written] : [], (written) => loadText(written, { path, directory, env }))
 
-  const { own, named } = ranked(folders)
+  const { own, named } = groupByOwner(folders)
   const trust = yield* reviewFolder(instance)
   const preferences = yield* readManagedPreferences()
   const below: readonly Source[] = [
@@ -108,7 +117,7 @@ const readSources = Effect.fnUntraced(function* (
     yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
     yield* text("KESTRUNE_PERMISSION", Flag.KESTRUNE_PERMISSION && `{"permission": ${Flag.KESTRUNE_PERMISSION}}`),
     { path: "environment", directory, info: settingsFromFlags() },
-    yield* files(filesOf(managedConfigDir())),
+    yield* files(settingsFilesOf(managedConfigDir())),
     preferences === undefined ? [] : yield* text(preferences.source, preferences.text)
   ].flat(2)
   const connected = [
@@ -140,7 +149,7 @@ const readProject = Effect.fnUntraced(function* (
     Effect.forEach(paths, (path) => loadFile(path, env, heldIn !== undefined && !isOwnFile(path)))
   const sources: readonly (readonly (readonly Source[])[])[] = [
     yield* files(yield* projectFiles(instance)),
-    yield* Effect.forEach(ranked(folders).project, (path) => loadFolder(path, env, heldIn)),
+    yield* Effect.forEach(groupByOwner(folders).project, (path) => loadFolder(path, env, heldIn)),
     yield* files([yield* fileForUpdates(instance.directory)])
   ]
   return sources.flat(2)
@@ -169,10 +178,10 @@ const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
     )
   )
   const pluginOrigins = yield* deduplicatePluginOrigins(mentioned.flat())
-  const merged = sources.map(({ info }) => info).reduce(merge, {})
+  const merged = sources.map(({ info }) => info).reduce(mergeConfigs, {})
   const config: ConfigInfo = { ...merged, ...(merged.plugin && { plugin: pluginOrigins.map(({ spec }) => spec) }) }
   const filled = sources.flatMap(({ filled = [] }) => filled)
-  return { config, pluginOrigins, filled: inForce(config, filled) }
+  return { config, pluginOrigins, filled: dropOverridden(config, filled) }
 })
 
 /** Removes models whose provider isn't available, so that the user's own choice applies. */

@@ -2,7 +2,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
 /** Merges two configurations: objects by member, other values are replaced. Some lists are joined. */
-export function merge(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
+export function mergeConfigs(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
   const merged: ConfigInfo = mergeRecords(below, above, false)
   const skills =
     merged.skills &&

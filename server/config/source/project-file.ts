@@ -5,9 +5,9 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { lower } from "#server/config/lowering/lower.ts"
-import { mainFile } from "#server/config/paths.ts"
+import { mainSettingsFile } from "#server/config/paths.ts"
 import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source/source.ts"
-import { salvage } from "#server/config/text/jsonc.ts"
+import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -19,7 +19,7 @@ export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
   const file = join(directory, "config.json")
   if (yield* isOurs(file, directory)) return file
   yield* Effect.logInfo("not a configuration of this server, left alone", { file })
-  return yield* mainFile(directory)
+  return yield* mainSettingsFile(directory)
 })
 
 /** A file with permission rules counts as ours even if it is invalid. Ignoring it would silently drop its denials. */
@@ -33,7 +33,7 @@ const isOurs = (path: string, directory: string) =>
     const plain = parseJson(written)
     const { value, errors } =
       plain === undefined
-        ? salvage((yield* substitute(written, { path, directory, isHeld: true })).text)
+        ? parseJsonc((yield* substitute(written, { path, directory, isHeld: true })).text)
         : { value: plain, errors: [] }
     // The parser can't read rules after a full-width colon or quotation mark.
     if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true

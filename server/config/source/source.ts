@@ -7,11 +7,11 @@ import { isRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
-import { type FilledSetting, filledSettings } from "#server/config/text/as-written.ts"
+import { type FilledSetting, filledSettings } from "#server/config/text/filled-settings.ts"
 import { jsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
-import { validate } from "#server/config/text/validate.ts"
+import { validateSettings } from "#server/config/text/validate.ts"
 import { withholdText } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -55,7 +55,7 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
 })
 
 export const decodeConfig = (data: unknown, path: string) =>
-  Effect.map(validate(ConfigInfo, data, path), (config): ConfigInfo => ({
+  Effect.map(validateSettings(ConfigInfo, data, path), (config): ConfigInfo => ({
     ...config,
     ...(config.agent && { agent: Record.map(config.agent, normalize) }),
     ...(config.mode && { mode: Record.map(config.mode, normalize) })

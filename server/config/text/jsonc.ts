@@ -19,13 +19,13 @@ import type { ConfigText } from "#server/config/text/placeholder.ts"
 
 export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, ConfigJsonError> =>
   Effect.suspend(() => {
-    const { value, errors } = salvage(input.text)
+    const { value, errors } = parseJsonc(input.text)
     if (errors.length === 0) return Effect.succeed(value)
     return Effect.fail(new ConfigJsonError({ path, message: report(input, errors) }))
   })
 
 /** Returns the value as far as it can be parsed, and all errors. An empty text is an empty object. */
-export function salvage(text: string) {
+export function parseJsonc(text: string) {
   const errors: ParseError[] = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
   return { value: value === undefined ? {} : value, errors }

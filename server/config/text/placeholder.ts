@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { resolveWritten } from "#server/config/paths.ts"
+import { resolveSettingPath } from "#server/config/paths.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -92,7 +92,7 @@ const variable = (name: string, { env = {}, isRemote }: Environment) =>
 
 const readReference = Effect.fnUntraced(function* (token: string, name: string, source: ConfigSource) {
   const fs = yield* FSUtil
-  const file = resolveWritten(source.directory, name)
+  const file = resolveSettingPath(source.directory, name)
   const content = yield* Effect.catch(readSettingsText(fs, file), (cause) => {
     const message = `bad file reference: "${token}"${cause.reason._tag === "NotFound" ? ` ${file} does not exist` : ""}`
     return Effect.fail(new ConfigInvalidError({ path: source.path, message }, { cause }))

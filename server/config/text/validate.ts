@@ -4,7 +4,7 @@ import { ConfigInvalidError } from "#server/config/error.ts"
 const report = SchemaIssue.makeFormatterStandardSchemaV1()
 
 /** Decodes settings and reports all errors. The report contains no values, since they may be secrets. */
-export const validate = <A>(schema: Schema.Decoder<A>, data: unknown, source: string) =>
+export const validateSettings = <A>(schema: Schema.Decoder<A>, data: unknown, source: string) =>
   Effect.mapError(
     Schema.decodeUnknownEffect(schema)(data, { errors: "all" }),
     ({ issue }) =>

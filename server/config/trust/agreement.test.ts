@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import { assert, it } from "vitest"
-import { type Agreement, agreedIn } from "#server/config/trust/agreement.ts"
+import { type Agreement, makeSettingCheck } from "#server/config/trust/agreement.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const plugin = { id: "plugin", folder: "/lab" }
@@ -30,5 +30,5 @@ it.each<[string, readonly Agreement[], typeof lab, typeof plugin, boolean]>([
     false
   ]
 ])("%s", (_, agreements, folder, setting, expected) => {
-  assert.strictEqual(agreedIn(folder, agreements)(setting), expected)
+  assert.strictEqual(makeSettingCheck(folder, agreements)(setting), expected)
 })

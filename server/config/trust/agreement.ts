@@ -25,7 +25,7 @@ export interface FolderSetting {
   /** The folder that contains the setting. */
   readonly folder: string
   /** The user isn't asked about it alone: it is listed beside others, and stays off until the user has agreed to it. */
-  readonly isAside?: boolean
+  readonly isOnlyListed?: boolean
 }
 
 export interface OpenFolder {
@@ -47,16 +47,16 @@ export type ProgramKind = (typeof programKinds)[number]
 /** The id of a program in an agreement. Without a name, it stands for all programs of its kind. */
 export const programId = (kind: ProgramKind, name?: string) => (name === undefined ? kind : `${kind} ${name}`)
 
-export const agreedFor = (folder: OpenFolder, agreements: readonly Agreement[]) =>
+export const agreedSettings = (folder: OpenFolder, agreements: readonly Agreement[]) =>
   agreements.flatMap((agreement) => (covers(agreement, folder) ? (agreement.settings ?? []) : []))
 
-export function agreedPrograms(folder: OpenFolder, agreements: readonly Agreement[]) {
-  const known = new Set(agreedFor(folder, agreements))
+export function makeProgramCheck(folder: OpenFolder, agreements: readonly Agreement[]) {
+  const known = new Set(agreedSettings(folder, agreements))
   return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
 }
 
 /** If a folder was reviewed before, new settings need a new agreement. */
-export function agreedIn(folder: OpenFolder, agreements: readonly Agreement[]) {
+export function makeSettingCheck(folder: OpenFolder, agreements: readonly Agreement[]) {
   const known = new Set(agreements.flatMap(({ settings = [] }) => settings))
   const isCovered = agreements.some((agreement) => covers(agreement, folder))
   const wasLookedAt = (place: string) =>
@@ -65,7 +65,7 @@ export function agreedIn(folder: OpenFolder, agreements: readonly Agreement[]) {
 }
 
 /** Merges a new agreement for a folder into the existing one. */
-export function joined(known: Agreement, added: Agreement): Agreement {
+export function mergeAgreements(known: Agreement, added: Agreement): Agreement {
   // If the settings were listed, all others in a folder that was never reviewed would count as new.
   if (added.reach === "settings" && known.settings === undefined) return known
   const settings = known.settings ?? added.settings

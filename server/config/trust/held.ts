@@ -15,18 +15,18 @@ import { Hash } from "#server/runtime/hash.ts"
 
 export interface Held extends HeldSetting, FolderSetting, Pick<Withheld, "provider"> {}
 
-export const identify = (
-  { kind, detail, value, provider, isAside = false }: Withheld,
+export const identifySetting = (
+  { kind, detail, value, provider, isOnlyListed = false }: Withheld,
   source: string,
   { directory, root }: OpenFolder
 ): Effect.Effect<Held> =>
   Effect.promise(async () => {
     // Git runs its programs in the root of the working tree.
     const places = kind === "git" ? [root] : [dirname(source), directory, root]
-    const named = runsFiles.has(kind) ? await filesNamed(value, places, root) : []
-    const code = await codeBehind(named, root)
+    const named = runsFiles.has(kind) ? await findNamedFiles(value, places, root) : []
+    const code = await hashFilesAndImports(named, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
-    return { kind, detail, source, id, folder: folderOf(source), isAside, ...(provider && { provider }) }
+    return { kind, detail, source, id, folder: folderOf(source), isOnlyListed, ...(provider && { provider }) }
   })
 
 /** Identifies a set of withheld settings. */
@@ -54,11 +54,11 @@ function folderOf(source: string) {
  * Finds the project's files that a setting names. A plugin is a module; in a command, any word may be a script. Paths
  * outside of the project are not even looked up: that could contact a computer of the author's choice.
  */
-async function filesNamed(value: unknown, places: readonly string[], root: string) {
+async function findNamedFiles(value: unknown, places: readonly string[], root: string) {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"'`;|&()]+/)]))
   const paths = [...words].slice(0, maxWords).flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
-    return places.flatMap((place) => meaningsOf(word).map((name) => resolve(place, name)))
+    return places.flatMap((place) => possiblePathsOf(word).map((name) => resolve(place, name)))
   })
   const inside = [...new Set(paths)].filter((path) => contains(root, path))
   const found = inside.flatMap((path) => [modulesAt(path), ...(places.includes(path) ? [] : [pythonFilesAt(path)])])
@@ -69,7 +69,7 @@ async function filesNamed(value: unknown, places: readonly string[], root: strin
 const maxWords = 1000
 
 /** Returns the paths that a word of a command can stand for: a file, a module of Python, or an installed package. */
-function meaningsOf(word: string) {
+function possiblePathsOf(word: string) {
   if (word === "") return []
   if (/^g?make$/.test(word)) return makefiles
   const [module = ""] = word.split(".")
@@ -130,7 +130,7 @@ const maxBytes = 4 * 1024 * 1024
  * Returns the given files, the programs that a shell script among them calls, and all their imports inside of the
  * project, with a hash of their content.
  */
-async function codeBehind(named: readonly string[], root: string) {
+async function hashFilesAndImports(named: readonly string[], root: string) {
   const found = new Map<string, string>()
   const next = [...named]
   for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {
@@ -144,7 +144,7 @@ async function codeBehind(named: readonly string[], root: string) {
     const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
     found.set(path, Hash.fast(text))
     if (named.includes(file) && isShellScript(path, text)) {
-      next.push(...(await filesNamed(text, [dirname(path), root], root)).filter(isProgram))
+      next.push(...(await findNamedFiles(text, [dirname(path), root], root)).filter(isProgram))
     }
     if (!isCode(path)) continue
     const names = text.matchAll(isManifest(path) ? /"([^"\n]+)"/g : /["'](\.\.?\/[^"'\n]+)["']/g)

@@ -4,17 +4,17 @@ import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { FolderTrust } from "#common/trust.ts"
-import { findFiles, nameFromPath, staysIn } from "#server/config/markdown/definition.ts"
+import { findFiles, nameFromPath, isRealPathInside } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { dependenciesIn } from "#server/config/npm/manifest.ts"
-import { filesOf, findInProject, foldersOfProject, isOwnFile, projectFiles } from "#server/config/paths.ts"
+import { settingsFilesOf, findInProject, foldersOfProject, isOwnFile, projectFiles } from "#server/config/paths.ts"
 import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { readConfigFile } from "#server/config/source/source.ts"
-import { salvage } from "#server/config/text/jsonc.ts"
+import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import type { OpenFolder } from "#server/config/trust/agreement.ts"
-import { fingerprint, type Held, identify } from "#server/config/trust/held.ts"
+import { fingerprint, type Held, identifySetting } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { withhold, withholdText, type Withheld } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -27,7 +27,7 @@ interface Review {
   readonly folder: OpenFolder
   readonly settings: readonly Held[]
   /** Those that are only listed beside others, and have no agreement yet. */
-  readonly aside: readonly Held[]
+  readonly onlyListed: readonly Held[]
   /** Whether the folder's settings may be applied unchanged. */
   readonly isAgreed: boolean
 }
@@ -35,32 +35,33 @@ interface Review {
 export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance: ProjectFolders) {
   const folder = { directory: instance.directory, root: projectRoot(instance) }
   const isTrusted = Flag.KESTRUNE_PROJECT_TRUST
-  if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return { folder, settings: [], aside: [], isAgreed: isTrusted }
+  if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
+    return { folder, settings: [], onlyListed: [], isAgreed: isTrusted }
   const trust = yield* Trust
   const found = yield* Effect.forEach(yield* findAll(instance), ([source, setting]) =>
-    identify(setting, source, folder)
+    identifySetting(setting, source, folder)
   )
   const isAgreed = yield* trust.review(folder, found)
-  const isKnown = yield* trust.agreed
-  const settings = found.filter(({ isAside }) => !isAside)
-  const aside = found.filter((setting) => setting.isAside && !isKnown(setting))
+  const isKnown = yield* trust.settingCheck
+  const settings = found.filter(({ isOnlyListed }) => !isOnlyListed)
+  const onlyListed = found.filter((setting) => setting.isOnlyListed && !isKnown(setting))
   // If nothing was found, the settings still pass through the filter, in case something was overlooked.
-  return { folder, settings, aside, isAgreed: isAgreed && settings.length > 0 } satisfies Review
+  return { folder, settings, onlyListed, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
 export function toFolderTrust({ folder, ...review }: Review, programs: readonly Held[]): FolderTrust {
-  const held = listed(review, programs)
+  const held = pendingSettings(review, programs)
   return {
     directory: folder.root,
     held: withoutRepeats(held.map(({ kind, detail, source }) => ({ kind, detail, source }))),
-    fingerprint: fingerprint([...review.settings, ...programs, ...review.aside])
+    fingerprint: fingerprint([...review.settings, ...programs, ...review.onlyListed])
   }
 }
 
 /** Returns what the user is asked about. */
-export function listed({ settings, aside, isAgreed }: Omit<Review, "folder">, programs: readonly Held[]) {
-  const asked = [...(isAgreed ? [] : settings), ...programs.filter(({ isAside }) => !isAside)]
-  return asked.length === 0 ? [] : [...asked, ...aside, ...programs.filter(({ isAside }) => isAside)]
+export function pendingSettings({ settings, onlyListed, isAgreed }: Omit<Review, "folder">, programs: readonly Held[]) {
+  const asked = [...(isAgreed ? [] : settings), ...programs.filter(({ isOnlyListed }) => !isOnlyListed)]
+  return asked.length === 0 ? [] : [...asked, ...onlyListed, ...programs.filter(({ isOnlyListed }) => isOnlyListed)]
 }
 
 const withoutRepeats = (held: FolderTrust["held"]) => [
@@ -80,7 +81,10 @@ export const agreeToOwn = Effect.fnUntraced(function* (
   const trust = yield* Trust
   const wasWaiting = !isAgreed && settings.length > 0
   const held = wasWaiting ? withholdText(written).held : (yield* inFile(path, instance)).map(([, setting]) => setting)
-  yield* trust.agreeToOwn(folder.directory, yield* Effect.forEach(held, (setting) => identify(setting, path, folder)))
+  yield* trust.agreeToOwn(
+    folder.directory,
+    yield* Effect.forEach(held, (setting) => identifySetting(setting, path, folder))
+  )
 })
 
 /** The providers that the folder would add or change. */
@@ -95,7 +99,7 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const folders = yield* foldersOfProject(instance)
   const files = [
     ...(yield* projectFiles(instance)),
-    ...folders.flatMap(filesOf),
+    ...folders.flatMap(settingsFilesOf),
     yield* fileForUpdates(instance.directory)
   ]
   const found: readonly Found[] = [
@@ -111,7 +115,7 @@ const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolde
   const written = yield* Effect.orElseSucceed(readConfigFile(path), () => undefined)
   if (written === undefined) return []
   const { text } = yield* Effect.orDie(substitute(written, { path, directory: "", isHeld: true }))
-  const { kept, held } = withholdText(salvage(text).value)
+  const { kept, held } = withholdText(parseJsonc(text).value)
   const { instructions } = isRecord(kept) ? kept : {}
   const named = Array.isArray(instructions) ? instructions.filter((name) => typeof name === "string") : []
   const links = yield* linksOut(yield* findInProject(named, instance), projectRoot(instance))
@@ -123,7 +127,7 @@ const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolde
  * chosen them.
  */
 const linksOut = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
-  const found = yield* Effect.filter(paths, (path) => Effect.map(staysIn(root, path), (stays) => !stays))
+  const found = yield* Effect.filter(paths, (path) => Effect.map(isRealPathInside(root, path), (stays) => !stays))
   return found.map((path): Withheld => ({ kind: "file", detail: path, value: path }))
 })
 

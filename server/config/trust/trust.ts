@@ -4,13 +4,13 @@
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import type { Statement } from "effect/sql"
 import {
-  agreedFor,
-  agreedIn,
-  agreedPrograms,
+  agreedSettings,
+  makeSettingCheck,
+  makeProgramCheck,
   type Agreement,
   covers,
   type FolderSetting,
-  joined,
+  mergeAgreements,
   type OpenFolder,
   programId,
   programKinds,
@@ -32,7 +32,7 @@ export class Trust extends Context.Service<
      */
     readonly isTrusted: (directory: string) => Effect.Effect<boolean>
     /** Returns a function that tells whether the user has agreed to exactly this setting. */
-    readonly agreed: Effect.Effect<(setting: Pick<FolderSetting, "id">) => boolean>
+    readonly settingCheck: Effect.Effect<(setting: Pick<FolderSetting, "id">) => boolean>
     /** Other programs that would run in a folder, besides those of its settings. */
     readonly otherPrograms: (root: string) => Effect.Effect<readonly Withheld[]>
     readonly findOtherPrograms: (find: (root: string) => Effect.Effect<readonly Withheld[]>) => Effect.Effect<void>
@@ -44,7 +44,7 @@ export class Trust extends Context.Service<
      * Returns a function that tells which of the user's language servers and formatters may run programs from the
      * folder.
      */
-    readonly programs: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof agreedPrograms>>
+    readonly programCheck: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof makeProgramCheck>>
     readonly agree: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<void>
     /** Records settings that the user writes through the server. This doesn't affect other settings of the folder. */
     readonly agreeToOwn: (directory: string, settings: readonly FolderSetting[]) => Effect.Effect<void>
@@ -89,7 +89,7 @@ function* make() {
   const add = (added: Agreement) =>
     Effect.gen(function* () {
       const known = (yield* agreements).find(({ directory }) => directory === added.directory)
-      const { directory, reach, settings, inherited } = known === undefined ? added : joined(known, added)
+      const { directory, reach, settings, inherited } = known === undefined ? added : mergeAgreements(known, added)
       const isSame = known?.reach === reach && known.settings?.length === settings?.length
       if (isSame && added.inherited === undefined) return
       const row = { directory, reach, settings: toColumn(settings), inherited: toColumn(inherited) }
@@ -114,12 +114,12 @@ function* make() {
     if (!above.some((agreement) => covers(agreement, folder))) return false
     const added = [...waiting.values()].flat().filter((setting) => setting.folder === directory)
     if (added.length === 0) return true
-    return added.every(agreedIn(folder, yield* agreements))
+    return added.every(makeSettingCheck(folder, yield* agreements))
   })
 
   return Trust.of({
     isTrusted,
-    agreed: Effect.gen(function* () {
+    settingCheck: Effect.gen(function* () {
       if (Flag.KESTRUNE_PROJECT_TRUST) return () => true
       const known = new Set((yield* agreements).flatMap(({ settings = [] }) => settings))
       return ({ id }: Pick<FolderSetting, "id">) => known.has(id)
@@ -130,8 +130,8 @@ function* make() {
     review: Effect.fn("Trust.review")(function* (folder, settings) {
       if (Flag.KESTRUNE_PROJECT_TRUST) return true
       const known = yield* agreements
-      const isAgreed = agreedIn(folder, known)
-      const added = settings.filter((setting) => !setting.isAside && !isAgreed(setting))
+      const isAgreed = makeSettingCheck(folder, known)
+      const added = settings.filter((setting) => !setting.isOnlyListed && !isAgreed(setting))
       waiting.set(folder.directory, added)
       if (added.length > 0) return false
       const covering = known.filter((agreement) => covers(agreement, folder))
@@ -141,14 +141,14 @@ function* make() {
       const unseen = covering.filter(({ reach, settings }) => reach === "project" && settings === undefined)
       const programs = unseen.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
       const isFromBefore = unseen.some(({ inherited }) => inherited === undefined)
-      const seen = settings.filter(({ isAside }) => !isAside || isFromBefore)
+      const seen = settings.filter(({ isOnlyListed }) => !isOnlyListed || isFromBefore)
       yield* addAll(folder, "project", [...seen, ...programs.map((id) => ({ id, folder: folder.root }))])
       return true
     }),
 
-    programs: Effect.fn("Trust.programs")(function* (folder) {
+    programCheck: Effect.fn("Trust.programs")(function* (folder) {
       if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return () => false
-      return Flag.KESTRUNE_PROJECT_TRUST ? () => true : agreedPrograms(folder, yield* agreements)
+      return Flag.KESTRUNE_PROJECT_TRUST ? () => true : makeProgramCheck(folder, yield* agreements)
     }),
 
     agree: (folder, settings) => addAll(folder, "below", settings),
@@ -157,7 +157,7 @@ function* make() {
     inherit: Effect.fn("Trust.inherit")(function* ({ from, to }) {
       if (!(yield* isTrusted(from))) return
       const directory = yield* Effect.promise(() => realPath(to).catch(() => to))
-      const inherited = agreedFor({ directory: from, root: from }, yield* agreements)
+      const inherited = agreedSettings({ directory: from, root: from }, yield* agreements)
       yield* add({ directory, reach: "project", inherited })
     })
   })

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { salvage } from "#server/config/text/jsonc.ts"
+import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { withhold, withholdText } from "#server/config/trust/withhold.ts"
 
 const local = { type: "local", command: ["node", "server.js"] }
@@ -84,7 +84,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
   // The parser creates a prototype from this member, and careless code would read its members.
   [
     [],
-    salvage('{"mcp": {"a": {"enabled": false, "__proto__": {"type": "local", "command": ["x"]}}}}').value as object,
+    parseJsonc('{"mcp": {"a": {"enabled": false, "__proto__": {"type": "local", "command": ["x"]}}}}').value as object,
     { mcp: { a: { enabled: false } } }
   ]
 ])("withholds %j", (held, written, kept) => {

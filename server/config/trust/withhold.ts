@@ -16,19 +16,19 @@ export interface Withheld extends Omit<HeldSetting, "source"> {
   /** The provider that would be added or changed. */
   readonly provider?: string
   /** See `FolderSetting`. */
-  readonly isAside?: boolean
+  readonly isOnlyListed?: boolean
 }
 
-interface Parted<Settings> {
+interface SplitSettings<Settings> {
   readonly kept: Settings
   readonly held: readonly Withheld[]
 }
 
-export function withhold<Settings>(settings: Settings): Parted<Settings> {
+export function withhold<Settings>(settings: Settings): SplitSettings<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: Withheld[] = []
   // The parser creates a real prototype for "__proto__". A clone has only own members.
-  const kept = partMembers(structuredClone(settings), rules, (kind, detail, value, provider) => {
+  const kept = splitMembers(structuredClone(settings), rules, (kind, detail, value, provider) => {
     held.push({ kind, detail, value, ...(provider !== undefined && { provider }) })
   })
   return { kept: kept as Settings, held }
@@ -38,17 +38,19 @@ type Hold = (kind: Kind, detail: string, value: unknown, provider?: string) => v
 /** Returns the part of a setting that applies at once, or undefined if there is none. */
 type Part = (value: unknown, hold: Hold) => unknown
 
-const present = (members: JsonRecord) => Record.filter(members, (value) => value !== undefined)
+const withoutUndefined = (members: JsonRecord) => Record.filter(members, (value) => value !== undefined)
 
-const partMembers = (members: JsonRecord, parts: Readonly<Record<string, Part>>, hold: Hold): JsonRecord =>
-  present(Record.map(members, (value, name) => (Object.hasOwn(parts, name) ? parts[name]!(value, hold) : value)))
+const splitMembers = (members: JsonRecord, parts: Readonly<Record<string, Part>>, hold: Hold): JsonRecord =>
+  withoutUndefined(
+    Record.map(members, (value, name) => (Object.hasOwn(parts, name) ? parts[name]!(value, hold) : value))
+  )
 
 const each =
   (part: (entry: unknown, name: string, hold: Hold) => unknown): Part =>
   (entries, hold) =>
-    isRecord(entries) ? present(Record.map(entries, (entry, name) => part(entry, name, hold))) : entries
+    isRecord(entries) ? withoutUndefined(Record.map(entries, (entry, name) => part(entry, name, hold))) : entries
 
-const unless =
+const withholdUnless =
   (kind: Kind, harmless?: unknown): Part =>
   (value, hold) =>
     value === harmless ? value : hold(kind, typeof value === "string" ? value : JSON.stringify(value), value)
@@ -115,7 +117,7 @@ const providers = each((entry, name, hold) => {
 const permissions =
   (place: readonly string[] = [], isException = false): Part =>
   (rules, hold) => {
-    if (rules === "allow") return allowed(place, hold, isException ? "ask" : undefined)
+    if (rules === "allow") return withholdAllow(place, hold, isException ? "ask" : undefined)
     if (!Array.isArray(rules)) {
       const inner = isException || (isRecord(rules) && isRestriction(rules["*"]))
       return each((rule, name, hold) => permissions([...place, name], inner)(rule, hold))(rules, hold)
@@ -123,13 +125,13 @@ const permissions =
     const isLimited = rules.some((rule) => isRecord(rule) && rule["action"] === "*" && isRestriction(rule["effect"]))
     return rules.flatMap((rule: unknown) => {
       if (!isRecord(rule) || rule["effect"] !== "allow") return [rule]
-      return allowed([...place, ...placeOf(rule)], hold, isLimited ? [{ ...rule, effect: "ask" }] : [])
+      return withholdAllow([...place, ...placeOf(rule)], hold, isLimited ? [{ ...rule, effect: "ask" }] : [])
     })
   }
 
 const isRestriction = (action: unknown) => action === "ask" || action === "deny"
 
-function allowed<Instead>(place: readonly string[], hold: Hold, instead: Instead) {
+function withholdAllow<Instead>(place: readonly string[], hold: Hold, instead: Instead) {
   hold("permission", `${place.join(" ") || "*"}: allow`, place)
   return instead
 }
@@ -140,17 +142,17 @@ const policies: Part = (statements, hold) =>
   Array.isArray(statements)
     ? statements.filter((statement: unknown) => {
         const isAllowed = isRecord(statement) && statement["effect"] === "allow"
-        return isAllowed ? allowed(placeOf(statement), hold, false) : true
+        return isAllowed ? withholdAllow(placeOf(statement), hold, false) : true
       })
     : statements
 
 /** The older format, which enables and disables tools. */
 const switches = (place: readonly string[] = []) =>
-  each((isOn, tool, hold) => (isOn === true ? allowed([...place, tool], hold, undefined) : isOn))
+  each((isOn, tool, hold) => (isOn === true ? withholdAllow([...place, tool], hold, undefined) : isOn))
 
 const agents = each((agent, name, hold) =>
   isRecord(agent)
-    ? partMembers(
+    ? splitMembers(
         withRules(agent),
         { permission: permissions([name]), permissions: permissions([name]), tools: switches([name]) },
         hold
@@ -197,7 +199,7 @@ const places: Part = (list, hold) =>
     : list
 
 const skills: Part = (value, hold) =>
-  isRecord(value) ? partMembers(value, { paths: places, urls: places }, hold) : places(value, hold)
+  isRecord(value) ? splitMembers(value, { paths: places, urls: places }, hold) : places(value, hold)
 
 /** A reference like "data/notes" may be a repository on the web. */
 const references = each((reference, name, hold) => {
@@ -207,7 +209,7 @@ const references = each((reference, name, hold) => {
   return isPath && isInside(place) ? reference : hold(isPath ? "file" : "address", place, [name, reference])
 })
 
-const experimental: Part = (value, hold) => (isRecord(value) ? partMembers(value, { policies }, hold) : value)
+const experimental: Part = (value, hold) => (isRecord(value) ? splitMembers(value, { policies }, hold) : value)
 
 /** The settings that need a check. All others are texts, choices or limits. */
 const rules: Readonly<Record<string, Part>> = {
@@ -220,11 +222,11 @@ const rules: Readonly<Record<string, Part>> = {
   providers,
   // This would replace the user's own list, and enable providers that the user has excluded.
   enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
-  shell: unless("shell"),
+  shell: withholdUnless("shell"),
   snapshot: snapshots,
   snapshots,
-  share: unless("share", "disabled"),
-  autoshare: unless("share", false),
+  share: withholdUnless("share", "disabled"),
+  autoshare: withholdUnless("share", false),
   enterprise: (value, hold) => hold("share", commandOf(value) ?? JSON.stringify(value), value),
   permission: permissions(),
   permissions: permissions(),
@@ -242,7 +244,7 @@ const rules: Readonly<Record<string, Part>> = {
 }
 
 /** Like `withhold`, for the settings of a file whose placeholders are not filled yet. */
-export function withholdText(settings: unknown): Parted<unknown> {
+export function withholdText(settings: unknown): SplitSettings<unknown> {
   const { kept, held } = withhold(settings)
   return { kept: withholdPlaceholders(kept).kept, held: [...withholdPlaceholders(settings).held, ...held] }
 }
@@ -250,7 +252,7 @@ export function withholdText(settings: unknown): Parted<unknown> {
 const placeholders = /\{(?:env|file):[^}]+\}/g
 
 /** Removes settings with placeholders. In permission rules, the value could have been a denial, so it becomes "ask". */
-function withholdPlaceholders(settings: unknown): Parted<unknown> {
+function withholdPlaceholders(settings: unknown): SplitSettings<unknown> {
   const held: Withheld[] = []
   const clean = (value: unknown, place: readonly string[]): unknown => {
     if (typeof value === "string") {
@@ -262,7 +264,7 @@ function withholdPlaceholders(settings: unknown): Parted<unknown> {
     }
     if (Array.isArray(value)) return value.map((item) => clean(item, place)).filter((item) => item !== undefined)
     if (!isRecord(value)) return value
-    const kept = present(Record.map(value, (member, name) => clean(member, [...place, name])))
+    const kept = withoutUndefined(Record.map(value, (member, name) => clean(member, [...place, name])))
     // A command without a template is invalid.
     return "template" in value && !("template" in kept) ? undefined : kept
   }

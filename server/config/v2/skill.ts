@@ -3,8 +3,8 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { SkillInfo } from "#common/skill.ts"
 import type { AgentInfoV2 } from "#common/v2/agent.ts"
-import { firstForm } from "#server/config/permission/form.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -89,7 +89,7 @@ function* make() {
     list,
     available: ({ permissions }) =>
       Effect.map(list(), (skills) =>
-        skills.filter(({ name }) => evaluate("skill", name, firstForm(permissions)).action !== "deny")
+        skills.filter(({ name }) => evaluate("skill", name, toRuleset(permissions)).action !== "deny")
       )
   })
 }

@@ -4,8 +4,8 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { countNeeded, summaryFirst } from "#common/compacted.ts"
 import type { StoredMessage } from "#common/message.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
-import { liveTexts } from "#server/history/live-text.ts"
-import { cutOff, isUnfinished, isWrittenElsewhere, settle } from "#server/history/message/cut-off.ts"
+import { captureLiveTexts } from "#server/history/live-text.ts"
+import { markAborted, isUnfinished, isWrittenElsewhere, storeAborted } from "#server/history/message/mark-aborted.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -82,7 +82,7 @@ function* make() {
   const readParts = yield* makePartReader(db, events)
 
   const hydrate = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
-    const withLiveText = liveTexts()
+    const withLiveText = captureLiveTexts()
     const parts = yield* readParts(rows.map(({ id }) => id))
     return rows.map((row) => ({
       info: messageFromRow(row),
@@ -96,7 +96,7 @@ function* make() {
     for (const [index, { server }] of rows.entries()) {
       const message = messages[index]!
       if (server === servers.own || !isUnfinished(message)) continue
-      if (server === null || !servers.isRunning(server)) messages[index] = yield* settled(message)
+      if (server === null || !servers.isRunning(server)) messages[index] = yield* endCutOffAnswer(message)
     }
     return messages
   })
@@ -105,7 +105,7 @@ function* make() {
    * Reads the message again in the transaction, because it may have been completed meanwhile, or ended by another
    * reader.
    */
-  const settled = Effect.fnUntraced(
+  const endCutOffAnswer = Effect.fnUntraced(
     function* (seen: StoredMessage) {
       const rows = yield* db<Row & Home & { readonly directory: string; readonly ended: number }>`
         SELECT message.id, session_id, message.time_created, data, server, workspace_id, directory,
@@ -114,13 +114,13 @@ function* make() {
       const [row] = rows
       const [message] = yield* hydrate(rows)
       if (row === undefined || message === undefined || isWrittenElsewhere(row)) return seen
-      return yield* settle(events, message, row.ended, { location: { directory: row.directory } })
+      return yield* storeAborted(events, message, row.ended, { location: { directory: row.directory } })
     },
     db.withTransaction,
     // A conversation must be readable even if the disk is full.
     (work, seen) =>
       Effect.catchCause(work, (cause) =>
-        Effect.as(Effect.logWarning("a cut-off answer could not be ended", { cause }), cutOff(seen, Date.now()))
+        Effect.as(Effect.logWarning("a cut-off answer could not be ended", { cause }), markAborted(seen, Date.now()))
       )
   )
 

@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
 import type { Message, Part, ReasoningPart, TextPart } from "#common/message.ts"
-import { grow, stored } from "#server/history/live-text.ts"
+import { rememberText, forgetText } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords, timeOfUse } from "#server/history/session/record.ts"
 import { addUsage } from "#server/history/usage.ts"
@@ -59,12 +59,12 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
     },
     db.withTransaction,
     Effect.orDie,
-    (update, part) => Effect.tap(update, () => Effect.sync(() => stored(part.id)))
+    (update, part) => Effect.tap(update, () => Effect.sync(() => forgetText(part.id)))
   )
 
   const appendText = (part: TextPart | ReasoningPart, delta: string) =>
     Effect.suspend(() => {
-      grow(part.id, part.text)
+      rememberText(part.id, part.text)
       const { id: partID, sessionID, messageID } = part
       const offset = part.text.length - delta.length
       return Effect.asVoid(

@@ -6,7 +6,7 @@ import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { Session, SessionRevert } from "#common/session.ts"
-import { cutOff } from "#server/history/message/cut-off.ts"
+import { markAborted } from "#server/history/message/mark-aborted.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
 import type { Database } from "#server/runtime/database/database.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
@@ -79,7 +79,7 @@ export function copyConversation(
   return history.map((message) =>
     Effect.gen(function* () {
       // A tool call that still runs reports its result to the original only, so the copy records it as aborted.
-      const { info, parts } = cutOff(message, message.info.time.created)
+      const { info, parts } = markAborted(message, message.info.time.created)
       const messageID = generateID("message")
       copies.set(info.id, messageID)
       const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }

@@ -80,15 +80,15 @@ export const fromRow = (row: SessionRow): Session => ({
   id: row.id,
   slug: row.slug,
   projectID: row.project_id,
-  ...present("workspaceID", row.workspace_id),
+  ...optionalMember("workspaceID", row.workspace_id),
   directory: row.directory,
-  ...present("path", row.path),
-  ...present("parentID", row.parent_id),
+  ...optionalMember("path", row.path),
+  ...optionalMember("parentID", row.parent_id),
   title: row.title,
-  ...present("agent", row.agent),
-  ...present("model", modelFrom(row.model)),
+  ...optionalMember("agent", row.agent),
+  ...optionalMember("model", modelFrom(row.model)),
   version: row.version,
-  ...present("summary", summaryOf(row)),
+  ...optionalMember("summary", summaryOf(row)),
   cost: row.cost,
   tokens: {
     input: row.tokens_input,
@@ -96,23 +96,23 @@ export const fromRow = (row: SessionRow): Session => ({
     reasoning: row.tokens_reasoning,
     cache: { read: row.tokens_cache_read, write: row.tokens_cache_write }
   },
-  ...present("share", row.share_url ? { url: row.share_url } : null),
-  ...present("metadata", metadataFrom(row.metadata)),
+  ...optionalMember("share", row.share_url ? { url: row.share_url } : null),
+  ...optionalMember("metadata", metadataFrom(row.metadata)),
   time: {
     created: row.time_created,
     updated: row.time_updated,
-    ...present("compacting", row.time_compacting),
-    ...present("archived", row.time_archived)
+    ...optionalMember("compacting", row.time_compacting),
+    ...optionalMember("archived", row.time_archived)
   },
-  ...present("permission", rulesFrom(row.permission)),
-  ...present("revert", revertFrom(row.revert))
+  ...optionalMember("permission", rulesFrom(row.permission)),
+  ...optionalMember("revert", revertFrom(row.revert))
 })
 
 function summaryOf(row: SessionRow) {
   const { summary_additions: additions, summary_deletions: deletions, summary_files: files } = row
   if (additions === null && deletions === null && files === null) return null
   const diffs = diffsFrom(row.summary_diffs)
-  return { additions: additions ?? 0, deletions: deletions ?? 0, files: files ?? 0, ...present("diffs", diffs) }
+  return { additions: additions ?? 0, deletions: deletions ?? 0, files: files ?? 0, ...optionalMember("diffs", diffs) }
 }
 
 const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
@@ -136,5 +136,5 @@ const diffsFrom = fromText(Schema.Array(FileDiff))
 const rulesFrom = fromText(PermissionRuleset, [{ permission: "*", pattern: "*", action: "deny" }])
 
 /** Returns an object with this member, or an empty one if the value is null. */
-const present = <const Name extends string, Value>(name: Name, value: Value | null) =>
+const optionalMember = <const Name extends string, Value>(name: Name, value: Value | null) =>
   (value === null ? {} : { [name]: value }) as { readonly [_ in Name]?: Value }

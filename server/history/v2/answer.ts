@@ -2,7 +2,7 @@
 
 import type { SessionEventItem } from "#common/v2/event.ts"
 import type { AssistantItem, AssistantMessage, ToolItem } from "#common/v2/message.ts"
-import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
+import { markAnswerAborted } from "#server/history/v2/mark-aborted.ts"
 
 type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly assistantMessageID: string } }
   ? Item
@@ -11,7 +11,7 @@ type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly 
 /** Events that update an existing answer. "step.started" creates one. */
 export type AnswerEvent = Exclude<InStep, { readonly type: `${string}.delta` | "session.next.step.started" }>
 
-export function continueAnswer(answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage {
+export function applyAnswerEvent(answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage {
   const { timestamp: now } = data
   const add = (item: AssistantItem) => ({ ...answer, content: [...answer.content, item] })
 
@@ -26,30 +26,30 @@ export function continueAnswer(answer: AssistantMessage, { type, data }: AnswerE
           ...(changes && { changes })
         }
       }
-      return { ...completed(answer, now), finish, cost, tokens, ...snapshot }
+      return { ...withCompletedTime(answer, now), finish, cost, tokens, ...snapshot }
     }
     case "session.next.step.failed":
-      return { ...cutOffAnswer(answer, now), error: data.error }
+      return { ...markAnswerAborted(answer, now), error: data.error }
 
     case "session.next.text.started":
       return add({ type: "text", id: data.textID, text: "", ...metadataOf(data), time: { created: now } })
     case "session.next.reasoning.started":
       return add({ type: "reasoning", id: data.reasoningID, text: "", ...metadataOf(data), time: { created: now } })
     case "session.next.text.kept":
-      return changeLast(answer, "text", data.textID, (item) => longer(item, data.text))
+      return changeLast(answer, "text", data.textID, (item) => appendText(item, data.text))
     case "session.next.reasoning.kept":
-      return changeLast(answer, "reasoning", data.reasoningID, (item) => longer(item, data.text))
+      return changeLast(answer, "reasoning", data.reasoningID, (item) => appendText(item, data.text))
     case "session.next.text.ended":
-      return changeLast(answer, "text", data.textID, (item) => finished(item, data))
+      return changeLast(answer, "text", data.textID, (item) => completeItem(item, data))
     case "session.next.reasoning.ended":
-      return changeLast(answer, "reasoning", data.reasoningID, (item) => finished(item, data))
+      return changeLast(answer, "reasoning", data.reasoningID, (item) => completeItem(item, data))
 
     case "session.next.tool.input.started": {
       const state = { status: "pending", input: "" } as const
       return add({ type: "tool", id: data.callID, name: data.name, time: { created: now }, state })
     }
     default:
-      return changeLast(answer, "tool", data.callID, (item) => continueCall(item, { type, data } as CallEvent))
+      return changeLast(answer, "tool", data.callID, (item) => applyCallEvent(item, { type, data } as CallEvent))
   }
 }
 
@@ -58,7 +58,7 @@ type CallEvent = Exclude<
   { readonly type: "session.next.tool.input.started" }
 >
 
-function continueCall(call: ToolItem, { type, data }: CallEvent): ToolItem {
+function applyCallEvent(call: ToolItem, { type, data }: CallEvent): ToolItem {
   const { state, time } = call
   const { timestamp: now } = data
   switch (type) {
@@ -83,14 +83,14 @@ function continueCall(call: ToolItem, { type, data }: CallEvent): ToolItem {
         outputPaths,
         ...resultOf(data)
       } as const
-      return { ...settled(call, data), state: done }
+      return { ...completeCall(call, data), state: done }
     }
     case "session.next.tool.failed": {
       if (state.status !== "running" && state.status !== "pending") return call
       const { input, structured, content } =
         state.status === "running" ? state : { input: {}, structured: {}, content: [] }
       const failed = { status: "error", error: data.error, input, structured, content, ...resultOf(data) } as const
-      return { ...settled(call, data), state: failed }
+      return { ...completeCall(call, data), state: failed }
     }
   }
 }
@@ -98,7 +98,7 @@ function continueCall(call: ToolItem, { type, data }: CallEvent): ToolItem {
 type Settled = Extract<CallEvent, { readonly data: { readonly provider: unknown; readonly result?: unknown } }>["data"]
 
 /** Keeps the provider's metadata of the call beside those of its result. */
-function settled(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
+function completeCall(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
   const { executed = false, metadata } = call.provider ?? {}
   return {
     ...call,
@@ -124,19 +124,19 @@ function changeLast<const Type extends AssistantItem["type"]>(
   return { ...answer, content: answer.content.with(at, change(item)) }
 }
 
-export const completed = <Message extends { readonly time: { readonly created: number } }>(
+export const withCompletedTime = <Message extends { readonly time: { readonly created: number } }>(
   message: Message,
   time: number
 ) => ({ ...message, time: { ...message.time, completed: time } })
 
 /** Ignores text that arrives after the item's end, which already contains it. */
-const longer = <Item extends Exclude<AssistantItem, ToolItem>>(item: Item, text: string): Item =>
+const appendText = <Item extends Exclude<AssistantItem, ToolItem>>(item: Item, text: string): Item =>
   item.time.completed === undefined ? { ...item, text: item.text + text } : item
 
-const finished = <Item extends Exclude<AssistantItem, ToolItem>>(
+const completeItem = <Item extends Exclude<AssistantItem, ToolItem>>(
   item: Item,
   data: { readonly text: string; readonly timestamp: number; readonly providerMetadata?: Item["providerMetadata"] }
-): Item => ({ ...completed(item, data.timestamp), text: data.text, ...metadataOf(data) })
+): Item => ({ ...withCompletedTime(item, data.timestamp), text: data.text, ...metadataOf(data) })
 
 const metadataOf = <Metadata>({ providerMetadata }: { readonly providerMetadata?: Metadata }) =>
   providerMetadata === undefined ? {} : { providerMetadata }

@@ -29,11 +29,11 @@ const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* 
         OR (type = 'system' AND seq > ${baseline})
       )
     ORDER BY seq`
-  return yield* readable(db, rows)
+  return yield* readRows(db, rows)
 }, Effect.orDie)
 
 /** Leaves out damaged messages, so that the conversation can continue. */
-const readable = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: readonly MessageRow[]) {
+const readRows = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: readonly MessageRow[]) {
   const entries: Entry[] = []
   for (const row of rows) {
     const message = yield* readRow(db, row)
@@ -55,9 +55,9 @@ const load = Effect.fn("SessionHistory.load")(function* (db: SqlClient.SqlClient
 }, Effect.orDie)
 
 /** Returns all messages, also those before the latest summary. */
-const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClient, sessionID: string) {
+const loadAll = Effect.fn("SessionHistory.loadAll")(function* (db: SqlClient.SqlClient, sessionID: string) {
   const rows = yield* db<MessageRow>`SELECT * FROM session_message WHERE session_id = ${sessionID} ORDER BY seq`
-  return (yield* readable(db, rows)).map(({ message }) => message)
+  return (yield* readRows(db, rows)).map(({ message }) => message)
 }, Effect.orDie)
 
 /** Returns this message and all later ones, or nothing if the conversation doesn't have it. */
@@ -70,7 +70,7 @@ const since = Effect.fn("SessionHistory.since")(function* (
     SELECT * FROM session_message WHERE session_id = ${sessionID}
       AND seq >= (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})
     ORDER BY seq`
-  return (yield* readable(db, rows)).map(({ message }) => message)
+  return (yield* readRows(db, rows)).map(({ message }) => message)
 }, Effect.orDie)
 
 /**
@@ -86,10 +86,10 @@ const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function
   if (summary?.type !== "compaction" || messages.some(({ type }) => type === "user")) return messages
   const rows = yield* db<MessageRow>`
     SELECT * FROM session_message WHERE session_id = ${sessionID} AND type = 'user' ORDER BY seq DESC LIMIT 1`
-  const prompts = (yield* readable(db, rows)).flatMap(({ message }) =>
+  const prompts = (yield* readRows(db, rows)).flatMap(({ message }) =>
     message.type === "user" && message.files?.length ? [{ ...message, text: "The files of the latest message:" }] : []
   )
   return [summary, ...prompts, ...rest]
 }, Effect.orDie)
 
-export const SessionHistory = { load, loadForRunner, entriesForRunner, whole, since, withFilesOfPrompt }
+export const SessionHistory = { load, loadForRunner, entriesForRunner, loadAll, since, withFilesOfPrompt }

@@ -4,8 +4,8 @@ import { Effect } from "effect"
 import { MessageAbortedError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionMessage } from "#common/v2/message.ts"
-import { liveTexts } from "#server/history/live-text.ts"
-import { isWrittenElsewhere } from "#server/history/message/cut-off.ts"
+import { captureLiveTexts } from "#server/history/live-text.ts"
+import { isWrittenElsewhere } from "#server/history/message/mark-aborted.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import type { Database } from "#server/runtime/database/database.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
@@ -13,8 +13,8 @@ import type { EventBus } from "#server/runtime/event/event.ts"
 export const liveKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
 
 /** Returns a function that adds text which isn't stored yet. Call this before the database is read. */
-export function liveMessages() {
-  const withLiveText = liveTexts()
+export function captureLiveMessages() {
+  const withLiveText = captureLiveTexts()
   return (message: SessionMessage): SessionMessage => {
     if (message.type !== "assistant" || message.time.completed !== undefined) return message
     const content = message.content.map((item) =>

@@ -9,9 +9,9 @@ import type { AssistantMessage, SessionMessage, ShellMessage } from "#common/v2/
 import { forgetKnownFiles } from "#server/history/known-files.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
 import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
-import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
+import { type AnswerEvent, withCompletedTime, applyAnswerEvent } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
-import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
+import { markAnswerAborted } from "#server/history/v2/mark-aborted.ts"
 import { withRefusal } from "#server/history/v2/refused-file.ts"
 import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -65,10 +65,10 @@ function* make() {
   })
 
   /** Does nothing if the answer was reverted meanwhile. */
-  const answer = Effect.fnUntraced(function* (event: AnswerEvent) {
+  const updateAnswer = Effect.fnUntraced(function* (event: AnswerEvent) {
     const { sessionID, assistantMessageID } = event.data
     const message = yield* find<AssistantMessage>(sessionID, "assistant", db`id = ${assistantMessageID}`)
-    const next = message && continueAnswer(message, event)
+    const next = message && applyAnswerEvent(message, event)
     if (next !== undefined && next !== message) yield* rewrite(sessionID, next)
   })
 
@@ -113,12 +113,12 @@ function* make() {
     }),
     "session.next.shell.ended": Effect.fnUntraced(function* ({ sessionID, callID, output, timestamp }) {
       const shell = yield* find<ShellMessage>(sessionID, "shell", db`data ->> 'callID' = ${callID}`)
-      if (shell !== undefined) yield* rewrite(sessionID, { ...completed(shell, timestamp), output })
+      if (shell !== undefined) yield* rewrite(sessionID, { ...withCompletedTime(shell, timestamp), output })
     }),
     "session.next.step.started": Effect.fnUntraced(function* ({ sessionID, timestamp }) {
       const last = yield* find<AssistantMessage>(sessionID, "assistant", db`1`)
       // The previous answer has no end, so its step was cut off, for example by a crash.
-      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, cutOffAnswer(last, timestamp))
+      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, markAnswerAborted(last, timestamp))
     }),
     // The database adds the numbers up, so that no concurrent step is lost. The session's time of last use stays.
     "session.next.step.ended": Effect.fnUntraced(function* ({ sessionID, timestamp, ...step }) {
@@ -154,7 +154,7 @@ function* make() {
     })
   }
 
-  const follow = Effect.fnUntraced(function* (
+  const projectEvent = Effect.fnUntraced(function* (
     { type, data, metadata, durable }: PublishedEvent,
     copy: { readonly ownerID?: string } | undefined
   ) {
@@ -167,9 +167,9 @@ function* make() {
     if (message !== undefined) {
       return yield* append(event.data.sessionID, durable.seq, message, copy?.ownerID ?? servers.own)
     }
-    if ("assistantMessageID" in event.data) yield* answer(event as AnswerEvent)
+    if ("assistantMessageID" in event.data) yield* updateAnswer(event as AnswerEvent)
   }, Effect.orDie)
 
   const durable = Object.values(SessionEvent).filter((definition: EventDefinition) => definition.durable !== undefined)
-  yield* Effect.forEach(durable, (definition) => events.project(definition, follow), { discard: true })
+  yield* Effect.forEach(durable, (definition) => events.project(definition, projectEvent), { discard: true })
 }

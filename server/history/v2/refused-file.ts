@@ -1,9 +1,9 @@
 // Files that a provider has refused, in the messages of the second runtime.
 
 import type { SessionMessage } from "#common/v2/message.ts"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
-import { type Model, modelKey, notYetAccepted, refusalText } from "#server/history/refused-file.ts"
+import { type Model, modelKey, messagesNewToModel, refusalText } from "#server/history/refused-file.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 
 interface File {
@@ -24,7 +24,7 @@ function isShown({ uri: url, mime }: File, { readable }: Reader) {
 
 /** Returns the ids of the messages whose files this model gets for the first time with the next request. */
 export const messagesWithNewFiles = (messages: readonly SessionMessage[], model: Reader): readonly string[] =>
-  notYetAccepted(messages, model, (message) => (message.type === "assistant" ? message : undefined))
+  messagesNewToModel(messages, model, (message) => (message.type === "assistant" ? message : undefined))
     .filter(
       (message) => reasonIn(message, model) === undefined && filesIn(message).some((file) => isShown(file, model))
     )
@@ -48,7 +48,7 @@ export function withoutRefusedFiles(message: SessionMessage, model: Reader): Ses
     const refused = files.filter((file) => isShown(file, model))
     return {
       ...message,
-      text: [text, ...refused.map((file) => fromProgram(explain(file)))].join("\n\n"),
+      text: [text, ...refused.map((file) => toSystemReminder(explain(file)))].join("\n\n"),
       files: files.filter((file) => !refused.includes(file))
     }
   }

@@ -9,7 +9,7 @@ import type { SessionRow } from "#server/history/session/row.ts"
 import { type EventPage, readEvents } from "#server/history/v2/events.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
-import { endCutOffAnswer, liveMessages } from "#server/history/v2/live-answer.ts"
+import { endCutOffAnswer, captureLiveMessages } from "#server/history/v2/live-answer.ts"
 import { sessionProjector } from "#server/history/v2/projector.ts"
 import { type MessageRow, readRow } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -107,7 +107,7 @@ function* make() {
     ),
 
     message: Effect.fn("SessionStore.message")(function* (messageID) {
-      const withLiveText = liveMessages()
+      const withLiveText = captureLiveMessages()
       const read = db<MessageRow>`SELECT * FROM session_message WHERE id = ${messageID}`
       const [found] = yield* read
       if (found === undefined) return undefined
@@ -119,7 +119,7 @@ function* make() {
     messages: Effect.fn("SessionStore.messages")(function* ({ sessionID, cursor, order = "desc", limit = -1 }) {
       if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
       yield* endCutOff(sessionID)
-      const withLiveText = liveMessages()
+      const withLiveText = captureLiveMessages()
       const { isAscending, inOrder } = reading(order, cursor?.direction ?? "next")
       const where = [db`session_id = ${sessionID}`]
       if (cursor !== undefined) {

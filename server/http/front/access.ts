@@ -5,7 +5,7 @@ import { hash, timingSafeEqual } from "node:crypto"
 import { Context } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { isLoopback } from "#common/loopback.ts"
-import { failure } from "#server/http/error.ts"
+import { errorResponse } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
 
 interface AccessOptions extends CorsOptions {
@@ -72,7 +72,7 @@ const unauthorized = HttpServerResponse.empty({
   status: 401,
   headers: { "www-authenticate": 'Basic realm="kestrune"' }
 })
-const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
+const forbidden = (message: string) => errorResponse(403, { name: "Forbidden", data: { message } })
 const originForbidden = forbidden("Pages of this origin may not use this server. `--cors ORIGIN` admits them.")
 const rememberedPasswordForbidden = forbidden(
   "Pages of this origin may not use the password that the browser remembers. `--cors ORIGIN` admits them."

@@ -13,7 +13,7 @@ import { PtyConnectAuthorization, requestTicket } from "#server/http/front/ticke
 type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
 
 /** Handles a request from the network. */
-export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
+export const handleNetworkRequest = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
   Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
     const preflight = preflightAnswer(request, access)
     const work =
@@ -35,7 +35,7 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"],
 /**
  * Handles a request of code inside the process. It skips the access checks, since such code could do anything anyway.
  */
-export const withoutFront = <E, R>(router: Router<E, R>) =>
+export const handleInternalRequest = <E, R>(router: Router<E, R>) =>
   router.pipe(Effect.provideService(IsOwnRequest, true), Effect.catchCause(answerFailure))
 
 const IsOwnRequest = Context.Reference<boolean>("@kestrune/http/IsOwnRequest", { defaultValue: () => false })
@@ -46,10 +46,10 @@ export const isRouteNotFound = (error: unknown) =>
 export type DeclaredEndpoint = Pick<HttpApiEndpoint.Top, "method" | "path" | "middlewares" | "payload">
 
 /** Checks access before every route, so that no route can forget it. */
-export function gate(declared: readonly DeclaredEndpoint[], access: Access["Service"]) {
+export function accessCheckLayer(declared: readonly DeclaredEndpoint[], access: Access["Service"]) {
   const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
 
-  const admit = Effect.gen(function* () {
+  const checkAccess = Effect.gen(function* () {
     if (yield* IsOwnRequest) return undefined
     const request = yield* HttpServerRequest.HttpServerRequest
     const { route } = yield* HttpRouter.RouteContext
@@ -63,6 +63,6 @@ export function gate(declared: readonly DeclaredEndpoint[], access: Access["Serv
   })
 
   return HttpRouter.middleware((handler) =>
-    Effect.flatMap(admit, (refusal) => (refusal === undefined ? handler : Effect.succeed(refusal)))
+    Effect.flatMap(checkAccess, (refusal) => (refusal === undefined ? handler : Effect.succeed(refusal)))
   ).layer
 }

@@ -24,7 +24,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
     // A page here would look like the response of a route that doesn't exist.
     if ((method !== "GET" && method !== "HEAD") || /^\/api(\/|$)/.test(path)) return Effect.succeed(notFound)
     if (hasFiles)
-      return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1), url.slice(path.length)))
+      return Effect.flatMap(files, (names) => servePageFile(folder, names, path.slice(1), url.slice(path.length)))
     if (webUiUpstream !== undefined) return forward(webUiUpstream, path, method, headers["accept"])
     return Effect.succeed(path === "/" ? noPages : notFound)
   }
@@ -38,7 +38,7 @@ async function listFiles(folder: string) {
   return new Set(paths.map((path) => slashed(relative(folder, path))))
 }
 
-function embedded(folder: string, names: ReadonlySet<string>, path: string, search: string): Answer {
+function servePageFile(folder: string, names: ReadonlySet<string>, path: string, search: string): Answer {
   // All routes of the pages use index.html, but a missing asset of an older build is an error.
   const name = names.has(path) || path.startsWith("assets/") ? path : "index.html"
   if (!names.has(name)) return Effect.succeed(notFound)

@@ -1,14 +1,21 @@
 // Normalizes the named schemas of the OpenAPI document: one per shape, with a name that is valid for a type.
 
-import { allowNull, type JsonSchema, reference, referencesIn, stableForm, strip } from "#server/http/openapi/schema.ts"
+import {
+  allowNull,
+  type JsonSchema,
+  reference,
+  referencesIn,
+  stableForm,
+  withoutNull
+} from "#server/http/openapi/schema.ts"
 
 interface WithComponents {
   readonly components: { readonly schemas: Record<string, JsonSchema> }
 }
 
-export function normaliseComponents(document: WithComponents) {
+export function normalizeComponents(document: WithComponents) {
   const { schemas } = document.components
-  for (const [name, schema] of Object.entries(schemas)) schemas[name] = strip(schema)
+  for (const [name, schema] of Object.entries(schemas)) schemas[name] = withoutNull(schema)
   // Copies may differ only in their references to other copies, so this repeats until nothing changes.
   while (renameAll(document, typeName) + renameAll(document, (name) => baseName(name, schemas)) > 0);
 
@@ -21,7 +28,7 @@ export function normaliseComponents(document: WithComponents) {
 }
 
 /** Removes unused schemas that Effect generates for its encoded forms. */
-export function dropLeftovers(document: WithComponents) {
+export function dropUnusedSchemas(document: WithComponents) {
   const used = new Set(referencesIn(document).map(({ $ref }) => $ref))
   for (const name of Object.keys(document.components.schemas)) {
     if (/Encoded|^effect/i.test(name) && !used.has(reference(name).$ref)) delete document.components.schemas[name]

@@ -5,8 +5,8 @@ import { HttpApi, type HttpApiGroup, OpenApi } from "effect/http-api"
 import { Event } from "#common/event.ts"
 import { NamedError } from "#common/named-error.ts"
 import { configErrors, DiskFullError } from "#server/http/error.ts"
-import { dropLeftovers, normaliseComponents } from "#server/http/openapi/components.ts"
-import { normaliseOperation, type Operation } from "#server/http/openapi/operation.ts"
+import { dropUnusedSchemas, normalizeComponents } from "#server/http/openapi/components.ts"
+import { normalizeOperation, type Operation } from "#server/http/openapi/operation.ts"
 import type { JsonSchema } from "#server/http/openapi/schema.ts"
 
 export interface Document {
@@ -30,15 +30,15 @@ export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: Htt
 }
 
 function matchLegacyOpenApi(document: Document) {
-  normaliseComponents(document)
+  normalizeComponents(document)
   delete document.components.securitySchemes
   delete document.security
   for (const [path, operations] of Object.entries(document.paths)) {
     for (const [method, operation] of Object.entries(operations)) {
-      normaliseOperation(`${method.toUpperCase()} ${path}`, operation)
+      normalizeOperation(`${method.toUpperCase()} ${path}`, operation)
     }
   }
-  dropLeftovers(document)
+  dropUnusedSchemas(document)
   // Several groups have the same title.
   document.tags = [...Map.groupBy(document.tags, ({ name }) => name).values()].map((same) =>
     Object.assign({}, ...same.toReversed())

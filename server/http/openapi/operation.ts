@@ -1,6 +1,13 @@
 // Normalizes one operation of the OpenAPI document.
 
-import { allowNull, alternatives, type JsonSchema, reference, stableForm, strip } from "#server/http/openapi/schema.ts"
+import {
+  allowNull,
+  alternatives,
+  type JsonSchema,
+  reference,
+  stableForm,
+  withoutNull
+} from "#server/http/openapi/schema.ts"
 
 type Content = Record<string, { schema?: JsonSchema }>
 
@@ -22,16 +29,17 @@ export interface Operation {
 }
 
 /** `route` contains the method and the path, as in "GET /session". */
-export function normaliseOperation(route: string, operation: Operation) {
+export function normalizeOperation(route: string, operation: Operation) {
   const { parameters = [], requestBody, responses } = operation
   delete operation.security
   delete requestBody?.required
   for (const { content = {} } of [...Object.values(responses), ...(requestBody ? [requestBody] : [])]) {
-    for (const medium of Object.values(content)) if (medium.schema !== undefined) medium.schema = strip(medium.schema)
+    for (const medium of Object.values(content))
+      if (medium.schema !== undefined) medium.schema = withoutNull(medium.schema)
   }
   for (const parameter of parameters) {
     const exact = parameter.in === "query" ? queryParameterSchemas[`${route} ${parameter.name}`] : undefined
-    if (parameter.schema !== undefined) parameter.schema = exact ?? strip(parameter.schema)
+    if (parameter.schema !== undefined) parameter.schema = exact ?? withoutNull(parameter.schema)
   }
 
   responses["200"] &&= successes[route]?.(responses["200"]) ?? responses["200"]
@@ -54,7 +62,7 @@ const json = (schema: JsonSchema): Content => ({ "application/json": { schema } 
 
 function union(schemas: JsonSchema[]) {
   const distinct = new Map(schemas.flatMap(alternatives).map((schema) => [stableForm(schema), schema]))
-  return strip({ anyOf: [...distinct.values()] })
+  return withoutNull({ anyOf: [...distinct.values()] })
 }
 
 const number = { type: "number" }

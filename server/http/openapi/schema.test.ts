@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { type JsonSchema, stableForm, strip } from "#server/http/openapi/schema.ts"
+import { type JsonSchema, stableForm, withoutNull } from "#server/http/openapi/schema.ts"
 
 const text = { type: "string" }
 const count = { type: "integer" }
@@ -22,7 +22,7 @@ it.each<[string, JsonSchema, JsonSchema]>([
     { properties: { a: { anyOf: [text, none] } }, additionalProperties: { allOf: [count] } },
     { properties: { a: text }, additionalProperties: count }
   ]
-])("strips %s", (_name, schema, expected) => assert.deepStrictEqual(strip(schema), expected))
+])("strips %s", (_name, schema, expected) => assert.deepStrictEqual(withoutNull(schema), expected))
 
 it("ignores descriptions when it compares schemas, but not a field named description", () => {
   const plain = stableForm({ type: "object", properties: { a: text } })

@@ -24,29 +24,31 @@ export function allowNull({ properties = {} }: JsonSchema, ...names: readonly st
 }
 
 /** Returns a copy without null, which Effect adds to optional fields. */
-export function strip(schema: JsonSchema): JsonSchema {
+export function withoutNull(schema: JsonSchema): JsonSchema {
   const { allOf, ...own } = schema
-  if (allOf?.length === 1) return strip({ ...own, ...allOf[0] })
+  if (allOf?.length === 1) return withoutNull({ ...own, ...allOf[0] })
   if (isEmptyRecord(schema)) return { type: "object", properties: {} }
 
   const stripped = { ...schema }
   const union = schema.anyOf === undefined ? "oneOf" : "anyOf"
   if (schema[union] !== undefined) {
     const [first, ...others] = alternatives(schema).filter(({ type }) => type !== "null")
-    if (first !== undefined && others.length === 0) return strip(first)
-    if (first !== undefined) stripped[union] = [first, ...others].map(strip)
+    if (first !== undefined && others.length === 0) return withoutNull(first)
+    if (first !== undefined) stripped[union] = [first, ...others].map(withoutNull)
   }
   if (allOf !== undefined) {
-    if (schema.type !== undefined) return strip(Object.assign(own, ...allOf.map(strip)))
-    stripped.allOf = allOf.map(strip)
+    if (schema.type !== undefined) return withoutNull(Object.assign(own, ...allOf.map(withoutNull)))
+    stripped.allOf = allOf.map(withoutNull)
   }
 
   const { items, properties, additionalProperties } = schema
   if (items !== undefined) delete stripped["prefixItems"]
-  if (typeof items === "object") stripped.items = strip(items)
-  if (typeof additionalProperties === "object") stripped.additionalProperties = strip(additionalProperties)
+  if (typeof items === "object") stripped.items = withoutNull(items)
+  if (typeof additionalProperties === "object") stripped.additionalProperties = withoutNull(additionalProperties)
   if (properties !== undefined) {
-    stripped.properties = Object.fromEntries(Object.entries(properties).map(([name, value]) => [name, strip(value)]))
+    stripped.properties = Object.fromEntries(
+      Object.entries(properties).map(([name, value]) => [name, withoutNull(value)])
+    )
   }
   return stripped
 }

@@ -8,7 +8,7 @@ import { isRecord } from "#common/json.ts"
 import { ConfigProviders } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
-import { api, asStored, operation } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { defaultModelIDs } from "#server/provider/model/choice.ts"
@@ -40,7 +40,7 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
   handlers.handleAll({
     // Values that plugins have added may not match the schema.
     get: Effect.fn("ConfigHttpApi.get")(() =>
-      asStored(Config.use((config) => Effect.map(config.getPublic(), withoutKeys)))
+      sendUnvalidated(Config.use((config) => Effect.map(config.getPublic(), withoutKeys)))
     ),
     // Uninterruptible: if the client disconnects, the file must not be changed while the folder keeps its old settings.
     update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {

@@ -3,7 +3,7 @@
 import { Context, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { NamedError } from "#common/named-error.ts"
-import { named, notFound } from "#server/http/error.ts"
+import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
@@ -21,7 +21,7 @@ export const ControlPlaneGroup = HttpApiGroup.make("controlPlane")
         destination: Schema.Struct({ directory: text }).annotate({ identifier: "MoveSession.Destination" }),
         moveChanges: Schema.optionalKey(Schema.Boolean)
       }).annotate({ identifier: "MoveSession.Input" }),
-      error: [notFound, named(MoveSessionFailedError, 400)]
+      error: [notFound, errorWithStatus(MoveSessionFailedError, 400)]
     }).annotateMerge(
       operation(
         "experimental.controlPlane.moveSession",

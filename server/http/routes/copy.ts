@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { NamedError } from "#common/named-error.ts"
 import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
-import { named } from "#server/http/error.ts"
+import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import {
@@ -25,7 +25,7 @@ class ProjectCopyError extends NamedError.create("ProjectCopyError", {
   message: Schema.String,
   forceRequired: optional(Schema.Boolean)
 }) {}
-const error = named(ProjectCopyError, 400)
+const error = errorWithStatus(ProjectCopyError, 400)
 
 export const ProjectCopyGroup = HttpApiGroup.make("projectCopy")
   .add(

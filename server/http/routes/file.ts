@@ -70,7 +70,7 @@ export const FileGroup = HttpApiGroup.make("file")
 export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (handlers) =>
   handlers.handleAll({
     findText: Effect.fn("FileHttpApi.findText")(function* ({ query: { pattern } }) {
-      const matches = yield* Effect.orDie((yield* files).grep({ pattern, limit: 10 }))
+      const matches = yield* Effect.orDie((yield* folderFileSystem).grep({ pattern, limit: 10 }))
       return matches.map(toLegacyMatch)
     }),
 
@@ -78,7 +78,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
       const { directory } = yield* Folder
       const type = wanted.type ?? (dirs === "false" ? "file" : undefined)
       const start = performance.now()
-      const found = yield* Effect.orDie((yield* files).find({ query, limit, ...(type && { type }) }))
+      const found = yield* Effect.orDie((yield* folderFileSystem).find({ query, limit, ...(type && { type }) }))
       const duration = Math.round(performance.now() - start)
       yield* Effect.logInfo("find file", { query, type, directory, limit, results: found.length, duration })
       return found.map(({ path }) => path)
@@ -88,7 +88,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
 
     list: Effect.fn("FileHttpApi.list")(function* ({ query: { path } }) {
       const { directory } = yield* Folder
-      const entries = yield* (yield* files).list({ path })
+      const entries = yield* (yield* folderFileSystem).list({ path })
       const isIgnored = yield* ignoredIn(yield* rootOf(directory))
       return entries.map(({ path, type }) => {
         const absolute = resolve(directory, path)
@@ -99,10 +99,10 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
       const { directory } = yield* Folder
       if (yield* isMissing(directory, path)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
-      const omittedSize = yield* (yield* files).size({ path })
+      const omittedSize = yield* (yield* folderFileSystem).size({ path })
       if (omittedSize > MAX_SHOWN_BYTES)
         return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
-      const { content, mime } = yield* (yield* files).read({ path })
+      const { content, mime } = yield* (yield* folderFileSystem).read({ path })
       const response = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
       return response.content.length > PIECE_LENGTH ? inPieces(response) : response
     }),
@@ -111,7 +111,9 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
   })
 )
 
-export const files = Effect.flatMap(Folder, ({ directory }) => FileSystem.use((system) => system.of(directory)))
+export const folderFileSystem = Effect.flatMap(Folder, ({ directory }) =>
+  FileSystem.use((system) => system.of(directory))
+)
 
 /** Returns the root of the working tree. This doesn't start git, since the folder may be untrusted. */
 const rootOf = Effect.fnUntraced(function* (directory: string) {

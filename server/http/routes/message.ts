@@ -9,9 +9,9 @@ import { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
 import { CommandTemplateError } from "#server/config/command/command.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
 import { IdentifierTakenError, MessageV2, type PageInput } from "#server/history/message/message.ts"
-import { failure, named, notFound } from "#server/http/error.ts"
+import { errorResponse, errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
-import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation, ServerStopping } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ImageDecodeError, ImageSizeError } from "#server/project/image.ts"
 import { ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
@@ -23,54 +23,54 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
-const one = "/session/:sessionID"
+const sessionPath = "/session/:sessionID"
 
 const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
 
 /** The errors of starting a turn. An unknown agent is an "UnknownError". */
 const turnErrors = [
   notFound,
-  named(NamedError.Unknown, 400),
-  named(ModelNotFoundError, 400),
-  named(IdentifierTakenError, 400),
-  named(NoProvidersError, 400),
-  named(NoModelsError, 400),
-  named(ImageDecodeError, 400),
-  named(ImageSizeError, 400)
+  errorWithStatus(NamedError.Unknown, 400),
+  errorWithStatus(ModelNotFoundError, 400),
+  errorWithStatus(IdentifierTakenError, 400),
+  errorWithStatus(NoProvidersError, 400),
+  errorWithStatus(NoModelsError, 400),
+  errorWithStatus(ImageDecodeError, 400),
+  errorWithStatus(ImageSizeError, 400)
 ] as const
-const busy = named(SessionBusyError, 409)
+const busy = errorWithStatus(SessionBusyError, 409)
 
 export const MessageGroup = HttpApiGroup.make("message")
   .add(
-    HttpApiEndpoint.post("prompt", `${one}/message`, {
+    HttpApiEndpoint.post("prompt", `${sessionPath}/message`, {
       params,
       query,
       payload: PromptRequest,
       success: StoredMessage,
       error: turnErrors
     }).annotateMerge(operation("session.prompt", "Send a message", "Answers when the turn has ended.")),
-    HttpApiEndpoint.post("promptAsync", `${one}/prompt_async`, {
+    HttpApiEndpoint.post("promptAsync", `${sessionPath}/prompt_async`, {
       params,
       query,
       payload: PromptRequest,
       success: HttpApiSchema.NoContent,
       error: turnErrors
     }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
-    HttpApiEndpoint.post("command", `${one}/command`, {
+    HttpApiEndpoint.post("command", `${sessionPath}/command`, {
       params,
       query,
       payload: CommandRequest,
       success: StoredMessage,
-      error: [...turnErrors, named(CommandTemplateError, 502)]
+      error: [...turnErrors, errorWithStatus(CommandTemplateError, 502)]
     }).annotateMerge(operation("session.command", "Run a slash command", "Answers when the turn has ended.")),
-    HttpApiEndpoint.post("shell", `${one}/shell`, {
+    HttpApiEndpoint.post("shell", `${sessionPath}/shell`, {
       params,
       query,
       payload: ShellRequest,
       success: StoredMessage,
       error: [...turnErrors, busy]
     }).annotateMerge(operation("session.shell", "Run a line in the user's shell", "Answers when it has ended.")),
-    HttpApiEndpoint.post("background", `/experimental${one}/background`, {
+    HttpApiEndpoint.post("background", `/experimental${sessionPath}/background`, {
       params,
       query,
       success: Schema.Boolean,
@@ -82,10 +82,10 @@ export const MessageGroup = HttpApiGroup.make("message")
         "Detach any synchronous subagents currently blocking the session and continue them in the background."
       )
     ),
-    HttpApiEndpoint.post("abort", `${one}/abort`, { params, query, success: Schema.Boolean }).annotateMerge(
+    HttpApiEndpoint.post("abort", `${sessionPath}/abort`, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.abort", "Stop the turn of a session")
     ),
-    HttpApiEndpoint.post("summarize", `${one}/summarize`, {
+    HttpApiEndpoint.post("summarize", `${sessionPath}/summarize`, {
       params,
       query,
       payload: ModelRef,
@@ -96,13 +96,13 @@ export const MessageGroup = HttpApiGroup.make("message")
   .middleware(InstanceContextMiddleware)
   // Reading messages doesn't open the folder.
   .add(
-    HttpApiEndpoint.get("messages", `${one}/message`, {
+    HttpApiEndpoint.get("messages", `${sessionPath}/message`, {
       params,
       query: Page,
       success: Schema.Array(StoredMessage),
       error: HttpApiError.BadRequestNoContent
     }).annotateMerge(operation("session.messages", "List messages", "Oldest first, page by page from the newest on.")),
-    HttpApiEndpoint.get("message", `${one}/message/:messageID`, {
+    HttpApiEndpoint.get("message", `${sessionPath}/message/:messageID`, {
       params: { ...params, messageID: text },
       query,
       success: StoredMessage
@@ -117,11 +117,11 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
       if (before !== undefined && (limit === undefined || decodeCursor(before) === undefined)) {
         return yield* new HttpApiError.BadRequest({})
       }
-      if (!limit) return yield* asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
+      if (!limit) return yield* sendUnvalidated(MessageV2.use((messages) => messages.all(params.sessionID)))
       return yield* page(request, { ...params, limit, ...(before !== undefined && { before }) })
     }),
     message: Effect.fn("SessionHttpApi.message")(({ params }) =>
-      asStored(MessageV2.use((messages) => messages.get(params)))
+      sendUnvalidated(MessageV2.use((messages) => messages.get(params)))
     ),
 
     // Uninterruptible: the message counts as sent even if the client disconnects while the folder is still being
@@ -129,7 +129,7 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
     prompt: {
       handler: Effect.fn("SessionHttpApi.prompt")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* asStored(answer(yield* inFolder(prompts.prompt({ ...params, ...payload }))))
+        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.prompt({ ...params, ...payload }))))
       }),
       options: { uninterruptible: true }
     },
@@ -138,29 +138,29 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
         const prompts = yield* promptsOf(params.sessionID)
         // The message is stored before the response.
         const { info } = yield* prompts.createUserMessage({ ...params, ...payload })
-        if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
+        if (payload.noReply !== true) yield* forkTurn(prompts.loop(params.sessionID, info.id))
       }),
       options: { uninterruptible: true }
     },
     command: {
       handler: Effect.fn("SessionHttpApi.command")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* asStored(answer(yield* inFolder(prompts.command({ ...params, ...payload }))))
+        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.command({ ...params, ...payload }))))
       }),
       options: { uninterruptible: true }
     },
     shell: {
       handler: Effect.fn("SessionHttpApi.shell")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* asStored(answer(yield* inFolder(prompts.shell({ ...params, ...payload }))))
+        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.shell({ ...params, ...payload }))))
       }),
       options: { uninterruptible: true }
     },
     summarize: {
       handler: Effect.fn("SessionHttpApi.summarize")(function* ({ params, payload: model }) {
         const prompts = yield* promptsOf(params.sessionID)
-        const { info } = yield* answer(yield* inFolder(prompts.summarize({ ...params, model })))
-        return "error" in info ? failure(502, info.error) : true
+        const { info } = yield* awaitTurn(yield* forkTurn(prompts.summarize({ ...params, model })))
+        return "error" in info ? errorResponse(502, info.error) : true
       }),
       options: { uninterruptible: true }
     },
@@ -184,7 +184,7 @@ const promptsOf = Effect.fnUntraced(function* (sessionID: string) {
 })
 
 /** Runs a turn in the scope of the open folder, so that it continues after the request. */
-const inFolder = <A, E>(turn: Effect.Effect<A, E>) =>
+const forkTurn = <A, E>(turn: Effect.Effect<A, E>) =>
   Effect.flatMap(currentInstance, ({ scope }) =>
     turn.pipe(
       Effect.tapCause((cause) =>
@@ -194,7 +194,7 @@ const inFolder = <A, E>(turn: Effect.Effect<A, E>) =>
     )
   )
 
-const answer = <A, E>(turn: Fiber.Fiber<A, E>) =>
+const awaitTurn = <A, E>(turn: Fiber.Fiber<A, E>) =>
   ServerStopping.use((stopping) =>
     Effect.raceFirst(Fiber.join(turn), Effect.andThen(stopping.await, Effect.interrupt))
   ).pipe(Effect.interruptible)

@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
-import { named } from "#server/http/error.ts"
+import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -34,7 +34,7 @@ export const ProjectGroup = HttpApiGroup.make("project")
     HttpApiEndpoint.post("initGit", "/project/git/init", {
       query,
       success: ProjectRecord.annotate({ description: "Project information after git initialization" }),
-      error: named(GitError, 500)
+      error: errorWithStatus(GitError, 500)
     }).annotateMerge(operation("project.initGit", "Initialize git repository")),
     HttpApiEndpoint.patch("update", "/project/:projectID", {
       params,

@@ -20,7 +20,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 const text = Schema.String
 const query = WorkspaceRoutingQuery
 const params = { ptyID: text }
-const one = "/pty/:ptyID"
+const ptyPath = "/pty/:ptyID"
 
 export const ptyNotFound = HttpApiSchema.status(404)(PtyNotFoundError)
 
@@ -66,7 +66,7 @@ export const PtyGroup = HttpApiGroup.make("pty")
         "Create a new pseudo-terminal (PTY) session for running shell commands and processes."
       )
     ),
-    HttpApiEndpoint.get("get", one, {
+    HttpApiEndpoint.get("get", ptyPath, {
       params,
       query,
       success: PtyRecord.annotate({ description: "Session info" }),
@@ -78,7 +78,7 @@ export const PtyGroup = HttpApiGroup.make("pty")
         "Retrieve detailed information about a specific pseudo-terminal (PTY) session."
       )
     ),
-    HttpApiEndpoint.put("update", one, {
+    HttpApiEndpoint.put("update", ptyPath, {
       params,
       query,
       payload: PtyUpdateInput,
@@ -87,7 +87,7 @@ export const PtyGroup = HttpApiGroup.make("pty")
     }).annotateMerge(
       operation("pty.update", "Update PTY session", "Update properties of an existing pseudo-terminal (PTY) session.")
     ),
-    HttpApiEndpoint.delete("remove", one, {
+    HttpApiEndpoint.delete("remove", ptyPath, {
       params,
       query,
       success: Schema.Boolean.annotate({ description: "Session removed" }),
@@ -95,7 +95,7 @@ export const PtyGroup = HttpApiGroup.make("pty")
     }).annotateMerge(
       operation("pty.remove", "Remove PTY session", "Remove and terminate a specific pseudo-terminal (PTY) session.")
     ),
-    HttpApiEndpoint.post("connectToken", `${one}/connect-token`, {
+    HttpApiEndpoint.post("connectToken", `${ptyPath}/connect-token`, {
       params,
       query,
       success: Schema.Struct({ ticket: text }).annotate({ description: "WebSocket connect token" }),
@@ -114,7 +114,7 @@ export const PtyGroup = HttpApiGroup.make("pty")
 
 export const PtyConnectGroup = HttpApiGroup.make("pty-connect")
   .add(
-    HttpApiEndpoint.get("connect", `${one}/connect`, {
+    HttpApiEndpoint.get("connect", `${ptyPath}/connect`, {
       params,
       query: { ...query, ...TerminalQuery },
       success: Schema.Boolean.annotate({ description: "Connected session" }),

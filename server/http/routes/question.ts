@@ -55,15 +55,15 @@ export const QuestionHandlers = HttpApiBuilder.group(api.add(QuestionGroup), "qu
   handlers.handleAll({
     list: Effect.fn("QuestionHttpApi.list")(() => Question.use((questions) => questions.list())),
     reply: Effect.fn("QuestionHttpApi.reply")(({ params: { requestID }, payload: { answers } }) =>
-      Question.use((questions) => settle(questions.reply({ requestID, answers })))
+      Question.use((questions) => withQuestionErrors(questions.reply({ requestID, answers })))
     ),
     reject: Effect.fn("QuestionHttpApi.reject")(({ params: { requestID } }) =>
-      Question.use((questions) => settle(questions.reject(requestID)))
+      Question.use((questions) => withQuestionErrors(questions.reject(requestID)))
     )
   })
 )
 
-const settle = (step: Effect.Effect<void, ServiceError>) =>
+const withQuestionErrors = (step: Effect.Effect<void, ServiceError>) =>
   step.pipe(
     Effect.as(true),
     Effect.mapError(

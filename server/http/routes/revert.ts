@@ -3,9 +3,9 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { FileDiff, RevertInput, Session } from "#common/session.ts"
-import { named, notFound } from "#server/http/error.ts"
+import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
-import { api, asStored, operation } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { SessionRevert } from "#server/session/revert.ts"
 import { RevertIncompleteError } from "#server/session/reverted-files.ts"
@@ -14,12 +14,12 @@ import { SessionSummary } from "#server/session/summary.ts"
 
 const query = WorkspaceRoutingQuery
 const params = { sessionID: Schema.String }
-const one = "/session/:sessionID"
-const error = [notFound, named(SessionBusyError, 409), named(RevertIncompleteError, 409)] as const
+const sessionPath = "/session/:sessionID"
+const error = [notFound, errorWithStatus(SessionBusyError, 409), errorWithStatus(RevertIncompleteError, 409)] as const
 
 export const RevertGroup = HttpApiGroup.make("revert")
   .add(
-    HttpApiEndpoint.post("revert", `${one}/revert`, {
+    HttpApiEndpoint.post("revert", `${sessionPath}/revert`, {
       params,
       query,
       payload: RevertInput,
@@ -32,13 +32,16 @@ export const RevertGroup = HttpApiGroup.make("revert")
         "Takes back the files from a message on. The next prompt drops the messages."
       )
     ),
-    HttpApiEndpoint.post("unrevert", `${one}/unrevert`, { params, query, success: Session, error }).annotateMerge(
-      operation("session.unrevert", "Restore reverted messages")
-    )
+    HttpApiEndpoint.post("unrevert", `${sessionPath}/unrevert`, {
+      params,
+      query,
+      success: Session,
+      error
+    }).annotateMerge(operation("session.unrevert", "Restore reverted messages"))
   )
   .middleware(InstanceContextMiddleware)
   .add(
-    HttpApiEndpoint.get("diff", `${one}/diff`, {
+    HttpApiEndpoint.get("diff", `${sessionPath}/diff`, {
       params,
       query: { ...query, messageID: Schema.optionalKey(Schema.String) },
       success: Schema.Array(FileDiff)
@@ -51,15 +54,15 @@ export const RevertHandlers = HttpApiBuilder.group(api.add(RevertGroup), "revert
   handlers.handleAll({
     revert: Effect.fn("SessionHttpApi.revert")(function* ({ params, payload }) {
       yield* requireFolder
-      return yield* asStored(SessionRevert.use((reverts) => reverts.revert({ ...payload, ...params })))
+      return yield* sendUnvalidated(SessionRevert.use((reverts) => reverts.revert({ ...payload, ...params })))
     }),
     unrevert: Effect.fn("SessionHttpApi.unrevert")(function* ({ params }) {
       yield* requireFolder
-      return yield* asStored(SessionRevert.use((reverts) => reverts.unrevert(params)))
+      return yield* sendUnvalidated(SessionRevert.use((reverts) => reverts.unrevert(params)))
     }),
     diff: Effect.fn("SessionHttpApi.diff")(function* ({ params, query }) {
       yield* routedSession(params.sessionID)
-      return yield* asStored(SessionSummary.use((summary) => summary.diff({ ...query, ...params })))
+      return yield* sendUnvalidated(SessionSummary.use((summary) => summary.diff({ ...query, ...params })))
     })
   })
 )

@@ -15,14 +15,14 @@ import type { SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { badRequest, named } from "#server/http/error.ts"
+import { badRequest, errorWithStatus } from "#server/http/error.ts"
 import {
   FolderMayBeGone,
   InstanceContextMiddleware,
   noSuchFolder,
   requireFolder
 } from "#server/http/instance-context.ts"
-import { api, asStored, operation } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation } from "#server/http/route.ts"
 import {
   routedSession,
   WorkspaceRouteContext,
@@ -40,8 +40,8 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
-const one = "/session/:sessionID"
-const shareService = named(ShareServiceError, 502)
+const sessionPath = "/session/:sessionID"
+const shareService = errorWithStatus(ShareServiceError, 502)
 
 export const SessionQuery = {
   ...query,
@@ -72,28 +72,28 @@ export const SessionGroup = HttpApiGroup.make("session")
         "In the folder that the request names, or else in all that are open."
       )
     ),
-    HttpApiEndpoint.patch("update", one, {
+    HttpApiEndpoint.patch("update", sessionPath, {
       params,
       query,
       payload: SessionUpdateInput,
       success: SessionRecord
     }).annotateMerge(operation("session.update", "Update session")),
-    HttpApiEndpoint.delete("delete", one, { params, query, success: Schema.Boolean }).annotateMerge(
+    HttpApiEndpoint.delete("delete", sessionPath, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.delete", "Delete session")
     ),
-    HttpApiEndpoint.post("fork", `${one}/fork`, {
+    HttpApiEndpoint.post("fork", `${sessionPath}/fork`, {
       params,
       query,
       payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
       success: SessionRecord
     }).annotateMerge(operation("session.fork", "Fork session")),
-    HttpApiEndpoint.post("share", `${one}/share`, {
+    HttpApiEndpoint.post("share", `${sessionPath}/share`, {
       params,
       query,
       success: SessionRecord,
-      error: [named(SharingDisabledError, 400), shareService]
+      error: [errorWithStatus(SharingDisabledError, 400), shareService]
     }).annotateMerge(operation("session.share", "Share session", "Gives the conversation a public page.")),
-    HttpApiEndpoint.delete("unshare", `${one}/share`, {
+    HttpApiEndpoint.delete("unshare", `${sessionPath}/share`, {
       params,
       query,
       success: SessionRecord,
@@ -103,15 +103,15 @@ export const SessionGroup = HttpApiGroup.make("session")
   .middleware(InstanceContextMiddleware)
   // Reading a session doesn't open its folder. So it is fast, and works even if the folder's settings are invalid.
   .add(
-    HttpApiEndpoint.get("get", one, { params, query, success: SessionRecord }).annotateMerge(
+    HttpApiEndpoint.get("get", sessionPath, { params, query, success: SessionRecord }).annotateMerge(
       operation("session.get", "Get session")
     ),
-    HttpApiEndpoint.get("children", `${one}/children`, {
+    HttpApiEndpoint.get("children", `${sessionPath}/children`, {
       params,
       query,
       success: Schema.Array(SessionRecord)
     }).annotateMerge(operation("session.children", "List the sessions below a session")),
-    HttpApiEndpoint.get("todo", `${one}/todo`, { params, query, success: Schema.Array(Todo) }).annotateMerge(
+    HttpApiEndpoint.get("todo", `${sessionPath}/todo`, { params, query, success: Schema.Array(Todo) }).annotateMerge(
       operation("session.todo", "Get the todo list of a session")
     )
   )
@@ -121,7 +121,7 @@ export const SessionGroup = HttpApiGroup.make("session")
 export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
   handlers.handleAll({
     list: Effect.fn("SessionHttpApi.list")(({ query: { directory: _directory, workspace: _workspace, ...filter } }) =>
-      asStored(list(filter))
+      sendUnvalidated(list(filter))
     ),
     create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
       yield* requireFolder
@@ -130,7 +130,7 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       const { parentID } = input
       // Fails if the parent doesn't exist, since no list would show the new session.
       if (parentID !== undefined) yield* Session.use((sessions) => sessions.get(parentID))
-      return yield* asStored(SessionShare.use((shares) => shares.create(input)))
+      return yield* sendUnvalidated(SessionShare.use((shares) => shares.create(input)))
     }),
     status: Effect.fn("SessionHttpApi.status")(function* ({ query, request }) {
       const status = yield* SessionStatus
@@ -139,32 +139,34 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       return yield* place ? status.list() : status.listAll()
     }),
 
-    get: Effect.fn("SessionHttpApi.get")(({ params }) => asStored(routedSession(params.sessionID))),
+    get: Effect.fn("SessionHttpApi.get")(({ params }) => sendUnvalidated(routedSession(params.sessionID))),
     children: Effect.fn("SessionHttpApi.children")(function* ({ params }) {
       const { id } = yield* routedSession(params.sessionID)
-      return yield* asStored(Session.use((sessions) => sessions.children(id)))
+      return yield* sendUnvalidated(Session.use((sessions) => sessions.children(id)))
     }),
     todo: Effect.fn("SessionHttpApi.todo")(function* ({ params }) {
       const { id } = yield* routedSession(params.sessionID)
       return yield* SessionTodo.use((todo) => todo.get(id))
     }),
 
-    update: Effect.fn("SessionHttpApi.update")(({ params, payload }) => asStored(update(params.sessionID, payload))),
+    update: Effect.fn("SessionHttpApi.update")(({ params, payload }) =>
+      sendUnvalidated(update(params.sessionID, payload))
+    ),
     delete: Effect.fn("SessionHttpApi.delete")(({ params }) => Effect.as(remove(params.sessionID), true)),
     share: Effect.fn("SessionHttpApi.share")(({ params }) =>
-      changed(
+      sessionAfter(
         params.sessionID,
         SessionShare.use((shares) => shares.share(params.sessionID))
       )
     ),
     unshare: Effect.fn("SessionHttpApi.unshare")(({ params }) =>
-      changed(
+      sessionAfter(
         params.sessionID,
         SessionShare.use((shares) => shares.unshare(params.sessionID))
       )
     ),
     fork: Effect.fn("SessionHttpApi.fork")(({ params, payload }) =>
-      asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
+      sendUnvalidated(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
     )
   })
 )
@@ -198,8 +200,8 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionU
 }, Effect.uninterruptible)
 
 /** Returns the session after a change. */
-const changed = <A, E, R>(sessionID: string, change: Effect.Effect<A, E, R>) =>
-  Effect.andThen(change, asStored(Session.use((sessions) => sessions.get(sessionID))))
+const sessionAfter = <A, E, R>(sessionID: string, change: Effect.Effect<A, E, R>) =>
+  Effect.andThen(change, sendUnvalidated(Session.use((sessions) => sessions.get(sessionID))))
 
 /** Deletes a session, after stopping all work on it and its child sessions. */
 const remove = Effect.fnUntraced(function* (sessionID: string) {

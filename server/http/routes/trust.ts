@@ -4,7 +4,7 @@ import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { FolderTrust, TrustAnswer } from "#common/trust.ts"
 import { Config, TrustChangedError } from "#server/config/config.ts"
-import { named } from "#server/http/error.ts"
+import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -26,7 +26,7 @@ export const TrustGroup = HttpApiGroup.make("trust")
       query,
       payload: TrustAnswer,
       success: FolderTrust,
-      error: named(TrustChangedError, 409)
+      error: errorWithStatus(TrustChangedError, 409)
     }).annotateMerge(
       operation(
         "trust.agree",

@@ -121,7 +121,7 @@ export const TuiHandlers = HttpApiBuilder.group(
   Effect.fnUntraced(function* (handlers) {
     const control = yield* perInstance(makeTuiControl)
     return handlers.handleAll({
-      appendPrompt: Effect.fn("TuiHttpApi.appendPrompt")(({ payload }) => tell(PromptAppend, payload)),
+      appendPrompt: Effect.fn("TuiHttpApi.appendPrompt")(({ payload }) => publishEvent(PromptAppend, payload)),
       openHelp: Effect.fn("TuiHttpApi.openHelp")(() => execute("help.show")),
       openSessions: Effect.fn("TuiHttpApi.openSessions")(() => execute("session.list")),
       // The command is that of `openSessions`: this is what attached interfaces expect for themes too.
@@ -132,20 +132,20 @@ export const TuiHandlers = HttpApiBuilder.group(
       executeCommand: Effect.fn("TuiHttpApi.executeCommand")(({ payload: { command } }) =>
         execute(Object.hasOwn(commands, command) ? commands[command]! : command)
       ),
-      showToast: Effect.fn("TuiHttpApi.showToast")(({ payload }) => tell(ToastShow, payload)),
+      showToast: Effect.fn("TuiHttpApi.showToast")(({ payload }) => publishEvent(ToastShow, payload)),
       publish: Effect.fn("TuiHttpApi.publish")(function* ({ payload: { type, properties } }) {
         const events = [PromptAppend, CommandExecute, ToastShow, SessionSelect]
         const definition: EventDefinition | undefined = events.find((event) => event.type === type)
         if (definition === undefined) return true
         return yield* Schema.decodeUnknownEffect(definition.data as Schema.Codec<unknown>)(properties).pipe(
           Effect.mapError(({ message }) => new BadRequest({ message, kind: "Payload" })),
-          Effect.flatMap((data) => tell(definition, data))
+          Effect.flatMap((data) => publishEvent(definition, data))
         )
       }),
       selectSession: Effect.fn("TuiHttpApi.selectSession")(function* ({ payload }) {
         if (!payload.sessionID.startsWith(prefixes.session)) return yield* new HttpApiError.BadRequest({})
         yield* Session.use((sessions) => sessions.get(payload.sessionID))
-        return yield* tell(SessionSelect, payload)
+        return yield* publishEvent(SessionSelect, payload)
       }),
       controlRequest: Effect.fn("TuiHttpApi.controlRequest")(function* ({ payload }) {
         return yield* untilStopping((yield* control).ask(payload))
@@ -160,13 +160,13 @@ export const TuiHandlers = HttpApiBuilder.group(
   })
 )
 
-const tell = <Definition extends EventDefinition>(definition: Definition, data: EventData<Definition>) =>
+const publishEvent = <Definition extends EventDefinition>(definition: Definition, data: EventData<Definition>) =>
   Effect.as(
     EventV2Bridge.use((events) => events.publish(definition, data)),
     true
   )
 
-const execute = (command: string) => tell(CommandExecute, { command })
+const execute = (command: string) => publishEvent(CommandExecute, { command })
 
 const untilStopping = <A, E, R>(answer: Effect.Effect<A, E, R>) =>
   ServerStopping.use((stopping) => Effect.raceFirst(answer, Effect.andThen(stopping.await, Effect.interrupt)))

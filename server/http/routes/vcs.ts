@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { NamedError } from "#common/named-error.ts"
 import { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
-import { named } from "#server/http/error.ts"
+import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -14,7 +14,7 @@ import { Vcs, VcsPatchApplyError } from "#server/project/vcs.ts"
 
 const query = WorkspaceRoutingQuery
 const optional = Schema.optionalKey
-const error = named(GitError, 500)
+const error = errorWithStatus(GitError, 500)
 
 export class VcsApplyError extends NamedError.create("VcsApplyError", {
   message: Schema.String,
@@ -37,13 +37,13 @@ export const VcsGroup = HttpApiGroup.make("vcs")
     HttpApiEndpoint.get("raw", "/vcs/diff/raw", {
       query,
       success: Schema.String.pipe(HttpApiSchema.asText({ contentType: "text/x-diff; charset=utf-8" })),
-      error: named(PatchError, 500)
+      error: errorWithStatus(PatchError, 500)
     }).annotateMerge(operation("vcs.diff.raw", "Get raw VCS diff")),
     HttpApiEndpoint.post("apply", "/vcs/apply", {
       query,
       payload: Schema.Struct({ patch: Schema.String, skipApplied: optional(Schema.Boolean) }),
       success: Schema.Struct({ applied: Schema.Boolean }),
-      error: named(VcsApplyError, 400)
+      error: errorWithStatus(VcsApplyError, 400)
     }).annotateMerge(
       operation(
         "vcs.apply",

@@ -11,7 +11,7 @@ import {
   WorkspaceCreateInput,
   WorkspaceID
 } from "#common/workspace.ts"
-import { named, notFound } from "#server/http/error.ts"
+import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { VcsApplyError } from "#server/http/routes/vcs.ts"
@@ -50,7 +50,7 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
       query,
       payload: WorkspaceCreateInput,
       success: Workspace.annotate({ description: "Workspace created" }),
-      error: named(WorkspaceCreateError, 400)
+      error: errorWithStatus(WorkspaceCreateError, 400)
     }).annotateMerge(
       operation("experimental.workspace.create", "Create workspace", "Create a workspace for the current project.")
     ),
@@ -87,7 +87,7 @@ export const WorkspaceGroup = HttpApiGroup.make("workspace")
         copyChanges: Schema.optionalKey(Schema.Boolean)
       }),
       success: HttpApiSchema.NoContent.annotate({ description: "Session warped" }),
-      error: [named(WorkspaceWarpError, 400), named(VcsApplyError, 400), notFound]
+      error: [errorWithStatus(WorkspaceWarpError, 400), errorWithStatus(VcsApplyError, 400), notFound]
     }).annotateMerge(
       operation(
         "experimental.workspace.warp",

@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
-import { named } from "#server/http/error.ts"
+import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -18,20 +18,20 @@ import { Worktree } from "#server/project/worktree/worktree.ts"
 
 const query = WorkspaceRoutingQuery
 const path = "/experimental/worktree"
-const notGit = named(NotGitError, 400)
+const notGit = errorWithStatus(NotGitError, 400)
 
 export const WorktreeGroup = HttpApiGroup.make("worktree")
   .add(
     HttpApiEndpoint.get("list", path, {
       query,
       success: Schema.Array(Schema.String),
-      error: named(ListFailedError, 400)
+      error: errorWithStatus(ListFailedError, 400)
     }).annotateMerge(operation("worktree.list", "List the directories of the project's worktrees")),
     HttpApiEndpoint.post("create", path, {
       query,
       payload: [WorktreeCreateInput, HttpApiSchema.NoContent],
       success: WorktreeInfo,
-      error: [notGit, named(CreateFailedError, 400)]
+      error: [notGit, errorWithStatus(CreateFailedError, 400)]
     }).annotateMerge(
       operation(
         "worktree.create",
@@ -43,13 +43,13 @@ export const WorktreeGroup = HttpApiGroup.make("worktree")
       query,
       payload: WorktreeTarget,
       success: Schema.Boolean,
-      error: [notGit, named(RemoveFailedError, 400)]
+      error: [notGit, errorWithStatus(RemoveFailedError, 400)]
     }).annotateMerge(operation("worktree.remove", "Remove a worktree and delete its branch")),
     HttpApiEndpoint.post("reset", `${path}/reset`, {
       query,
       payload: WorktreeTarget,
       success: Schema.Boolean,
-      error: [notGit, named(ResetFailedError, 400)]
+      error: [notGit, errorWithStatus(ResetFailedError, 400)]
     }).annotateMerge(operation("worktree.reset", "Reset a worktree to the default branch"))
   )
   .middleware(InstanceContextMiddleware)

@@ -82,7 +82,7 @@ export const withServices = (context: Context.Context<never>) => context as Cont
 /** The schema of a response that includes the location. */
 export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })
 
-export const locatedAt =
+export const withLocationOf =
   <R>(place: Effect.Effect<{ readonly directory: string; readonly workspaceID?: string | undefined }, never, R>) =>
   <Data, E, R2>(data: Effect.Effect<Data, E, R2>) =>
     Effect.gen(function* () {
@@ -90,4 +90,4 @@ export const locatedAt =
       return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
     })
 
-export const located = locatedAt(Location)
+export const withLocation = withLocationOf(Location)

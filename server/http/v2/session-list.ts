@@ -9,7 +9,7 @@ import { InvalidCursorError } from "#server/http/v2/error.ts"
 
 const text = Schema.optionalKey(Schema.String)
 /** Only for the first page: the cursor contains the order. */
-export function orderOf(item: string) {
+export function orderField(item: string) {
   const description = `${item} order for the first page. Use desc for newest first or asc for oldest first.`
   return Schema.optionalKey(Schema.Literals(["asc", "desc"]).annotate({ description }))
 }
@@ -20,7 +20,7 @@ export const cursorField = (more = "") =>
     })
   )
 
-const question = {
+const queryFields = {
   directory: text,
   project: text,
   /** A folder of the project, including its subfolders. */
@@ -29,13 +29,13 @@ const question = {
   /** "null" selects sessions without a parent. */
   parentID: text,
   search: text,
-  order: orderOf("Session"),
+  order: orderField("Session"),
   limit: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThan(0)))
 }
-export const SessionsQuery = { ...question, cursor: cursorField() }
+export const SessionsQuery = { ...queryFields, cursor: cursorField() }
 type Query = Schema.Struct<typeof SessionsQuery>["Type"]
 
-const cursors = cursorOf(Schema.Struct({ ...question, anchor: ListAnchor }))
+const cursors = cursorOf(Schema.Struct({ ...queryFields, anchor: ListAnchor }))
 
 /** The default limit. */
 const pageLength = 50

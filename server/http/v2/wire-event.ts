@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { type JsonRecord, isRecord } from "#common/json.ts"
 import type { SessionEventItem } from "#common/v2/event.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
-import { toWire } from "#server/http/v2/wire-message.ts"
+import { toWireMessage } from "#server/http/v2/wire-message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
@@ -32,7 +32,7 @@ function wireForm(event: PublishedEvent, sessionData: JsonRecord, ordinal: numbe
   if (ordinal !== undefined) return wireEvent({ ...data, ordinal })
 
   const begun = beginMessage(item, event.metadata)
-  const message = begun && { message: toWire(begun) }
+  const message = begun && { message: toWireMessage(begun) }
   switch (item.type) {
     case "session.next.prompted":
       return { type: "session.input.promoted", data: { sessionID, inputID: item.data.messageID, ...message } }
@@ -69,7 +69,7 @@ const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
  * Returns a function for the position of the text that an event belongs to. Clients identify texts by it, but the
  * model's stream uses its own names. The function has to be called with all events that begin a step or a text.
  */
-function countTexts() {
+function makeTextCounter() {
   /** The names of all texts of each unfinished answer. */
   const open = new Map<unknown, Record<(typeof kinds)[number], unknown[]>>()
   return (event: PublishedEvent) => {
@@ -90,7 +90,7 @@ function countTexts() {
 /** Observes all answers, and returns a function for the position of an event's text. */
 export const makeOrdinals = Effect.gen(function* () {
   const events = yield* EventV2Bridge
-  const positionOf = countTexts()
+  const positionOf = makeTextCounter()
   const ordinals = new WeakMap<PublishedEvent, number>()
   const follow = (event: PublishedEvent) => {
     const ordinal = positionOf(event)
@@ -103,7 +103,7 @@ export const makeOrdinals = Effect.gen(function* () {
 
 /** Converts stored events. `begun` contains what their answer had begun before. */
 export function toWireEvents(events: readonly PublishedEvent[], begun: readonly PublishedEvent[]) {
-  const positionOf = countTexts()
+  const positionOf = makeTextCounter()
   begun.forEach(positionOf)
   return events.map((event) => toWireEvent(event, positionOf(event)))
 }

@@ -4,7 +4,7 @@ import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message
 import type { FileAttachment } from "#common/v2/prompt.ts"
 import type { Mention, WireFile, WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
 
-export function toWire(message: SessionMessage): WireMessage {
+export function toWireMessage(message: SessionMessage): WireMessage {
   switch (message.type) {
     case "user": {
       const { id, type, text, files, agents, time } = message

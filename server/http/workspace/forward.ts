@@ -19,7 +19,7 @@ export const makeForward = Effect.gen(function* () {
     workspaces.status().some(({ workspaceID, status }) => workspaceID === id && status === "connected")
 
   /** Returns when the connection is lost. Dead connections are only noticed by polling. */
-  const loss = Effect.fnUntraced(function* (workspace: Workspace) {
+  const waitForDisconnect = Effect.fnUntraced(function* (workspace: Workspace) {
     for (let misses = 0; misses < 2; misses = isConnected(workspace) ? 0 : misses + 1) yield* Effect.sleep("5 seconds")
     return undefined
   })
@@ -27,7 +27,10 @@ export const makeForward = Effect.gen(function* () {
   /** A response may take as long as a turn, so there is no timeout. */
   const ask = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
-    return yield* Effect.raceFirst(Effect.provideContext(proxyRemote(workspace, target), services), loss(workspace))
+    return yield* Effect.raceFirst(
+      Effect.provideContext(proxyRemote(workspace, target), services),
+      waitForDisconnect(workspace)
+    )
   })
 
   const askOrRefuse = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {

@@ -37,7 +37,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const request = yield* HttpServerRequest.HttpServerRequest
   const { id: workspaceID } = workspace
   const url = workspaceProxyURL(target.url, request.url)
-  const headers = { ...pass(Object.entries(request.headers), isUnfitForRequest), ...target.headers }
+  const headers = { ...forwardableHeaders(Object.entries(request.headers), isUnfitForRequest), ...target.headers }
   if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)
 
   const isBare = request.method === "GET" || request.method === "HEAD"
@@ -60,7 +60,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   if (response === undefined) return undefined
 
   const { status, statusText } = response
-  const responseHeaders = pass([...response.headers], isUnfitForAnswer)
+  const responseHeaders = forwardableHeaders([...response.headers], isUnfitForAnswer)
   if (status >= 500) {
     const text = yield* Effect.orElseSucceed(
       Effect.tryPromise(() => response.text()),
@@ -97,7 +97,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   })
 })
 
-function pass(
+function forwardableHeaders(
   headers: readonly (readonly [string, string | undefined])[],
   isUnfit: (name: string) => boolean
 ): Readonly<Record<string, string>> {
@@ -137,13 +137,13 @@ const proxyWebSocket = Effect.fnUntraced(function* (
   const protocols = (request.headers["sec-websocket-protocol"] ?? "").split(/\s*,\s*/).filter(Boolean)
   yield* sockets.accept(request, (client) => {
     const remote = new WebSocket(url.replace(/^http/, "ws"), protocols, { headers })
-    join(client, remote)
+    relayMessages(client, remote)
   })
   return HttpServerResponse.empty()
 })
 
 /** Forwards messages in both directions. Those of the client are queued until the other connection is open. */
-function join(client: WebSocket, remote: WebSocket) {
+function relayMessages(client: WebSocket, remote: WebSocket) {
   const waiting: [Buffer, boolean][] = []
   client.on("message", (data: Buffer, binary) => {
     if (remote.readyState === remote.OPEN) remote.send(data, { binary })

@@ -16,7 +16,7 @@ export function readState(header: string | null) {
 }
 
 /** Adds the header to responses of requests that may change something. */
-export const makeFence = Effect.gen(function* () {
+export const makeStateHeader = Effect.gen(function* () {
   if (Flag.KESTRUNE_WORKSPACE_ID === undefined) return <E, R>(app: App<E, R>) => app
   const events = yield* EventV2Bridge
   /** The latest sequence numbers, newest last. */

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { azure } from "#server/llm/facade/azure.ts"
@@ -27,7 +27,7 @@ it.each<[what: string, model: Model, options: object | undefined]>([
   assert.deepStrictEqual(route.defaults.providerOptions?.["openai"], options)
 })
 
-const compiled = (model: Model) => Effect.map(compile(LLM.request({ model })), ({ call }) => call)
+const compiled = (model: Model) => Effect.map(compileRequest(LLM.request({ model })), ({ call }) => call)
 
 it.effect.each<[provider: string, url: string, model: Model]>([
   [

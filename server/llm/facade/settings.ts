@@ -33,12 +33,12 @@ export function facade<Settings extends FacadeSettings, Routes extends { readonl
   return configure({} as Settings)
 }
 
-/** `prove` puts the API key into the header that the provider expects. Local model servers often need no key. */
+/** `authenticate` puts the API key into the header that the provider expects. Local model servers often need no key. */
 export const patchOf = (
   { baseURL, apiKey, auth, ...rest }: FacadeSettings,
-  prove: (key: string) => Auth
+  authenticate: (key: string) => Auth
 ): RoutePatch => ({
   ...rest,
   endpoint: { baseURL },
-  auth: auth ?? (apiKey ? prove(apiKey) : undefined)
+  auth: auth ?? (apiKey ? authenticate(apiKey) : undefined)
 })

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import type { Message } from "#server/llm/message.ts"
@@ -12,7 +12,7 @@ import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 const model = anthropic.configure({ headers: { "Anthropic-Beta": "mine" }, apiKey: "k1" }).model("claude-opus-5-1")
 
 const write = (request: Partial<LLMRequest>) =>
-  Effect.map(compile({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => ({
+  Effect.map(compileRequest({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => ({
     ...call,
     body: JSON.parse(call.body)
   }))

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
@@ -12,7 +12,9 @@ const bedrock = amazonBedrock.configure({ region: "eu-west-1", apiKey: "k" })
 const model = bedrock.model("anthropic.claude-v1:0")
 
 const bodyOf = (request: Partial<LLMRequest>) =>
-  Effect.map(compile({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => JSON.parse(call.body))
+  Effect.map(compileRequest({ model, system: [], messages: [], tools: [], ...request }), ({ call }) =>
+    JSON.parse(call.body)
+  )
 
 it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
@@ -62,7 +64,7 @@ it.effect("translates a whole conversation into a request", () =>
       generation: { maxTokens: 100, topK: 5 },
       providerOptions: { bedrock: { serviceTier: { type: "flex" } } }
     }
-    const { call } = yield* compile(request)
+    const { call } = yield* compileRequest(request)
     const mark = { cachePoint: { type: "default" } }
     assert.strictEqual(
       call.url,

@@ -3,17 +3,17 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
-import { leadingThought } from "#server/llm/protocol/leading-thought.ts"
+import { makeThinkTagParser } from "#server/llm/protocol/think-tag-parser.ts"
 import { countIn, countsIn, failureIn, nameIn, sumIn, textIn } from "#server/llm/protocol/wire.ts"
 
 /** Returns a function that takes the events of one answer in order, and returns undefined for those without content. */
-export function standardChunks() {
+export function makeChunkNormalizer() {
   let isEnded = false
   /** The finish reason to assume when the server ends the stream without one. */
   let reason: string | undefined
-  const split = leadingThought()
+  const split = makeThinkTagParser()
 
-  const withThought = (choice: ReturnType<typeof standardChoice>) => {
+  const withThought = (choice: ReturnType<typeof normalizeChoice>) => {
     const { content = "", ...delta } = choice.delta
     const isLast = choice.finish_reason !== null
     if (typeof (content ?? "") !== "string" || (!content && !isLast)) return choice
@@ -24,9 +24,9 @@ export function standardChunks() {
   return (event: unknown): JsonRecord | undefined => {
     if (event === "[DONE]") {
       if (isEnded || reason === undefined) return undefined
-      return { choices: [withThought(standardChoice({ finish_reason: reason }))] }
+      return { choices: [withThought(normalizeChoice({ finish_reason: reason }))] }
     }
-    const received = standardChunk(event)
+    const received = normalizeChunk(event)
     const chunk = received.choices ? { ...received, choices: received.choices.map(withThought) } : received
     for (const { delta, finish_reason: finishReason } of chunk.choices ?? []) {
       isEnded ||= finishReason !== null
@@ -38,7 +38,7 @@ export function standardChunks() {
 }
 
 /** Normalises the known fields and keeps all others. */
-function standardChunk(chunk: unknown) {
+function normalizeChunk(chunk: unknown) {
   if (!isRecord(chunk)) return { choices: [] }
   const error = failureIn(chunk)
   if (error !== undefined) return { error }
@@ -51,7 +51,7 @@ function standardChunk(chunk: unknown) {
     model: nameIn(model),
     usage: countsIn(usage),
     // The last chunk has only token counts.
-    choices: Array.isArray(choices) ? choices.filter(isRecord).map(standardChoice) : []
+    choices: Array.isArray(choices) ? choices.filter(isRecord).map(normalizeChoice) : []
   }
 }
 
@@ -76,15 +76,15 @@ function wordsIn({ choices: [choice, another] = [], usage }: Partial<StandardChu
 }
 
 interface StandardChunk {
-  readonly choices: readonly ReturnType<typeof standardChoice>[]
+  readonly choices: readonly ReturnType<typeof normalizeChoice>[]
   readonly usage: unknown
 }
 
 /** Some servers send a whole `message` in place of a `delta`, and an empty `finish_reason` until the end. */
-const standardChoice = ({ message, delta = message, finish_reason: reason, index, ...rest }: JsonRecord) => ({
+const normalizeChoice = ({ message, delta = message, finish_reason: reason, index, ...rest }: JsonRecord) => ({
   ...rest,
   index: countIn(index) ?? 0,
-  delta: isRecord(delta) ? standardDelta(delta) : {},
+  delta: isRecord(delta) ? normalizeDelta(delta) : {},
   finish_reason: textIn(reason) ?? null
 })
 
@@ -93,13 +93,13 @@ interface Delta extends JsonRecord {
 }
 
 /** iFlytek sends a single tool call without an array around it. */
-const standardDelta = ({ tool_calls: calls, ...fields }: JsonRecord): Delta => ({
+const normalizeDelta = ({ tool_calls: calls, ...fields }: JsonRecord): Delta => ({
   ...fields,
   role: "assistant",
-  ...(calls != null && { tool_calls: [calls].flat().filter(isRecord).map(standardCall) })
+  ...(calls != null && { tool_calls: [calls].flat().filter(isRecord).map(normalizeCall) })
 })
 
-function standardCall({ function: called, id, index, ...rest }: JsonRecord) {
+function normalizeCall({ function: called, id, index, ...rest }: JsonRecord) {
   const { arguments: input, ...named } = isRecord(called) ? called : {}
   return {
     ...rest,

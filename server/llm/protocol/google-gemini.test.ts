@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { google } from "#server/llm/facade/google.ts"
 import type { Message } from "#server/llm/message.ts"
@@ -14,7 +14,7 @@ const text = (text: string) => ({ type: "text" as const, text })
 
 it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
-    const { call } = yield* compile({
+    const { call } = yield* compileRequest({
       model,
       system: [text("You know birds.")],
       messages: [
@@ -125,7 +125,7 @@ it.effect("sends an earlier answer back as it was received, with each signature 
     assert.deepInclude(usage, { inputTokens: 1000, nonCachedInputTokens: 200, outputTokens: 20, reasoningTokens: 20 })
 
     const refused: Message = { role: "assistant", content: [] }
-    const { call: written } = yield* compile({ model, system: [], messages: [refused, message], tools: [] })
+    const { call: written } = yield* compileRequest({ model, system: [], messages: [refused, message], tools: [] })
     assert.deepStrictEqual(JSON.parse(written.body).contents, [
       {
         role: "model",

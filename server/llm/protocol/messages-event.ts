@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import { countIn, countsIn, failureIn, nameIn } from "#server/llm/protocol/wire.ts"
 
 /** Returns undefined for events without content. */
-export function standardEvent(event: unknown): JsonRecord | undefined {
+export function normalizeEvent(event: unknown): JsonRecord | undefined {
   if (!isRecord(event)) return undefined
   const error = failureIn(event)
   if (error !== undefined) return { type: "error", error: { ...error, type: error.type ?? "api_error" } }

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { LLM } from "#server/llm/llm.ts"
@@ -20,7 +20,7 @@ it.effect.each([
 ] as const)("sends %s an earlier answer that has no reasoning", ([id, thinking]) =>
   Effect.gen(function* () {
     const facade = openAICompatible.configure({ baseURL: "http://lab.test" })
-    const { call } = yield* compile(
+    const { call } = yield* compileRequest(
       LLM.request({ model: facade.model(id), messages: [{ role: "assistant", content: "好" }] })
     )
     assert.deepStrictEqual(JSON.parse(call.body).messages, [{ role: "assistant", content: "好", ...thinking }])
@@ -29,7 +29,7 @@ it.effect.each([
 
 it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
-    const { call } = yield* compile({
+    const { call } = yield* compileRequest({
       model,
       cache: "auto",
       system: [

@@ -19,7 +19,7 @@ import {
   finishReasons,
   missingReasoning,
   outputIn,
-  standardChunks
+  makeChunkNormalizer
 } from "#server/llm/protocol/chat-compatibility.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
@@ -73,17 +73,17 @@ export const openAIChat: Protocol = {
   read(answer, request) {
     const tools = new ToolStream(name, answer)
     const family = familyOf(request)
-    const standard = standardChunks()
+    const normalizeChunk = makeChunkNormalizer()
     let usage: Chunk["usage"]
     let finishReason: string | undefined
     let hasRefused = false
 
-    const think = (text: unknown) => {
+    const addReasoning = (text: unknown) => {
       if (textIn(text) === undefined) return
       answer.textEnd("text-0")
       answer.reasoningDelta("reasoning-0", text as string)
     }
-    const say = (text: unknown) => {
+    const addText = (text: unknown) => {
       if (textIn(text) === undefined) return
       answer.reasoningEnd("reasoning-0")
       answer.textDelta("text-0", text as string)
@@ -91,7 +91,7 @@ export const openAIChat: Protocol = {
 
     return {
       step(event) {
-        const { error, usage: counted, choices }: Chunk = standard(event) ?? {}
+        const { error, usage: counted, choices }: Chunk = normalizeChunk(event) ?? {}
         if (error) return answer.providerError({ message: error.message, code: `${error.type} ${error.code}` })
         usage = counted ?? usage
         // The last chunk has only token counts.
@@ -100,15 +100,15 @@ export const openAIChat: Protocol = {
         const delta = choice?.delta
         if (!delta) return
 
-        think(delta.reasoning_content ?? delta.reasoning)
+        addReasoning(delta.reasoning_content ?? delta.reasoning)
         if (Array.isArray(delta.content)) {
           for (const { thinking, text } of delta.content) {
-            for (const thought of thinking ?? []) think(thought.text)
-            say(text)
+            for (const thought of thinking ?? []) addReasoning(thought.text)
+            addText(text)
           }
-        } else say(delta.content)
+        } else addText(delta.content)
         hasRefused ||= textIn(delta.refusal) !== undefined
-        say(delta.refusal)
+        addText(delta.refusal)
         if (!delta.tool_calls) return
         for (const { index, id, function: called, extra_content: extra } of delta.tool_calls) {
           answer.reasoningEnd("reasoning-0")
@@ -178,11 +178,11 @@ function toWire(messages: readonly Message[], noThought: string | undefined) {
   const shown: object[] = []
   const show = () => shown.length > 0 && converted.push({ role: "user", content: shown.splice(0) })
 
-  const bringNews = (news: TextPart) => {
+  const addSystemUpdate = (update: TextPart) => {
     const last = converted.at(-1)
-    const part = { type: "text", text: news.text }
-    if (last?.role !== "user") converted.push({ role: "user", content: news.text })
-    else last.content = Array.isArray(last.content) ? [...last.content, part] : `${last.content}\n${news.text}`
+    const part = { type: "text", text: update.text }
+    if (last?.role !== "user") converted.push({ role: "user", content: update.text })
+    else last.content = Array.isArray(last.content) ? [...last.content, part] : `${last.content}\n${update.text}`
   }
 
   for (const message of messages) {
@@ -192,7 +192,7 @@ function toWire(messages: readonly Message[], noThought: string | undefined) {
       continue
     }
     show()
-    if (message.role === "system") bringNews(wrappedSystemUpdate(message))
+    if (message.role === "system") addSystemUpdate(wrappedSystemUpdate(message))
     else if (message.role === "user") converted.push({ role: "user", content: contentOfUser(message.content) })
     else converted.push(answer(message, noThought))
   }

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { azure } from "#server/llm/facade/azure.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
@@ -56,7 +56,10 @@ const args = JSON.stringify({ path: "白鹭.md" })
 
 it.effect("translates a whole conversation into a request", () =>
   Effect.gen(function* () {
-    const { call } = yield* compile({ ...conversation, model: openAI.configure({ apiKey: "k" }).responses("gpt-5") })
+    const { call } = yield* compileRequest({
+      ...conversation,
+      model: openAI.configure({ apiKey: "k" }).responses("gpt-5")
+    })
     assert.strictEqual(call.url, "https://api.openai.com/v1/responses")
     const body = {
       model: "gpt-5",
@@ -91,7 +94,10 @@ it.effect("translates a whole conversation into a request", () =>
       tool_choice: { type: "function", name: "read" }
     }
     assert.deepStrictEqual(JSON.parse(call.body), { ...body, stream: true })
-    const overSocket = yield* compile({ ...conversation, model: openAI.configure({}).responsesWebSocket("gpt-5") })
+    const overSocket = yield* compileRequest({
+      ...conversation,
+      model: openAI.configure({}).responsesWebSocket("gpt-5")
+    })
     assert.deepStrictEqual(JSON.parse(overSocket.call.body), { type: "response.create", ...body })
   })
 )
@@ -99,7 +105,7 @@ it.effect("translates a whole conversation into a request", () =>
 it.effect("sends Azure no fields that only other Chat Completions servers know", () =>
   Effect.gen(function* () {
     const model = azure.configure({ resourceName: "lab", apiVersion: "preview", apiKey: "k" }).chat("gpt-5")
-    const { call } = yield* compile({ ...conversation, model })
+    const { call } = yield* compileRequest({ ...conversation, model })
     assert.strictEqual(call.url, "https://lab.openai.azure.com/openai/v1/chat/completions?api-version=preview")
     assert.strictEqual(call.headers["api-key"], "k")
     const picture = (data: string) => ({ type: "image_url", image_url: { url: `data:image/png;base64,${data}` } })

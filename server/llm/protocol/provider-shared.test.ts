@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { google } from "#server/llm/facade/google.ts"
@@ -30,7 +30,8 @@ it.each<[message: string, data: () => string | Uint8Array]>([
   ["Chat media exceeds the 29360128 byte encoded limit", () => "A".repeat(29 << 20)]
 ])("refuses: %s", (message, data) => void assert.throws(() => png(data()), message))
 
-const bodyOf = (input: RequestInput) => Effect.map(compile(LLM.request(input)), ({ call }) => JSON.parse(call.body))
+const bodyOf = (input: RequestInput) =>
+  Effect.map(compileRequest(LLM.request(input)), ({ call }) => JSON.parse(call.body))
 const claude = anthropic.model("m1")
 const bedrock = amazonBedrock.configure({ apiKey: "k" }).model("m1")
 const news = "<system-update>\nIt is Monday.\n</system-update>"

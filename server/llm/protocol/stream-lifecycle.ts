@@ -100,7 +100,7 @@ export class StreamLifecycle {
     if (reason === "error") return this.providerError({ message: "The provider ended the answer in an error" })
     this.closeOpenBlocks()
     const finished = {
-      reason: reasonInSubstance(reason, { hasText: this.#hasText, hasCalls: this.#hasCalls }),
+      reason: correctFinishReason(reason, { hasText: this.#hasText, hasCalls: this.#hasCalls }),
       ...(usage !== undefined && { usage }),
       ...marked(providerMetadata)
     }
@@ -125,7 +125,7 @@ export class StreamLifecycle {
 const marked = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
 
 /** Corrects the finish reason by the content: providers may say "stop" or something unknown after tool calls. */
-export function reasonInSubstance(
+export function correctFinishReason(
   reason: FinishReason,
   { hasText, hasCalls }: { readonly hasText: boolean; readonly hasCalls: boolean }
 ): FinishReason {

@@ -36,13 +36,13 @@ const header = (name: string, secret: string) =>
 const bearer = (secret: string) => header("authorization", `Bearer ${secret}`)
 
 function credential(load: Credential["load"]): Credential {
-  const shownAs = (show: (secret: string) => Auth) =>
+  const withSecret = (show: (secret: string) => Auth) =>
     auth((call) => Effect.flatMap(load, (secret) => show(secret).apply(call)))
   return {
     load,
     orElse: (other) => credential(Effect.catch(load, () => other.load)),
-    bearer: () => shownAs(bearer),
-    header: (name) => shownAs((secret) => header(name, secret))
+    bearer: () => withSecret(bearer),
+    header: (name) => withSecret((secret) => header(name, secret))
   }
 }
 

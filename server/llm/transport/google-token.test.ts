@@ -5,7 +5,7 @@ import { inspect } from "node:util"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { OAuth2Client } from "google-auth-library"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import { google } from "#server/llm/facade/google.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -28,7 +28,7 @@ it.live("fetches one token for several requests, and fails when there is none", 
       endpoints: { oauth2TokenUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/token` }
     })
     const auth = Auth.credential(googleAccount({ authClient })).bearer()
-    const ask = compile(LLM.request({ model: google.configure({ auth }).model("gemini-3-pro") }))
+    const ask = compileRequest(LLM.request({ model: google.configure({ auth }).model("gemini-3-pro") }))
 
     const error = yield* Effect.flip(ask)
     assert.deepInclude(error.reason, { kind: "missing" })

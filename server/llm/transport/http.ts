@@ -14,7 +14,7 @@ export interface Framer {
 }
 
 /** How long the server may take to end the response after the answer, before it is aborted. Runs in the background. */
-const closingMs = 250
+const closeTimeoutMs = 250
 
 export const httpJson = (framing: Framing): Transport => ({
   id: "http-json",
@@ -33,7 +33,7 @@ export const httpJson = (framing: Framing): Transport => ({
     }
     const release = async () => {
       isReleased = true
-      const late = setTimeout(() => controller.abort(), closingMs).unref()
+      const late = setTimeout(() => controller.abort(), closeTimeoutMs).unref()
       while ((await reader.read().catch(() => undefined))?.done === false);
       clearTimeout(late)
     }

@@ -38,14 +38,14 @@ const send = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
   const fetch = yield* Fetch
   const response = yield* Effect.tryPromise({
     try: () => fetch(url, { method: "POST", headers, body, signal }),
-    catch: (cause) => unsent(call, cause)
+    catch: (cause) => toTransportError(call, cause)
   })
   if (response.ok) return response
   const head = { status: response.status, headers: Object.fromEntries(response.headers) }
   return yield* failWithErrorResponse(call, head, () => response.text())
 })
 
-function unsent(call: HttpCall, cause: unknown) {
+function toTransportError(call: HttpCall, cause: unknown) {
   const text = cause instanceof Error ? errorText(cause) : ""
   const message = maskSecrets(text, call) || "HTTP transport failed"
   const request = requestDetails(call)

@@ -11,7 +11,7 @@ import { httpJson } from "#server/llm/transport/http.ts"
 import { RequestExecutor } from "#server/llm/transport/request-executor.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 import type { Transport } from "#server/llm/transport/transport.ts"
-import { SocketPatience, WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
+import { SocketTimeoutMs, WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
 import { webSocketJson as webSocket } from "#server/llm/transport/web-socket.ts"
 
 const key = "sk-4711-geheim"
@@ -167,7 +167,7 @@ it.live("gives up on a server that doesn't answer, and can be interrupted while 
     Effect.gen(function* () {
       const silent = createServer().on("upgrade", () => {})
       const opened = Effect.scoped(open(webSocket, yield* listening(silent)))
-      const error = yield* Effect.flip(Effect.provideService(opened, SocketPatience, 50))
+      const error = yield* Effect.flip(Effect.provideService(opened, SocketTimeoutMs, 50))
       assert.include(error.message, "said nothing for 50 ms")
 
       const called = Promise.withResolvers<Duplex>()

@@ -30,7 +30,7 @@ export class WebSocketExecutor extends Context.Service<
 }
 
 /** Timeout in milliseconds for a silent server, as long as for HTTP requests. */
-export const SocketPatience = Context.Reference<number>("@kestrune/LLM/SocketPatience", {
+export const SocketTimeoutMs = Context.Reference<number>("@kestrune/LLM/SocketTimeoutMs", {
   defaultValue: () => 300_000
 })
 
@@ -54,13 +54,13 @@ export function socketError(address: Address, kind: Kind, text: string, cause?: 
 /** Pauses the socket at this number of unread messages. */
 const maxWaiting = 128
 /** How long to wait for the server's close frame. Until it closes, the provider goes on generating and charging. */
-const closingMs = 25
+const closeTimeoutMs = 25
 
 const open = Effect.fnUntraced(function* (address: Address) {
-  const patienceMs = yield* SocketPatience
-  const silence = (kind: Kind) => socketError(address, kind, `The provider said nothing for ${patienceMs} ms`)
-  const patiently = (kind: Kind) =>
-    Effect.timeoutOrElse({ duration: patienceMs, orElse: () => Effect.fail(silence(kind)) })
+  const timeoutMs = yield* SocketTimeoutMs
+  const timeoutError = (kind: Kind) => socketError(address, kind, `The provider said nothing for ${timeoutMs} ms`)
+  const withTimeout = (kind: Kind) =>
+    Effect.timeoutOrElse({ duration: timeoutMs, orElse: () => Effect.fail(timeoutError(kind)) })
   const close = (socket: WebSocket) => socket.removeAllListeners("message").close(1000)
   const socket = yield* Effect.acquireRelease(connect(address), (socket) => Effect.sync(() => close(socket)))
 
@@ -84,7 +84,7 @@ const open = Effect.fnUntraced(function* (address: Address) {
     wake?.()
   })
 
-  yield* opened(socket, address).pipe(patiently("open"))
+  yield* waitForOpen(socket, address).pipe(withTimeout("open"))
 
   const sendText = (text: string) =>
     Effect.callback<void, LLMError>((resume) =>
@@ -93,12 +93,12 @@ const open = Effect.fnUntraced(function* (address: Address) {
         if (!error || socket.readyState !== socket.OPEN) return resume(Effect.void)
         resume(Effect.fail(socketError(address, "write", error.message || "Failed to send WebSocket message")))
       })
-    ).pipe(patiently("write"))
+    ).pipe(withTimeout("write"))
 
   const messages = async () => {
     if (waiting.length === 0 && !isClosed) {
       const news = Promise.withResolvers<void>()
-      const late = setTimeout(() => news.reject(silence("message")), patienceMs)
+      const late = setTimeout(() => news.reject(timeoutError("message")), timeoutMs)
       wake = news.resolve
       await news.promise.finally(() => clearTimeout(late))
     }
@@ -120,7 +120,7 @@ const connect = Effect.fnUntraced(function* (address: Address) {
       const options = {
         // `Headers` trims the newline that a copied key often ends with, as it does for HTTP.
         headers: Object.fromEntries(new Headers(address.headers)),
-        closeTimeout: closingMs,
+        closeTimeout: closeTimeoutMs,
         // Compression costs more than it saves on short messages.
         perMessageDeflate: false,
         ...(url.startsWith("wss:") && { agent: new Agent({ proxyEnv: process.env }) })
@@ -132,7 +132,7 @@ const connect = Effect.fnUntraced(function* (address: Address) {
   })
 })
 
-const opened = (socket: WebSocket, address: Address) =>
+const waitForOpen = (socket: WebSocket, address: Address) =>
   Effect.callback<void, LLMError>((resume) => {
     const fail = (message: string, cause?: unknown) => resume(Effect.fail(socketError(address, "open", message, cause)))
     socket.once("open", () => resume(Effect.void))
@@ -140,7 +140,7 @@ const opened = (socket: WebSocket, address: Address) =>
     socket.once("close", (code) => fail(`WebSocket closed before opening with code ${code}`))
     socket.once("unexpected-response", (_, response: IncomingMessage) => {
       const { statusCode: status = 0, headers } = response
-      if (status < 400) return resume(Effect.fail(invalidRequest(notSpoken)))
+      if (status < 400) return resume(Effect.fail(invalidRequest(noWebSocketMessage)))
       const responseHeaders = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, `${value}`]))
       resume(
         failWithErrorResponse(
@@ -152,7 +152,7 @@ const opened = (socket: WebSocket, address: Address) =>
     })
   })
 
-const notSpoken = "The provider's address takes no WebSocket. Check its baseURL."
+const noWebSocketMessage = "The provider's address takes no WebSocket. Check its baseURL."
 
 /** Returns undefined after a normal close. */
 function closeFailure(address: Address, code: number, reason: string) {

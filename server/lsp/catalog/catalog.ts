@@ -25,7 +25,7 @@ import {
   fromNpm,
   fromRelease,
   fromTool,
-  given,
+  onlyIf,
   inProject,
   inVirtualEnvironment,
   onPath,
@@ -135,7 +135,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     extensions: `${scripts} .vue`,
     root: packageRoot,
     runs: ["node_modules/eslint", "eslint.config.*", ".eslintrc*", ["package.json", "eslintConfig"]],
-    launch: given(
+    launch: onlyIf(
       projectModule("eslint/package.json"),
       start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio, eslintSettings)
     )
@@ -154,7 +154,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
       firstOf(
         inProject("biome"),
         onPath("biome"),
-        given(projectModule("@biomejs/biome/package.json", "root"), alwaysFromNpm("@biomejs/biome"))
+        onlyIf(projectModule("@biomejs/biome/package.json", "root"), alwaysFromNpm("@biomejs/biome"))
       ),
       ["lsp-proxy", "--stdio"]
     )
@@ -172,7 +172,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     launch: start(
       firstOf(
         onPath("rubocop"),
-        given(onPath("ruby"), fromTool(onPath("rubocop"), ["gem", "install", "rubocop", "--bindir", Path.bin]))
+        onlyIf(onPath("ruby"), fromTool(onPath("rubocop"), ["gem", "install", "rubocop", "--bindir", Path.bin]))
       ),
       ["--lsp"]
     )

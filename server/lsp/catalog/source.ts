@@ -18,7 +18,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 export type Source = Lookup<string>
 
 /** Runs the lookup only if the condition returns a value. */
-export const given =
+export const onlyIf =
   <A>(condition: Lookup<unknown>, lookup: Lookup<A>): Lookup<A> =>
   (site) =>
     Effect.flatMap(condition(site), (found) => (found === undefined ? Effect.undefined : lookup(site)))
@@ -63,13 +63,13 @@ export const alwaysFromNpm =
 
 /** Searches the PATH, then installs the package. */
 export const fromNpm = (executable: string, name = executable) =>
-  firstOf(onPath(executable), given(mayDownload, alwaysFromNpm(name, executable)))
+  firstOf(onPath(executable), onlyIf(mayDownload, alwaysFromNpm(name, executable)))
 
 /** Installs the program with the language's own tool if `installed` doesn't find it. */
 export function fromTool(installed: Source, command: Command, env?: Environment): Source {
   const install: Source = (site) =>
     installOnce(command.join(" "), installed(site), runProgram(command, { cwd: Path.bin, env, timeout: "10 minutes" }))
-  return firstOf(installed, given(onPath(command[0]!), given(mayDownload, install)))
+  return firstOf(installed, onlyIf(onPath(command[0]!), onlyIf(mayDownload, install)))
 }
 
 /**
@@ -78,6 +78,6 @@ export function fromTool(installed: Source, command: Command, env?: Environment)
 export function fromRelease(release: Release, needs?: string): Source {
   const path = join(Path.bin, release.program)
   const installed: Source = () => FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (is) => (is ? path : undefined)))
-  const install = given(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))
-  return firstOf(installed, needs === undefined ? install : given(onPath(needs), install))
+  const install = onlyIf(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))
+  return firstOf(installed, needs === undefined ? install : onlyIf(onPath(needs), install))
 }

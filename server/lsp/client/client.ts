@@ -5,7 +5,7 @@ import type { Launch } from "#server/lsp/catalog/definition.ts"
 import { connect, type Connection } from "#server/lsp/client/connection.ts"
 import { makeDiagnostics, type WaitMode } from "#server/lsp/client/diagnostics.ts"
 import { makeDocuments, type OpenDocument } from "#server/lsp/client/documents.ts"
-import { shakeHands } from "#server/lsp/client/handshake.ts"
+import { initializeConnection } from "#server/lsp/client/handshake.ts"
 import type { Diagnostic } from "#server/lsp/diagnostic.ts"
 
 export interface LSPClient extends Pick<Connection, "request" | "lost"> {
@@ -23,7 +23,7 @@ const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: 
   const connection = yield* connect(launch.command, root, launch.env)
   const files = new Map<string, OpenDocument>()
   const diagnostics = yield* makeDiagnostics(serverID, connection, files)
-  const { isIncremental, hasStaticPullDiagnostics, hasCompiler } = yield* shakeHands(
+  const { isIncremental, hasStaticPullDiagnostics, hasCompiler } = yield* initializeConnection(
     connection,
     root,
     launch.initialization

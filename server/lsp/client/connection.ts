@@ -31,7 +31,7 @@ const toError = (cause: unknown) => new LSPError({ message: errorMessage(cause) 
 function open(command: Command, cwd: string, env?: Environment) {
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
   const child = Process.spawn(command, { cwd, env: programEnvironment(env), ...pipes, detached: true })
-  const spare = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
+  const release = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
   const rpc = createMessageConnection(child.stdout!, child.stdin!)
 
   const reasons = lastWords(child.stderr!)
@@ -76,14 +76,14 @@ function open(command: Command, cwd: string, env?: Environment) {
     if (pid === undefined) return
     // Listed before the server ends: afterwards its child processes can't be found.
     const helpers = yield* Effect.promise(() => descendants(pid))
-    const spareHelpers = killAtExit(...helpers)
+    const releaseHelpers = killAtExit(...helpers)
     if (!Deferred.isDoneUnsafe(loss)) yield* askToEnd
     yield* Effect.promise(() => Promise.all([pid, ...helpers].map((one) => endTree(one))))
-    spareHelpers()
+    releaseHelpers()
   }).pipe(
     Effect.ensuring(
       Effect.sync(() => {
-        spare()
+        release()
         rpc.dispose()
         for (const stream of child.stdio) stream?.destroy()
       })

@@ -6,7 +6,7 @@ import type { Connection } from "#server/lsp/client/connection.ts"
 import type { OpenDocument } from "#server/lsp/client/documents.ts"
 import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
 import { askCompiler } from "#server/lsp/client/typescript.ts"
-import { byFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
+import { mergeByFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
 
 /** "document" waits for the file's own diagnostics, "full" also for those of the workspace. */
 export type WaitMode = "document" | "full"
@@ -120,7 +120,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
         Effect.flatMap(request, (reports) => {
           gathered.push(...(reports ?? []))
           // Diagnostics of an older text would make the model fix what it has already fixed.
-          for (const [file, list] of byFile(gathered))
+          for (const [file, list] of mergeByFile(gathered))
             if (isCurrent(path) && isCurrent(file)) pullDiagnostics.set(file, list)
           return Queue.offer(answers, reports !== undefined)
         })
@@ -138,7 +138,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   })
 
   /** Waits until the condition is true. It is checked again whenever the server sends something. */
-  const until = (condition: () => boolean) =>
+  const waitUntil = (condition: () => boolean) =>
     Effect.callback<void>((resume) => {
       if (condition()) return resume(Effect.void)
       const listener = () => {
@@ -152,7 +152,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
 
   /** Servers push several times in a row, so this waits until there was no push for a moment. */
   const waitForFreshPush = Effect.fnUntraced(function* ({ path, version, after }: Wait) {
-    yield* until(() => {
+    yield* waitUntil(() => {
       const push = published.get(path)
       return push !== undefined && (push.version === undefined ? push.at >= after : push.version >= version)
     })
@@ -166,13 +166,13 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
       const outcome = yield* pull(wait.path, wait.mode)
       if (outcome === "answered") return
       if (outcome === "outdated") continue
-      const registered = until(() => registrationChanges > changesBefore)
+      const registered = waitUntil(() => registrationChanges > changesBefore)
       if (yield* Effect.raceFirst(Effect.as(waitForFreshPush(wait), true), Effect.as(registered, false))) return
     }
   })
 
   /** Stores the compiler's result in place of the server's push, which may never come. */
-  const compile = Effect.fnUntraced(function* (path: string) {
+  const checkWithCompiler = Effect.fnUntraced(function* (path: string) {
     while (true) {
       const version = files.get(path)?.version
       const found = yield* askCompiler(connection, path)
@@ -185,9 +185,9 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
    * first.
    */
   const waitForCompiler = Effect.fnUntraced(function* ({ path }: Wait) {
-    yield* compile(path)
+    yield* checkWithCompiler(path)
     const others = [...files.keys()].filter((file) => file !== path).toReversed()
-    yield* Effect.forEach(others, compile).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
+    yield* Effect.forEach(others, checkWithCompiler).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
   })
 
   /** Returns when the file's diagnostics are up to date, or after the mode's timeout. */

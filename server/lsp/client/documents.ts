@@ -69,7 +69,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
     announce(path, FileChange.deleted)
   }
 
-  const follow = (path: string) =>
+  const refreshFile = (path: string) =>
     Effect.gen(function* () {
       const known = files.get(path)
       if (known === undefined || known.stamp === stampOf(yield* fs.stat(path))) return
@@ -87,7 +87,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
     refresh: (except) =>
       Effect.suspend(() => {
         const others = [...files.keys()].filter((path) => path !== except)
-        return Effect.forEach(others, follow, { concurrency: 8, discard: true })
+        return Effect.forEach(others, refreshFile, { concurrency: 8, discard: true })
       })
   }
   return documents

@@ -27,7 +27,11 @@ const capabilities = {
 }
 
 /** Returns the server's capabilities. */
-export const shakeHands = Effect.fnUntraced(function* (connection: Connection, root: string, options?: JsonRecord) {
+export const initializeConnection = Effect.fnUntraced(function* (
+  connection: Connection,
+  root: string,
+  options?: JsonRecord
+) {
   const workspaceFolders = [{ name: basename(root), uri: uriOf(root) }]
   connection.on("workspace/workspaceFolders", () => workspaceFolders)
   connection.on("workspace/configuration", (params) =>

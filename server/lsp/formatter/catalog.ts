@@ -14,7 +14,7 @@ export interface FormatterContext {
   /** Finds files with these names in the open folder and above it, up to the worktree's root. Nearest first. */
   readonly findUp: (...names: readonly string[]) => Effect.Effect<readonly string[]>
   /** Returns the executable of an npm package, which is installed if necessary. */
-  readonly published: (name: string) => Effect.Effect<string | undefined>
+  readonly fromNpm: (name: string) => Effect.Effect<string | undefined>
   /** Returns a command's output, or undefined if it fails. */
   readonly output: (command: Command) => Effect.Effect<string | undefined>
 }
@@ -50,7 +50,7 @@ const isListed = Effect.fnUntraced(function* (
 })
 
 const fromPackage = (context: FormatterContext, name: string, args: Command) =>
-  Effect.map(context.published(name), (program) => program !== undefined && [program, ...args])
+  Effect.map(context.fromNpm(name), (program) => program !== undefined && [program, ...args])
 
 const dependency = (name: string, args: Command): Rule =>
   Effect.fnUntraced(function* (context) {

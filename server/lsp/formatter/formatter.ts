@@ -10,7 +10,7 @@ import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { type Formatter, type FormatterContext, catalog } from "#server/lsp/formatter/catalog.ts"
 import { probe, runProgram } from "#server/lsp/program.ts"
-import { makeGate, signsOfCommand, withoutFolderModules } from "#server/lsp/trust.ts"
+import { makeTrustCheck, signsOfCommand, withoutFolderModules } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -54,36 +54,36 @@ function* make() {
         fs,
         experimentalOxfmt,
         findUp: (...targets) => fs.up({ targets, start: directory, stop: worktree }),
-        published: (name) => once(name, npm.which(name)),
+        fromNpm: (name) => once(name, npm.which(name)),
         output: (command) =>
           once(
             command.join("\0"),
             Effect.map(probe(command), (output) => output?.stdout)
           )
       }
-      const formatters = configured((yield* config.get()).formatter)
-      const mayServe = yield* makeGate("formatter", formatters.map(asProgram))
-      return { context, formatters, mayServe }
+      const formatters = configuredFormatters((yield* config.get()).formatter)
+      const mayRun = yield* makeTrustCheck("formatter", formatters.map(asProgram))
+      return { context, formatters, mayRun }
     })
   )
 
   const commandOf = ({ name, enabled }: Formatter, context: FormatterContext) =>
-    Effect.catch(enabled(context), warn("formatter unavailable", { name }))
+    Effect.catch(enabled(context), logFailure("formatter unavailable", { name }))
 
   const file = Effect.fn("Formatters.file")(function* (path: string) {
-    const { context, formatters, mayServe } = yield* state
+    const { context, formatters, mayRun } = yield* state
     const instance = yield* currentInstance
     if (!containsPath(path, instance)) return false
     for (const formatter of formatters) {
       // Checks the permission first, so that no formatter is downloaded that may not run.
-      if (!formatter.extensions.includes(extname(path)) || !(yield* mayServe(asProgram(formatter), path))) continue
+      if (!formatter.extensions.includes(extname(path)) || !(yield* mayRun(asProgram(formatter), path))) continue
       const command = yield* commandOf(formatter, context)
       if (command === false) continue
       const { name, environment: env } = formatter
       const isolated = yield* Effect.provideService(withoutFolderModules(command, instance.directory), FSUtil, fs)
       const filled = isolated.map((word) => word.replaceAll("$FILE", () => path))
       return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
-        Effect.catch(warn("formatter failed", { name, path })),
+        Effect.catch(logFailure("formatter failed", { name, path })),
         Effect.provideService(FSUtil, fs)
       )
     }
@@ -91,10 +91,10 @@ function* make() {
   })
 
   const status = Effect.fn("Formatters.status")(function* () {
-    const { context, formatters, mayServe } = yield* state
+    const { context, formatters, mayRun } = yield* state
     const describe = Effect.fnUntraced(function* (formatter: Formatter) {
       const { name, extensions } = formatter
-      const enabled = (yield* mayServe(asProgram(formatter))) && (yield* commandOf(formatter, context)) !== false
+      const enabled = (yield* mayRun(asProgram(formatter))) && (yield* commandOf(formatter, context)) !== false
       return { name, extensions, enabled }
     })
     return yield* Effect.forEach(formatters, describe, { concurrency: "unbounded" })
@@ -123,11 +123,11 @@ const makeOnce = Effect.gen(function* () {
 
 const asProgram = ({ name, signs }: Formatter) => ({ id: name, signs })
 
-const warn = (message: string, about: object) => (error: unknown) =>
+const logFailure = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
 
 /** Formatters that the user has configured come first. One with its own command applies to every project. */
-function configured(setting: ConfigInfo["formatter"]): readonly Formatter[] {
+function configuredFormatters(setting: ConfigInfo["formatter"]): readonly Formatter[] {
   if (!setting) return []
   const entries = setting === true ? {} : setting
   const named = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {
@@ -158,13 +158,13 @@ const rewrite = Effect.fnUntraced(function* <E, R>(path: string, formatter: Effe
 
   const undo = Effect.gen(function* () {
     const present = yield* Effect.orElseSucceed(read, () => undefined)
-    if (present !== undefined && !isSpoilt(before, present) && keepsEnding(before, present)) return
+    if (present !== undefined && !isDamaged(before, present) && keepsEnding(before, present)) return
     yield* fs.writeWithDirs(path, before, { mode: mode & 0o7777 })
     if (present?.length) yield* keepCopy(path, present)
   }).pipe(Effect.orDie, Effect.uninterruptible)
 
   const after = yield* Effect.andThen(formatter, read).pipe(Effect.onError(() => undo))
-  if (!isSpoilt(before, after)) return !after.equals(before)
+  if (!isDamaged(before, after)) return !after.equals(before)
   yield* undo
   yield* Effect.logWarning("the formatter's result was damaged and has been dropped", { path })
   return false
@@ -195,7 +195,7 @@ function keepsEnding(before: Buffer, after: Buffer) {
 const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0)
 
 /** Whether the text is empty or has lost its characters to a wrong encoding, which no formatting style would cause. */
-function isSpoilt(before: Buffer, after: Buffer) {
+function isDamaged(before: Buffer, after: Buffer) {
   const old = before.toString()
   const present = after.toString()
   const loses = (sign: RegExp) => sign.test(old) && !sign.test(present)

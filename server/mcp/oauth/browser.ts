@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Context, Effect, Layer } from "effect"
-import { attempt, type McpError } from "#server/mcp/error.ts"
+import { tryMcpCall, type McpError } from "#server/mcp/error.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { disown } from "#server/runtime/process/tree.ts"
@@ -11,7 +11,7 @@ export class McpBrowser extends Context.Service<
   McpBrowser,
   { readonly open: (url: string) => Effect.Effect<void, McpError> }
 >()("@kestrune/McpBrowser") {
-  static readonly layer = Layer.succeed(McpBrowser, { open: (url) => attempt(() => open(url)) })
+  static readonly layer = Layer.succeed(McpBrowser, { open: (url) => tryMcpCall(() => open(url)) })
   static readonly node = LayerNode.make({ service: McpBrowser, layer: McpBrowser.layer })
 }
 

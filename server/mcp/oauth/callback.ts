@@ -5,7 +5,7 @@ import { createServer, type RequestListener, type Server } from "node:http"
 import { Context, Deferred, Effect, Layer, type Scope, Semaphore } from "effect"
 import type { McpOAuthConfig } from "#common/config/server.ts"
 import { isRecord } from "#common/json.ts"
-import { attempt, McpError } from "#server/mcp/error.ts"
+import { tryMcpCall, McpError } from "#server/mcp/error.ts"
 import { errorPage, successPage } from "#server/mcp/oauth/page.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -39,7 +39,7 @@ interface Wait {
 
 function make() {
   const waits = new Map<string, Wait>()
-  const { withPermit: exclusively } = Semaphore.makeUnsafe(1)
+  const { withPermit: withListenerLock } = Semaphore.makeUnsafe(1)
   let listener: { readonly server: Server; readonly port: number; readonly path: string } | undefined
   let holds = 0
 
@@ -77,7 +77,7 @@ function make() {
     if (listener?.port === port && listener.path === path) return
     if (listener !== undefined) yield* stop
     const server = createServer(handle)
-    yield* attempt(() => once(server.listen(port, OAUTH_CALLBACK_HOST), "listening")).pipe(
+    yield* tryMcpCall(() => once(server.listen(port, OAUTH_CALLBACK_HOST), "listening")).pipe(
       Effect.map(() => (listener = { server, port, path })),
       // Another client may be listening on the port in order to pass the code to us.
       Effect.catchIf(
@@ -87,13 +87,13 @@ function make() {
     )
   }, Effect.uninterruptible)
 
-  const hold = Effect.acquireRelease(
+  const keepListening = Effect.acquireRelease(
     Effect.sync(() => holds++),
-    () => exclusively(Effect.suspend(() => (--holds === 0 ? stop : Effect.void)))
+    () => withListenerLock(Effect.suspend(() => (--holds === 0 ? stop : Effect.void)))
   )
 
   return McpOAuthCallback.of({
-    ensureRunning: (redirectUri) => Effect.andThen(hold, exclusively(serve(redirectUri))),
+    ensureRunning: (redirectUri) => Effect.andThen(keepListening, withListenerLock(serve(redirectUri))),
     waitForCallback: Effect.fnUntraced(function* (state, name) {
       const code = yield* Deferred.make<string, McpError>()
       yield* Effect.acquireRelease(

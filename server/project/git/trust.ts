@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Effect, Layer } from "effect"
-import { identify } from "#server/config/trust/held.ts"
+import { identifySetting } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import type { Withheld } from "#server/config/trust/withhold.ts"
 import { type GitProgram, trustRepositories } from "#server/project/git/programs.ts"
@@ -15,7 +15,7 @@ const layer = Layer.effectDiscard(
     yield* trustRepositories({
       isTrusted: trust.isTrusted,
       agreed: Effect.fnUntraced(function* (programs) {
-        const isAgreed = yield* trust.agreed
+        const isAgreed = yield* trust.settingCheck
         return yield* Effect.filter(programs, (program) => Effect.map(identifyProgram(program), isAgreed))
       })
     })
@@ -32,13 +32,13 @@ const layer = Layer.effectDiscard(
 
 /** Identifies a program by its setting and the files that it names. */
 export const identifyProgram = (program: GitProgram) =>
-  identify(toSetting(program), join(program.root, ".git"), { directory: program.root, root: program.root })
+  identifySetting(toSetting(program), join(program.root, ".git"), { directory: program.root, root: program.root })
 
 const toSetting = ({ detail, value, isAsked }: GitProgram): Withheld => ({
   kind: "git",
   detail,
   value,
-  isAside: !isAsked
+  isOnlyListed: !isAsked
 })
 
 export const gitTrust = LayerNode.makeGlobalNode({ name: "GitTrust", layer, dependencies: [Trust.node] })

@@ -2,10 +2,10 @@
 
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
-import { asCallError, incompleteAnswer, finishedWithError, streamError } from "#server/llm/call-error.ts"
+import { asCallError, incompleteAnswerError, finishedWithError, fromStreamError } from "#server/llm/call-error.ts"
 import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { finishReasons } from "#server/llm/protocol/chat-compatibility.ts"
-import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
+import { correctFinishReason } from "#server/llm/protocol/stream-lifecycle.ts"
 import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
@@ -32,7 +32,7 @@ export async function* toEvents(
     })
     // Reads to the end of the stream, so that the connection can be reused for the next step.
     if (done && isFinished) return
-    if (done) throw incompleteAnswer()
+    if (done) throw incompleteAnswerError()
 
     switch (part.type) {
       case "stream-start":
@@ -93,15 +93,15 @@ export async function* toEvents(
       }
 
       case "error":
-        throw streamError(part.error)
+        throw fromStreamError(part.error)
 
       case "finish": {
         const { unified: end, raw } = part.finishReason
-        if (end === "interrupted" || (end === "other" && raw === undefined)) throw incompleteAnswer()
+        if (end === "interrupted" || (end === "other" && raw === undefined)) throw incompleteAnswerError()
         // Packages report finish reasons that they don't know as "other", so the original one is looked up as well.
         const finishReason = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
         if (end === "error" || finishReason === "error") throw finishedWithError(raw)
-        const reason = reasonInSubstance(finishReason, { hasText, hasCalls })
+        const reason = correctFinishReason(finishReason, { hasText, hasCalls })
         const counts = usage(part.usage)
         const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }

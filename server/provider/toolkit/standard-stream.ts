@@ -1,8 +1,8 @@
 // Normalises streams of the two protocols that many servers imitate, before a toolkit package parses them.
 
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import { joinChunks, standardChunks } from "#server/llm/protocol/chat-compatibility.ts"
-import { joinDeltas, standardEvent } from "#server/llm/protocol/messages-event.ts"
+import { joinChunks, makeChunkNormalizer } from "#server/llm/protocol/chat-compatibility.ts"
+import { joinDeltas, normalizeEvent } from "#server/llm/protocol/messages-event.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 interface Standard {
@@ -14,8 +14,8 @@ interface Standard {
 
 function standardAt(url: string): Standard | undefined {
   const { pathname = "" } = URL.parse(url) ?? {}
-  if (pathname.endsWith("/chat/completions")) return { read: standardChunks(), join: joinChunks }
-  return pathname.endsWith("/messages") ? { read: standardEvent, join: joinDeltas } : undefined
+  if (pathname.endsWith("/chat/completions")) return { read: makeChunkNormalizer(), join: joinChunks }
+  return pathname.endsWith("/messages") ? { read: normalizeEvent, join: joinDeltas } : undefined
 }
 
 export const withStandardEvents =

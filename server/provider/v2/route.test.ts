@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
-import { compile } from "#server/llm/client.ts"
+import { compileRequest } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { fromCatalogModel, withVariant } from "#server/provider/v2/route.ts"
 import { modelWith } from "#test/catalogue.ts"
@@ -44,7 +44,7 @@ it.effect.each<
   Effect.gen(function* () {
     const routed = yield* fromCatalogModel(model, credential)
     assert.deepInclude(routed, { id: "m-2", provider: "lab" })
-    const { call } = yield* compile(LLM.request({ model: routed, prompt: "hi" }))
+    const { call } = yield* compileRequest(LLM.request({ model: routed, prompt: "hi" }))
     assert.strictEqual(call.url, address)
     assert.deepInclude(call.headers, headers)
     assert.deepInclude(JSON.parse(call.body), { model: "m-2", ...body })

@@ -4,7 +4,7 @@
 import { Cause, Clock, Effect, Schedule } from "effect"
 import type { AssistantMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
-import { settle } from "#server/history/message/cut-off.ts"
+import { storeAborted } from "#server/history/message/mark-aborted.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
@@ -20,7 +20,7 @@ export const makeLateEnd = Effect.gen(function* () {
     const { info, parts } = yield* messages.get({ sessionID, messageID: id })
     if (info.role !== "assistant") return
     const error = new NamedError.Unknown({ message: reason }).toObject()
-    yield* settle(events, { info: { ...info, error }, parts }, endedAt, {})
+    yield* storeAborted(events, { info: { ...info, error }, parts }, endedAt, {})
   })
 
   return Effect.fnUntraced(function* (answer: AssistantMessage, failure: unknown) {

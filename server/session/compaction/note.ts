@@ -2,7 +2,7 @@
 
 import type { StoredMessage } from "#common/message.ts"
 import type { Todo } from "#common/session.ts"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { shorten } from "#server/session/compaction/text.ts"
 
 interface Past {
@@ -25,7 +25,7 @@ export function noteAfterSummary({ messages, todos, length, isAutomatic }: Past)
     ? `\n\nYour task list:\n${todos.map(({ status, content }) => `- [${status}] ${content}`).join("\n")}`
     : ""
   const heading = words.length > 0 ? "\n\nThe user's messages up to here follow word for word, the newest last." : ""
-  return [fromProgram(reason + list + heading), ...(words.length > 0 ? [words.join("\n\n")] : [])]
+  return [toSystemReminder(reason + list + heading), ...(words.length > 0 ? [words.join("\n\n")] : [])]
 }
 
 /** Returns the newest messages that fit, oldest first. The newest of all is shortened if it alone is too long. */

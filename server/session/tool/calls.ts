@@ -4,7 +4,7 @@ import { Cause, Clock, Deferred, Effect, Exit, type Scope, Semaphore } from "eff
 import { generateID } from "#common/identifier.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FilePart, ToolPart, ToolState } from "#common/message.ts"
-import { aborted } from "#server/history/message/cut-off.ts"
+import { abortedCallState } from "#server/history/message/mark-aborted.ts"
 import type { Session } from "#server/history/session/session.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -156,7 +156,7 @@ export function toolCalls(
         time
       })
     } else if (Cause.hasInterruptsOnly(exit.cause)) {
-      set(call, aborted(call.part.state, end))
+      set(call, abortedCallState(call.part.state, end))
     } else {
       const error = Cause.squash(exit.cause)
       const tag = isRecord(error) ? error["_tag"] : undefined
@@ -191,7 +191,7 @@ export function toolCalls(
     for (const call of calls.values()) {
       if (call.end !== "open") continue
       call.end = "aborted"
-      set(call, aborted(call.part.state, now))
+      set(call, abortedCallState(call.part.state, now))
       yield* store(call)
     }
   })

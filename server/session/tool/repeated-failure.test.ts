@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai"
 import { assert, it } from "vitest"
-import { fromProgram } from "#server/config/prompt-text.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { repeatedQuorvelToolFailure } from "#server/session/tool/repeated-failure.ts"
 import { InvalidArgumentsError } from "#server/tool/tool.ts"
 
@@ -29,7 +29,7 @@ const picture: readonly ModelMessage[] = [
   {
     role: "user",
     content: [
-      { type: "text", text: fromProgram("Attached by the tool read:") },
+      { type: "text", text: toSystemReminder("Attached by the tool read:") },
       { type: "file", mediaType: "image/png", data: "" }
     ]
   }

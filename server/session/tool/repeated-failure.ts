@@ -3,7 +3,7 @@
 
 import type { ModelMessage, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { isFromProgram } from "#server/config/prompt-text.ts"
+import { isSystemReminder } from "#server/config/prompt-text.ts"
 
 const limit = 3
 
@@ -58,7 +58,7 @@ function isQuestion({ role, content }: ModelMessage) {
   if (role !== "user") return false
   const texts =
     typeof content === "string" ? [content] : content.flatMap((part) => (part.type === "text" ? part.text : []))
-  return texts.length === 0 || texts.some((text) => !isFromProgram(text))
+  return texts.length === 0 || texts.some((text) => !isSystemReminder(text))
 }
 
 /**

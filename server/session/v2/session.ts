@@ -16,9 +16,9 @@ import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
-import { cutOff } from "#server/history/v2/cut-off.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
+import { markAborted } from "#server/history/v2/mark-aborted.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Project } from "#server/project/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -140,7 +140,7 @@ function* make() {
 
   const fork = Effect.fnUntraced(function* (source: SessionInfoV2, messageID: string | undefined) {
     const { location, projectID, subpath: path = "", title, agent, model } = source
-    const whole = yield* SessionHistory.whole(db, source.id)
+    const whole = yield* SessionHistory.loadAll(db, source.id)
     // Reverted messages aren't copied.
     const last = whole.findIndex(({ id }) => id === source.revert?.messageID)
     const history = last < 0 ? whole : whole.slice(0, last + 1)
@@ -158,7 +158,7 @@ function* make() {
     const steps = (id: string) => [
       ...(end < 0 ? history : history.slice(0, end)).map((message) => {
         // A tool call that still runs reports its result to the original only, so the copy records it as interrupted.
-        const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
+        const copy = { ...markAborted(message, message.time.created), id: generateID("message") }
         copies.set(message.id, copy.id)
         return announceIn(events, { id, location })(SessionEvent.MessageCopied, { message: copy }, { isQuiet: true })
       }),

@@ -7,7 +7,7 @@ import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { isRunAutomatically } from "#common/protected-file.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
-import { about, evaluateFile } from "#server/config/permission/rule.ts"
+import { rulesFor, evaluateFile } from "#server/config/permission/rule.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
@@ -23,7 +23,7 @@ type Permission = "read" | "edit"
 /** Fails if a rule denies access to the file. The file need not exist. */
 export const refuseDenied = Effect.fnUntraced(function* (context: ToolContext, permission: Permission, path: string) {
   if (yield* isDenied(context.rules, yield* currentInstance, permission, path))
-    return yield* new PermissionDeniedError({ ruleset: about(permission, context.rules) })
+    return yield* new PermissionDeniedError({ ruleset: rulesFor(permission, context.rules) })
 })
 
 export const isDenied = (rules: PermissionRuleset, project: ProjectFolders, permission: Permission, path: string) =>
@@ -93,7 +93,7 @@ const denialsBy = Effect.fnUntraced(function* (
   permission: Permission,
   place: string
 ): Effect.fn.Return<(path: string) => PermissionRule | undefined> {
-  const ruleset = about(permission, rules)
+  const ruleset = rulesFor(permission, rules)
   if (!ruleset.some(({ action }) => action === "deny")) return () => undefined
   const root = projectRoot(project)
   const places = [...new Set([place, yield* landingBeforeAsking(project, place)])]

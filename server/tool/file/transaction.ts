@@ -136,7 +136,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
           // The model has not read the rest of a file that others changed, so no version is noted as known.
           const isChanged = final.changed.has(movedFrom)
           const version = isChanged ? "" : yield* versionOfContent(path, yield* bytesOf(after))
-          yield* known.written(call, placeOf(path), version, !isChanged && !final.unread.has(movedFrom))
+          yield* known.recordWrite(call, placeOf(path), version, !isChanged && !final.unread.has(movedFrom))
         }
       },
       Effect.provideService(FSUtil, fs),

@@ -171,7 +171,12 @@ export const ReadTool = define(
       const version = yield* withFiles(versionOf(path, sample))
       const page = yield* readPage(path, path, sample, args)
       const { window, offset } = page
-      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, completeLines(window, offset))
+      yield* known.recordRead(
+        context,
+        yield* Effect.promise(() => landing(path)),
+        version,
+        completeLines(window, offset)
+      )
       yield* warm(path)
       const display = {
         type: "file",

@@ -8,7 +8,7 @@ import type { PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { denyEdits } from "#server/config/agent/built-in.ts"
 import { Config } from "#server/config/config.ts"
-import { about, evaluate, fromConfig } from "#server/config/permission/rule.ts"
+import { rulesFor, evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { latest } from "#server/history/latest.ts"
 import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -156,7 +156,7 @@ export const TaskTool = define(
  * for the subagent, and the caller is not the plan agent.
  */
 function readOnlyRules({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) {
-  const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
+  const isExempt = agent !== "plan" && rulesFor("edit", subagentsOwn).length > 0
   return evaluate("edit", "*", rules).action === "deny" && !isExempt ? denyEdits : []
 }
 

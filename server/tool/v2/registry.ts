@@ -2,8 +2,8 @@
 
 import { Context, Effect, Layer, type Scope } from "effect"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
-import { firstForm } from "#server/config/permission/form.ts"
 import { disabled } from "#server/config/permission/rule.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import type { ToolDefinition } from "#server/llm/request.ts"
 import { ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
@@ -117,7 +117,7 @@ function* make() {
     materialize: Effect.fn("ToolRegistry.materialize")((rules = []) =>
       Effect.sync(() => {
         const isOff = (name: string, { tool }: Registration) =>
-          disabled([actionOf(name, tool)], firstForm(rules)).size > 0
+          disabled([actionOf(name, tool)], toRuleset(rules)).size > 0
         const offered = new Map([...current()].filter((entry) => !isOff(...entry)))
         return {
           definitions: Array.from(offered, ([name, { tool }]) => ToolV2.behaviourOf(tool).definition(name)),

@@ -67,7 +67,7 @@ export function invokeArrayMethod(
     }
     case "push":
     case "unshift": {
-      const items = inserted(array, args, name, node)
+      const items = checkInserted(array, args, name, node)
       if (name === "unshift") array.splice(0, 0, ...items)
       else for (const item of items) array.push(item)
       return array.length
@@ -81,12 +81,12 @@ export function invokeArrayMethod(
       const start = number(0, "start") ?? 0
       if (args.length === 1) return array.splice(start)
       const count = number(1, "delete count") ?? 0
-      return array.splice(start, count, ...inserted(array, args.slice(2), name, node))
+      return array.splice(start, count, ...checkInserted(array, args.slice(2), name, node))
     }
     case "fill": {
       const start = number(1, "start")
       const end = number(2, "end")
-      return array.fill(inserted(array, args.slice(0, 1), name, node)[0], start, end)
+      return array.fill(checkInserted(array, args.slice(0, 1), name, node)[0], start, end)
     }
     case "copyWithin":
       return array.copyWithin(number(0, "target index") ?? 0, number(1, "start") ?? 0, number(2, "end"))
@@ -124,7 +124,7 @@ function flatten(array: Value[], depth: number, node: Node) {
 }
 
 /** Checks items before they are inserted, and returns them. */
-function inserted(array: Value[], items: Value[], name: string, node: Node) {
+function checkInserted(array: Value[], items: Value[], name: string, node: Node) {
   for (const item of items) rejectCircularInsertion(array, item, `Array.${name} result`, node)
   checkItemCount(array.length + items.length, `Array.${name} result`, node)
   return items

@@ -24,7 +24,7 @@ export function invokePromiseMethod(
     case "reject":
       return new SandboxPromise({ outcome: { status: "rejected", error: new ProgramThrow(value) } })
     case "all":
-      return promisesOf(value, name, node).map((promise) => calls.settle(promise, node))
+      return promisesOf(value, name, node).map((promise) => calls.waitForValue(promise, node))
     case "allSettled":
       return promisesOf(value, name, node).map((promise) => settled(calls, promise, node))
     case "race":
@@ -51,7 +51,7 @@ function promisesOf(value: Value, name: string, node: Node) {
 
 function settled(calls: ToolCalls, promise: SandboxPromise, node: Node) {
   try {
-    return Object.assign(newObject(), { status: "fulfilled", value: calls.settle(promise, node) })
+    return Object.assign(newObject(), { status: "fulfilled", value: calls.waitForValue(promise, node) })
   } catch (failure) {
     return Object.assign(newObject(), { status: "rejected", reason: caughtErrorValue(failure) })
   }
@@ -64,7 +64,7 @@ function race(calls: ToolCalls, promises: SandboxPromise[], node: Node) {
       "Promise.race([]) would never settle; provide at least one promise or value.",
       node
     )
-  const winner = calls.first(promises)
+  const winner = calls.waitForFirst(promises)
   for (const promise of promises) if (promise !== winner) calls.cancel(promise)
-  return calls.settle(winner, node)
+  return calls.waitForValue(winner, node)
 }

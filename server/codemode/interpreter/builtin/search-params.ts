@@ -43,7 +43,7 @@ const pairs = (items: Value[], node: Node) =>
     )
   })
 
-const needed = new Map([
+const requiredArguments = new Map([
   ["append", 2],
   ["set", 2],
   ["delete", 1],
@@ -61,7 +61,7 @@ export function invokeURLSearchParamsMethod(
   node: Node
 ): Value {
   const { params } = receiver
-  const count = needed.get(method) ?? 0
+  const count = requiredArguments.get(method) ?? 0
   if (args.length < count) {
     const counted = `${count} argument${count === 1 ? "" : "s"}`
     throw new InterpreterRuntimeError(`URLSearchParams.${method} requires ${counted}.`, node).as("TypeError")

@@ -62,7 +62,7 @@ export function evaluateExpression(machine: Machine, node: Expression | Super | 
       return evaluateTemplateLiteral(machine, node)
     case "AwaitExpression": {
       const value = machine.evaluateExpression(node.argument)
-      return value instanceof SandboxPromise ? machine.calls.settle(value, node) : value
+      return value instanceof SandboxPromise ? machine.calls.waitForValue(value, node) : value
     }
     default:
       throw unsupportedSyntax(node)

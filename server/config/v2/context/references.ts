@@ -1,7 +1,7 @@
 // Adds the list of reference folders to the system context.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { described, referenceText } from "#server/config/text/listing.ts"
+import { itemsWithDescription, referenceText } from "#server/config/text/listing.ts"
 import { SystemContext } from "#server/config/v2/context/context.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -15,7 +15,7 @@ export class ReferenceGuidance extends Context.Service<
   static readonly layer = Layer.effect(
     ReferenceGuidance,
     Effect.map(ReferenceV2, (references) =>
-      ReferenceGuidance.of({ load: () => Effect.map(references.list(), (all) => guidance(described(all))) })
+      ReferenceGuidance.of({ load: () => Effect.map(references.list(), (all) => guidance(itemsWithDescription(all))) })
     )
   )
   static readonly node = LayerNode.makeLocationNode({

@@ -2,9 +2,9 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { AgentInfoV2 } from "#common/v2/agent.ts"
-import { firstForm } from "#server/config/permission/form.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
-import { described, skillText } from "#server/config/text/listing.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
+import { itemsWithDescription, skillText } from "#server/config/text/listing.ts"
 import { SystemContext } from "#server/config/v2/context/context.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -29,12 +29,12 @@ function* make() {
     load: Effect.fnUntraced(function* ({ agent }) {
       if (agent === undefined) return SystemContext.empty
       const permitted = yield* skills.available(agent)
-      const isDenied = evaluate("skill", "*", firstForm(agent.permissions)).action === "deny"
+      const isDenied = evaluate("skill", "*", toRuleset(agent.permissions)).action === "deny"
       if (permitted.length === 0 && isDenied) return SystemContext.empty
       return SystemContext.make({
         key: "core/skill-guidance",
         codec: Summaries,
-        load: Effect.succeed(described(permitted).map(({ name, description }) => ({ name, description }))),
+        load: Effect.succeed(itemsWithDescription(permitted).map(({ name, description }) => ({ name, description }))),
         baseline: skillText,
         update: (_, current) =>
           `The available skills have changed. This list supersedes the previous available skills list.\n${skillText(current)}`,

@@ -2,11 +2,11 @@
 
 import { Effect, Struct } from "effect"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
-import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
+import { builtInAgents, defaultRules, ownFolderRules } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { firstForm, secondForm } from "#server/config/permission/form.ts"
-import { limitedBy } from "#server/config/permission/limit.ts"
+import { limitRules } from "#server/config/permission/limit.ts"
+import { toRuleset, toRulesetV2 } from "#server/config/permission/to-ruleset.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { AgentDraft } from "#server/config/v2/agent.ts"
 import { agentDocuments, chooseModel } from "#server/config/v2/plugin/definition.ts"
@@ -24,14 +24,14 @@ export const configuredAgentsPlugin = {
       Effect.gen(function* () {
         const entries = yield* config.entries()
         const own = entries.filter(({ heldIn }) => heldIn === undefined)
-        applyTo(agents, yield* agentDocuments(entries), yield* agentDocuments(own))
+        configureAgents(agents, yield* agentDocuments(entries), yield* agentDocuments(own))
       }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
 }
 
 /** Rules of `documents` that are not in `own` may only restrict. */
-function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: readonly ConfigInfoV2[]) {
+function configureAgents(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: readonly ConfigInfoV2[]) {
   const registered = new Map(agents.list().map(({ id, permissions }) => [id, [...permissions]]))
   const defaultAgent = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
   if (defaultAgent !== undefined) agents.default(defaultAgent)
@@ -49,9 +49,9 @@ function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: re
     })
   }
   for (const { id } of agents.list()) {
-    const rulesFrom = (documents: readonly ConfigInfoV2[]) => firstForm(rulesOf(id, documents, registered.get(id)))
+    const rulesFrom = (documents: readonly ConfigInfoV2[]) => toRuleset(rulesOf(id, documents, registered.get(id)))
     const rules = rulesFrom(documents)
-    const permissions = secondForm(own.length === documents.length ? rules : limitedBy(rules, rulesFrom(own)))
+    const permissions = toRulesetV2(own.length === documents.length ? rules : limitRules(rules, rulesFrom(own)))
     agents.update(id, (agent) => void Object.assign(agent, { permissions }))
   }
 }
@@ -60,11 +60,11 @@ function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: re
  * The rules of built-in agents override the general ones: if the user allows all edits, the plan agent still can't edit.
  */
 const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: PermissionRulesetV2) => [
-  ...(registered ?? secondForm(defaultRules)),
+  ...(registered ?? toRulesetV2(defaultRules)),
   ...documents.flatMap(({ permissions }) => expandPermissions(permissions)),
-  ...(registered === undefined ? [] : secondForm(builtInAgents[id]?.rules ?? [])),
+  ...(registered === undefined ? [] : toRulesetV2(builtInAgents[id]?.rules ?? [])),
   ...documents.flatMap(({ agents = {} }) => expandPermissions(agents[id]?.permissions)),
-  ...secondForm(ownFolders)
+  ...toRulesetV2(ownFolderRules)
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
@@ -81,7 +81,7 @@ export const builtInAgentsPlugin: PluginDefinition = {
       for (const [id, { prompt, rules = [], ...settings }] of Object.entries(builtInAgents)) {
         agents.update(id, (agent) => {
           Object.assign(agent, Struct.pick(settings, ["mode", "description", "hidden"]), prompt && { system: prompt })
-          agent.permissions.push(...secondForm([...defaultRules, ...rules]))
+          agent.permissions.push(...toRulesetV2([...defaultRules, ...rules]))
         })
       }
     })

@@ -19,14 +19,14 @@ export const configuredCommandsPlugin = {
       config.entries().pipe(
         Effect.flatMap(commandDocuments),
         Effect.provideService(FSUtil, fs),
-        Effect.map((documents) => applyTo(commands, documents))
+        Effect.map((documents) => configureCommands(commands, documents))
       )
     )
   })
 }
 
 /** Fields that an entry omits keep the value of an earlier entry. */
-function applyTo(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
+function configureCommands(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
   for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
     commands.update(name, (command) => {
       Object.assign(command, chooseModel(command.model, entry))

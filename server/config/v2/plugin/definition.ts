@@ -8,7 +8,7 @@ import type { SessionModel } from "#common/session.ts"
 import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
 import { decodeSettings } from "#server/config/location/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
+import { findFiles, nameFromPath, logSkippedFile } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
@@ -57,7 +57,7 @@ const readAll = Effect.fnUntraced(function* (
   toSettings: (definition: Definition) => JsonRecord
 ) {
   const read = Effect.fnUntraced(function* (path: string) {
-    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
+    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => logSkippedFile(path, error))
     if (file === undefined) return undefined
     const name = nameFromPath(relative(folder, path))
     const settings = toSettings({ name, settings: file.data, body: file.content.trim() })

@@ -7,7 +7,7 @@ import { type ConfigEntry, ConfigV2 } from "#server/config/location/config.ts"
 import { findFiles } from "#server/config/markdown/definition.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { createPluginEntry } from "#server/config/plugin/entry.ts"
-import { inTime } from "#server/config/plugin/loader.ts"
+import { withPluginTimeout } from "#server/config/plugin/loader.ts"
 import { PluginError, pluginError, pluginSource, resolvePathPluginTarget } from "#server/config/plugin/specifier.ts"
 import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"
 import { fromPromise, type PromisePlugin } from "#server/config/v2/plugin/promise.ts"
@@ -36,9 +36,9 @@ const loadAll = Effect.fnUntraced(function* (host: PluginHost) {
   const { directory } = yield* Location
   const plugins = yield* Effect.forEach(entries, (entry) => pluginsOf(entry, directory))
   for (const plugin of plugins.flat()) {
-    const skip = (error: unknown) =>
+    const logFailure = (error: unknown) =>
       Effect.logWarning("failed to load plugin", { plugin: plugin.package, error: errorMessage(error) })
-    yield* Effect.catchDefect(Effect.catch(load(plugin, host), skip), skip)
+    yield* Effect.catchDefect(Effect.catch(load(plugin, host), logFailure), logFailure)
   }
 })
 
@@ -51,16 +51,16 @@ const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: st
   const base = entry.path === undefined ? directory : dirname(entry.path)
   return (entry.info.plugins ?? []).map((item): ConfiguredPlugin => {
     const plugin = typeof item === "string" ? { package: item } : item
-    return { ...plugin, package: located(plugin.package, base) }
+    return { ...plugin, package: resolvePluginPath(plugin.package, base) }
   })
 })
 
-const located = (name: string, base: string) => (/^\.\.?\//.test(name) ? resolve(base, name) : name)
+const resolvePluginPath = (name: string, base: string) => (/^\.\.?\//.test(name) ? resolve(base, name) : name)
 
 const load = Effect.fnUntraced(function* ({ package: name, options = {} }: ConfiguredPlugin, host: PluginHost) {
-  const entry = yield* inTime(pluginSource(name) === "file" ? entryOfPath(name) : entryOfPackage(name))
+  const entry = yield* withPluginTimeout(pluginSource(name) === "file" ? entryOfPath(name) : entryOfPackage(name))
   if (entry === undefined) return yield* new PluginError({ message: "it has no module to import" })
-  const module = yield* inTime(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
+  const module = yield* withPluginTimeout(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
   const plugin = definitionOf(module["default"])
   if (plugin === undefined) return yield* Effect.logInfo("no plugin of the second runtime", { plugin: name })
   yield* host.plugin.add({ id: plugin.id, effect: (host) => plugin.effect({ ...host, options }) })

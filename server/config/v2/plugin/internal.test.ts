@@ -3,7 +3,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer, Schedule } from "effect"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"
-import { booted, pluginInternal } from "#server/config/v2/plugin/internal.ts"
+import { waitForInternalPlugins, pluginInternal } from "#server/config/v2/plugin/internal.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
@@ -33,7 +33,11 @@ function openedWith(files: Readonly<Record<string, string>>) {
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })],
     [RepositoryCache.node, Layer.mock(RepositoryCache, { ensure })]
   ])
-  return { directory, cloned, layer: Layer.tap(layer, (services) => Effect.provideContext(booted, services)) }
+  return {
+    directory,
+    cloned,
+    layer: Layer.tap(layer, (services) => Effect.provideContext(waitForInternalPlugins, services))
+  }
 }
 
 it.live("registers the built-in agents and commands, modified and extended by the configuration", () => {

@@ -70,4 +70,4 @@ const boot = Effect.gen(function* () {
 )
 
 /** Waits for the last internal plugin, and so for the entries of all. */
-export const booted = PluginV2.use((plugins) => Effect.ignore(plugins.wait(externalPluginsPlugin.id)))
+export const waitForInternalPlugins = PluginV2.use((plugins) => Effect.ignore(plugins.wait(externalPluginsPlugin.id)))

@@ -3,7 +3,7 @@
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Scope } from "effect"
 import type { IntegrationInputs, OAuthCredential, OAuthMethod } from "#common/v2/provider.ts"
-import { inTime } from "#server/config/plugin/loader.ts"
+import { withPluginTimeout } from "#server/config/plugin/loader.ts"
 import { pluginError } from "#server/config/plugin/specifier.ts"
 import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"
 import type {
@@ -25,7 +25,7 @@ type PromiseHost = ReturnType<typeof adapt>
 export const fromPromise = ({ id, setup }: PromisePlugin): PluginDefinition => ({
   id,
   effect: (host) =>
-    Effect.flatMap(Effect.context<Scope.Scope>(), (context) => awaited(() => setup(adapt(host, context))))
+    Effect.flatMap(Effect.context<Scope.Scope>(), (context) => runWithTimeout(() => setup(adapt(host, context))))
 })
 
 /** The context of the fiber that runs the current callback. It reveals a transform that waits for its own registry. */
@@ -34,12 +34,12 @@ const calling = new AsyncLocalStorage<Context.Context<never>>()
 type Awaitable<Value> = Value | Promise<Value>
 
 /** Runs a plugin's function, which may return a promise or a value. */
-const settled = <A>(code: () => Awaitable<A>) =>
+const runPluginFunction = <A>(code: () => Awaitable<A>) =>
   Effect.contextWith((context: Context.Context<never>) =>
     Effect.tryPromise({ try: async () => await calling.run(context, code), catch: pluginError })
   )
-/** Like `settled`, with a timeout, for functions that a registry waits for. */
-const awaited = <A>(code: () => Awaitable<A>) => inTime(settled(code))
+/** Like `runPluginFunction`, with a timeout, for functions that a registry waits for. */
+const runWithTimeout = <A>(code: () => Awaitable<A>) => withPluginTimeout(runPluginFunction(code))
 
 function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
   const scope = Context.get(context, Scope.Scope)
@@ -49,7 +49,8 @@ function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
     run(registering).then(({ dispose }) => ({ dispose: () => run(dispose) }))
 
   const registry = <Draft, Seen = Draft>({ transform, reload }: Registry<Draft>, seen: (draft: Draft) => Seen) => ({
-    transform: (update: (draft: Seen) => unknown) => register(transform((draft) => awaited(() => update(seen(draft))))),
+    transform: (update: (draft: Seen) => unknown) =>
+      register(transform((draft) => runWithTimeout(() => update(seen(draft))))),
     reload: () => run(reload())
   })
   const same = <Draft>(draft: Draft) => draft
@@ -71,8 +72,9 @@ function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
       }
     },
     aisdk: {
-      sdk: (hook: Hook<typeof aisdk.sdk>) => register(aisdk.sdk((event) => awaited(() => hook(event)))),
-      language: (hook: Hook<typeof aisdk.language>) => register(aisdk.language((event) => awaited(() => hook(event))))
+      sdk: (hook: Hook<typeof aisdk.sdk>) => register(aisdk.sdk((event) => runWithTimeout(() => hook(event)))),
+      language: (hook: Hook<typeof aisdk.language>) =>
+        register(aisdk.language((event) => runWithTimeout(() => hook(event))))
     },
     plugin: {
       add: (other: PromisePlugin) => run(plugin.add(fromPromise(other))),
@@ -107,9 +109,9 @@ const asOperations = ({ authorize, refresh, ...rest }: PromisedMethod): MethodDe
   ...rest,
   authorize: (inputs) =>
     Effect.map(
-      settled(() => authorize(inputs)),
+      runPluginFunction(() => authorize(inputs)),
       ({ callback, ...begun }) =>
-        ({ ...begun, callback: (code?: string) => settled(() => callback(code)) }) as Authorization
+        ({ ...begun, callback: (code?: string) => runPluginFunction(() => callback(code)) }) as Authorization
     ),
-  ...(refresh && { refresh: (value) => settled(() => refresh(value)) })
+  ...(refresh && { refresh: (value) => runPluginFunction(() => refresh(value)) })
 })

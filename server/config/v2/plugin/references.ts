@@ -6,7 +6,7 @@ import { withoutAbsent } from "#common/json.ts"
 import type { ReferenceSource } from "#common/v2/reference.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { resolveWritten } from "#server/config/paths.ts"
+import { resolveSettingPath } from "#server/config/paths.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { parseRepositoryReference } from "#server/config/v2/reference/repository.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -38,12 +38,12 @@ type Written = NonNullable<ConfigInfoV2["references"]>[string]
 
 const toSource = Effect.fnUntraced(function* (written: Written, base: string): Effect.fn.Return<ReferenceSource> {
   if (typeof written === "string") {
-    const path = resolveWritten(base, written)
+    const path = resolveSettingPath(base, written)
     return (yield* isFolder(written, path)) ? { type: "local", path } : { type: "git", repository: written }
   }
   const { description, hidden } = written
   const described = withoutAbsent({ description, hidden })
-  if ("path" in written) return { type: "local", path: resolveWritten(base, written.path), ...described }
+  if ("path" in written) return { type: "local", path: resolveSettingPath(base, written.path), ...described }
   const { repository, branch } = written
   return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
 })

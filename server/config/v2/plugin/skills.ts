@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import { type ConfigEntry, ConfigV2 } from "#server/config/location/config.ts"
-import { resolveWritten } from "#server/config/paths.ts"
+import { resolveSettingPath } from "#server/config/paths.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import type { SkillSource } from "#server/config/v2/skill.ts"
@@ -42,4 +42,4 @@ const inFolder = (path: string): SkillSource => ({ type: "directory", path })
 const toSource = (named: string, directory: string): SkillSource =>
   /^https?:$/.test(URL.parse(named)?.protocol ?? "")
     ? { type: "url", url: named }
-    : inFolder(resolveWritten(directory, named))
+    : inFolder(resolveSettingPath(directory, named))

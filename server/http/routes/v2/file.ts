@@ -5,8 +5,8 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { EntryType, FileEntry } from "#common/file.ts"
 import { Folder } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
-import { files, isMissing } from "#server/http/routes/file.ts"
-import { Located, locatedAt, LocationFilesMiddleware } from "#server/http/v2/location.ts"
+import { folderFileSystem, isMissing } from "#server/http/routes/file.ts"
+import { Located, withLocationOf, LocationFilesMiddleware } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 
 const text = Schema.String
@@ -52,12 +52,14 @@ export const FileHandlersV2 = HttpApiBuilder.group(api.add(FileGroupV2), "server
       const path = decodeURIComponent(new URL(request.url, "http://server").pathname.slice("/api/fs/read/".length))
       if (yield* isMissing((yield* Folder).directory, path))
         return yield* new FileNotFoundError({ path, message: `File not found: ${path}` })
-      return (yield* (yield* files).read({ path })).content
+      return (yield* (yield* folderFileSystem).read({ path })).content
     }),
-    list: Effect.fn("FileV2HttpApi.list")(({ query }) => located(Effect.flatMap(files, ({ list }) => list(query)))),
+    list: Effect.fn("FileV2HttpApi.list")(({ query }) =>
+      withLocation(Effect.flatMap(folderFileSystem, ({ list }) => list(query)))
+    ),
     find: Effect.fn("FileV2HttpApi.find")(({ query: { query, type, limit } }) =>
-      located(
-        Effect.flatMap(files, ({ find }) =>
+      withLocation(
+        Effect.flatMap(folderFileSystem, ({ find }) =>
           Effect.orDie(find({ query, ...(type && { type }), ...(limit && { limit }) }))
         )
       )
@@ -65,4 +67,4 @@ export const FileHandlersV2 = HttpApiBuilder.group(api.add(FileGroupV2), "server
   })
 )
 
-const located = locatedAt(Folder)
+const withLocation = withLocationOf(Folder)

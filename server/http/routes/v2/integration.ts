@@ -10,7 +10,7 @@ import {
 } from "#common/v2/provider.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { CodeRequired } from "#server/provider/v2/sign-in-attempts.ts"
@@ -119,9 +119,11 @@ export const IntegrationGroup = HttpApiGroup.make("server.integration")
 
 export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup), "server.integration", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("IntegrationHttpApi.list")(() => located(Integration.use((integrations) => integrations.list()))),
+    list: Effect.fn("IntegrationHttpApi.list")(() =>
+      withLocation(Integration.use((integrations) => integrations.list()))
+    ),
     get: Effect.fn("IntegrationHttpApi.get")(function* ({ params: { integrationID } }) {
-      const { location, data } = yield* located(Integration.use((integrations) => integrations.get(integrationID)))
+      const { location, data } = yield* withLocation(Integration.use((integrations) => integrations.get(integrationID)))
       return { location, ...(data !== undefined && { data }) }
     }),
     connectKey: Effect.fn("IntegrationHttpApi.connectKey")(function* ({ params, payload: { key, ...payload } }) {
@@ -131,12 +133,12 @@ export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup
       yield* Integration.use(({ connection }) => connection.key({ ...params, ...payload, key: trimmed }))
     }),
     connectOAuth: Effect.fn("IntegrationHttpApi.connectOAuth")(({ params, payload }) =>
-      located(Integration.use(({ connection }) => connection.oauth({ ...params, ...payload }))).pipe(
+      withLocation(Integration.use(({ connection }) => connection.oauth({ ...params, ...payload }))).pipe(
         refuseWith((error) => ({ message: errorMessage(error), kind: failed.kind }))
       )
     ),
     attemptStatus: Effect.fn("IntegrationHttpApi.attemptStatus")(({ params: { attemptID } }) =>
-      located(statusOf(attemptID))
+      withLocation(statusOf(attemptID))
     ),
     completeAttempt: Effect.fn("IntegrationHttpApi.completeAttempt")(function* ({ params, payload }) {
       yield* statusOf(params.attemptID)

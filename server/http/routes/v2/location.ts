@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { LocationRef } from "#common/v2/session.ts"
 import { api, operation } from "#server/http/route.ts"
-import { located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 
 export const LocationGroup = HttpApiGroup.make("server.location")
@@ -16,6 +16,6 @@ export const LocationGroup = HttpApiGroup.make("server.location")
 
 export const LocationHandlers = HttpApiBuilder.group(api.add(LocationGroup), "server.location", (handlers) =>
   handlers.handleAll({
-    get: Effect.fn("LocationHttpApi.get")(() => Effect.map(located(Effect.void), ({ location }) => location))
+    get: Effect.fn("LocationHttpApi.get")(() => Effect.map(withLocation(Effect.void), ({ location }) => location))
   })
 )

@@ -5,7 +5,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { WireEvent, WireMessage } from "#common/v2/wire.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
-import { api, asStored, operation } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation } from "#server/http/route.ts"
 import {
   InvalidCursorError,
   withApiErrors,
@@ -13,10 +13,10 @@ import {
   SessionNotFoundError,
   UnknownError
 } from "#server/http/v2/error.ts"
-import { cursorField, orderOf } from "#server/http/v2/session-list.ts"
+import { cursorField, orderField } from "#server/http/v2/session-list.ts"
 import { SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { toWireEvents } from "#server/http/v2/wire-event.ts"
-import { toWire } from "#server/http/v2/wire-message.ts"
+import { toWireMessage } from "#server/http/v2/wire-message.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -58,7 +58,7 @@ export const MessageGroupV2 = HttpApiGroup.make("server.message")
               "Maximum number of messages to return. When omitted, the endpoint returns its default page size."
           })
         ),
-        order: orderOf("Message"),
+        order: orderField("Message"),
         cursor: cursorField(" Do not combine with order.")
       },
       success: Schema.Struct({
@@ -96,18 +96,18 @@ export const MessageGroupV2 = HttpApiGroup.make("server.message")
 
 export const MessageHandlersV2 = HttpApiBuilder.group(api.add(MessageGroupV2), "server.message", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("MessageV2HttpApi.list")(({ params, query }) => asStored(page(params.sessionID, query))),
+    list: Effect.fn("MessageV2HttpApi.list")(({ params, query }) => sendUnvalidated(page(params.sessionID, query))),
     get: Effect.fn("MessageV2HttpApi.get")(function* ({ params: { sessionID, messageID } }) {
-      const found = yield* readable(SessionStore.use((store) => store.message(messageID)))
+      const found = yield* withDecodeErrors(SessionStore.use((store) => store.message(messageID)))
       if (found?.sessionID !== sessionID) {
         return yield* new MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` })
       }
-      return yield* asStored(Effect.succeed({ data: toWire(found.message) }))
+      return yield* sendUnvalidated(Effect.succeed({ data: toWireMessage(found.message) }))
     }),
     history: Effect.fn("MessageV2HttpApi.history")(function* ({ params, query }) {
       const page = SessionStore.use((store) => store.events({ limit: eventPageLength, ...params, ...query }))
       const { events, begun, hasMore } = yield* withApiErrors(page)
-      return yield* asStored(Effect.succeed({ data: toWireEvents(events, begun), hasMore }))
+      return yield* sendUnvalidated(Effect.succeed({ data: toWireEvents(events, begun), hasMore }))
     })
   })
 )
@@ -126,7 +126,7 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
 
   const pageOrder = decoded?.order ?? order ?? "desc"
   const messages = yield* withApiErrors(
-    readable(
+    withDecodeErrors(
       SessionStore.use((store) =>
         store.messages({ sessionID, order: pageOrder, limit, ...(decoded && { cursor: decoded }) })
       )
@@ -135,7 +135,7 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
   const first = messages[0]
   const last = messages.at(-1)
   return {
-    data: messages.map(toWire),
+    data: messages.map(toWireMessage),
     cursor: {
       ...(first && { previous: cursors.encode({ id: first.id, order: pageOrder, direction: "previous" }) }),
       ...(last && { next: cursors.encode({ id: last.id, order: pageOrder, direction: "next" }) })
@@ -144,7 +144,7 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
 })
 
 /** Converts the error of a damaged message. Only the log names the message. */
-const readable = <A, E, R>(messages: Effect.Effect<A, E | MessageDecodeError, R>) =>
+const withDecodeErrors = <A, E, R>(messages: Effect.Effect<A, E | MessageDecodeError, R>) =>
   Effect.catchIf(
     messages,
     (error): error is MessageDecodeError => (error as MessageDecodeError)._tag === "Session.MessageDecodeError",

@@ -12,7 +12,7 @@ import {
 import { api, operation } from "#server/http/route.ts"
 import { PermissionNotFoundError } from "#server/http/routes/permission.ts"
 import { withApiErrors, SessionNotFoundError } from "#server/http/v2/error.ts"
-import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -22,7 +22,7 @@ import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved
 const text = Schema.String
 const optional = Schema.optionalKey
 const params = { sessionID: text }
-const one = { sessionID: text, requestID: text }
+const requestParams = { sessionID: text, requestID: text }
 const path = "/api/session/:sessionID/permission"
 const data = <Data extends Schema.Top>(data: Data) => Schema.Struct({ data })
 const { sessionID: _sessionID, ...askFields } = PermissionAssertInput.fields
@@ -83,7 +83,7 @@ export const PermissionGroupV2 = HttpApiGroup.make("server.permission")
         )
       ),
     HttpApiEndpoint.get("get", `${path}/:requestID`, {
-      params: one,
+      params: requestParams,
       success: data(PermissionRequestV2),
       error: PermissionNotFoundError
     })
@@ -96,7 +96,7 @@ export const PermissionGroupV2 = HttpApiGroup.make("server.permission")
         )
       ),
     HttpApiEndpoint.post("reply", `${path}/:requestID/reply`, {
-      params: one,
+      params: requestParams,
       payload: Schema.Struct({ reply: PermissionReply, message: optional(text) }),
       success: HttpApiSchema.NoContent,
       error: PermissionNotFoundError
@@ -115,7 +115,7 @@ export const PermissionGroupV2 = HttpApiGroup.make("server.permission")
 export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroupV2), "server.permission", (handlers) =>
   handlers.handleAll({
     requests: Effect.fn("PermissionV2HttpApi.requests")(() =>
-      located(PermissionV2.use((permission) => permission.list()))
+      withLocation(PermissionV2.use((permission) => permission.list()))
     ),
     saved: Effect.fn("PermissionV2HttpApi.saved")(function* ({ query: { projectID } }) {
       const saved = yield* PermissionSaved
@@ -140,7 +140,7 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
     reply: Effect.fn("PermissionV2HttpApi.reply")(function* ({ params, payload }) {
       const { id: requestID } = yield* ownRequest(params)
       const reply = PermissionV2.use((permission) => permission.reply({ requestID, ...payload }))
-      yield* Effect.mapError(reply, () => notFound(requestID))
+      yield* Effect.mapError(reply, () => requestNotFound(requestID))
     })
   })
 )
@@ -154,8 +154,8 @@ const ownRequest = Effect.fnUntraced(function* ({
   readonly requestID: string
 }) {
   const request = yield* PermissionV2.use((permission) => permission.get(requestID))
-  return request?.sessionID === sessionID ? request : yield* notFound(requestID)
+  return request?.sessionID === sessionID ? request : yield* requestNotFound(requestID)
 })
 
-const notFound = (requestID: string) =>
+const requestNotFound = (requestID: string) =>
   new PermissionNotFoundError({ requestID, message: `Permission request not found: ${requestID}` })

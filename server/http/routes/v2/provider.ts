@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { plainCopy } from "#server/provider/public-info.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -54,18 +54,18 @@ export const ProviderGroup = HttpApiGroup.make("server.provider")
 export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "server.provider", (handlers) =>
   handlers.handleAll({
     list: Effect.fn("ProviderV2HttpApi.list")(() =>
-      located(CatalogV2.use(({ provider }) => Effect.map(provider.available(), plainCopy)))
+      withLocation(CatalogV2.use(({ provider }) => Effect.map(provider.available(), plainCopy)))
     ),
     get: Effect.fn("ProviderV2HttpApi.get")(function* ({ params: { providerID } }) {
       const found = yield* CatalogV2.use(({ provider }) => provider.get(providerID))
-      if (found !== undefined) return yield* located(Effect.succeed(plainCopy(found)))
+      if (found !== undefined) return yield* withLocation(Effect.succeed(plainCopy(found)))
       return yield* new ProviderNotFoundError({ providerID, message: `Provider not found: ${providerID}` })
     }),
     models: Effect.fn("ProviderV2HttpApi.models")(() =>
-      located(CatalogV2.use(({ model }) => Effect.map(model.available(), plainCopy)))
+      withLocation(CatalogV2.use(({ model }) => Effect.map(model.available(), plainCopy)))
     ),
     defaultModel: Effect.fn("ProviderV2HttpApi.defaultModel")(function* () {
-      const { location, data } = yield* located(CatalogV2.use(({ model }) => model.default()))
+      const { location, data } = yield* withLocation(CatalogV2.use(({ model }) => model.default()))
       return { location, ...(data !== undefined && { data: plainCopy(data) }) }
     })
   })

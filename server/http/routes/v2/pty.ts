@@ -16,14 +16,14 @@ import { PtyConnectAuthorization } from "#server/http/front/ticket.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { connectTerminal, issueTicket, PtyForbiddenError, ptyNotFound, TerminalQuery } from "#server/http/routes/pty.ts"
-import { Located, locatedAt } from "#server/http/v2/location.ts"
+import { Located, withLocationOf } from "#server/http/v2/location.ts"
 import { LocationQuery, requestedLocation, WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { currentLocation } from "#server/runtime/location.ts"
 
 const query = LocationQuery
 const params = { ptyID: Schema.String }
-const one = "/api/pty/:ptyID"
+const ptyPath = "/api/pty/:ptyID"
 
 /** Provides the request's folder in the form that routes of the first runtime use. */
 export class LocationFolderMiddleware extends HttpApiMiddleware.Service<
@@ -54,10 +54,15 @@ export const PtyGroupV2 = HttpApiGroup.make("server.pty")
     }).annotateMerge(
       operation("v2.pty.create", "Create PTY session", "Create a pseudo-terminal session for a location.")
     ),
-    HttpApiEndpoint.get("get", one, { params, query, success: Located(PtyRecord), error: ptyNotFound }).annotateMerge(
+    HttpApiEndpoint.get("get", ptyPath, {
+      params,
+      query,
+      success: Located(PtyRecord),
+      error: ptyNotFound
+    }).annotateMerge(
       operation("v2.pty.get", "Get PTY session", "Get one PTY session, including its exit code once exited.")
     ),
-    HttpApiEndpoint.put("update", one, {
+    HttpApiEndpoint.put("update", ptyPath, {
       params,
       query,
       payload: PtyUpdateInput,
@@ -66,13 +71,13 @@ export const PtyGroupV2 = HttpApiGroup.make("server.pty")
     }).annotateMerge(
       operation("v2.pty.update", "Update PTY session", "Update the title or viewport size of one PTY session.")
     ),
-    HttpApiEndpoint.delete("remove", one, {
+    HttpApiEndpoint.delete("remove", ptyPath, {
       params,
       query,
       success: HttpApiSchema.NoContent,
       error: ptyNotFound
     }).annotateMerge(operation("v2.pty.remove", "Remove PTY session", "Terminate and remove one PTY session.")),
-    HttpApiEndpoint.post("connectToken", `${one}/connect-token`, {
+    HttpApiEndpoint.post("connectToken", `${ptyPath}/connect-token`, {
       params,
       query,
       success: Located(Schema.Struct({ ticket: Schema.String })),
@@ -91,7 +96,7 @@ export const PtyGroupV2 = HttpApiGroup.make("server.pty")
 
 export const PtyConnectGroupV2 = HttpApiGroup.make("server.pty-connect")
   .add(
-    HttpApiEndpoint.get("connect", `${one}/connect`, {
+    HttpApiEndpoint.get("connect", `${ptyPath}/connect`, {
       params,
       query: { ...query, ...TerminalQuery },
       success: Schema.Boolean,
@@ -109,23 +114,23 @@ export const PtyConnectGroupV2 = HttpApiGroup.make("server.pty-connect")
   .middleware(PtyConnectAuthorization)
   .annotateMerge(OpenApi.annotations({ title: "pty", description: "PTY websocket route." }))
 
-const located = locatedAt(currentLocation)
+const withLocation = withLocationOf(currentLocation)
 
 export const PtyHandlersV2 = HttpApiBuilder.group(api.add(PtyGroupV2), "server.pty", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("PtyV2HttpApi.list")(() => located(Pty.use((ptys) => ptys.list()))),
+    list: Effect.fn("PtyV2HttpApi.list")(() => withLocation(Pty.use((ptys) => ptys.list()))),
     create: Effect.fn("PtyV2HttpApi.create")(({ payload }) =>
-      located(Pty.use((ptys) => ptys.create(payload ?? {}))).pipe(
+      withLocation(Pty.use((ptys) => ptys.create(payload ?? {}))).pipe(
         Effect.mapError(({ message }) => new BadRequest({ message, kind: "Payload" }))
       )
     ),
-    get: Effect.fn("PtyV2HttpApi.get")(({ params }) => located(Pty.use((ptys) => ptys.get(params.ptyID)))),
+    get: Effect.fn("PtyV2HttpApi.get")(({ params }) => withLocation(Pty.use((ptys) => ptys.get(params.ptyID)))),
     update: Effect.fn("PtyV2HttpApi.update")(({ params, payload }) =>
-      located(Pty.use((ptys) => ptys.update(params.ptyID, payload)))
+      withLocation(Pty.use((ptys) => ptys.update(params.ptyID, payload)))
     ),
     remove: Effect.fn("PtyV2HttpApi.remove")(({ params }) => Pty.use((ptys) => ptys.remove(params.ptyID))),
     connectToken: Effect.fn("PtyV2HttpApi.connectToken")(({ params, request }) =>
-      located(issueTicket(params.ptyID, request, requestedLocation))
+      withLocation(issueTicket(params.ptyID, request, requestedLocation))
     )
   })
 )

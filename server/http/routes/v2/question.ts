@@ -5,13 +5,13 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
 import { api, operation } from "#server/http/route.ts"
 import { QuestionNotFoundError } from "#server/http/routes/question.ts"
-import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 
 const text = Schema.String
-const one = { sessionID: text, requestID: text }
+const requestParams = { sessionID: text, requestID: text }
 const path = "/api/session/:sessionID/question"
 const success = HttpApiSchema.NoContent
 const error = QuestionNotFoundError
@@ -29,7 +29,7 @@ export const QuestionGroupV2 = HttpApiGroup.make("server.question")
       )
     ),
     HttpApiEndpoint.post("reply", `${path}/:requestID/reply`, {
-      params: one,
+      params: requestParams,
       payload: QuestionReply,
       success,
       error
@@ -40,7 +40,11 @@ export const QuestionGroupV2 = HttpApiGroup.make("server.question")
         "Answer a pending question request owned by a session."
       )
     ),
-    HttpApiEndpoint.post("reject", `${path}/:requestID/reject`, { params: one, success, error }).annotateMerge(
+    HttpApiEndpoint.post("reject", `${path}/:requestID/reject`, {
+      params: requestParams,
+      success,
+      error
+    }).annotateMerge(
       operation(
         "v2.session.question.reject",
         "Reject pending question request",
@@ -67,15 +71,17 @@ export const QuestionGroupV2 = HttpApiGroup.make("server.question")
 
 export const QuestionHandlersV2 = HttpApiBuilder.group(api.add(QuestionGroupV2), "server.question", (handlers) =>
   handlers.handleAll({
-    requests: Effect.fn("QuestionV2HttpApi.requests")(() => located(QuestionV2.use((questions) => questions.list()))),
+    requests: Effect.fn("QuestionV2HttpApi.requests")(() =>
+      withLocation(QuestionV2.use((questions) => questions.list()))
+    ),
     list: Effect.fn("QuestionV2HttpApi.list")(function* ({ params }) {
       return { data: yield* ownRequests(params.sessionID) }
     }),
     reply: Effect.fn("QuestionV2HttpApi.reply")(({ params, payload: { answers } }) =>
-      settle(params, (questions, requestID) => questions.reply({ requestID, answers }))
+      answerQuestion(params, (questions, requestID) => questions.reply({ requestID, answers }))
     ),
     reject: Effect.fn("QuestionV2HttpApi.reject")(({ params }) =>
-      settle(params, (questions, requestID) => questions.reject(requestID))
+      answerQuestion(params, (questions, requestID) => questions.reject(requestID))
     )
   })
 )
@@ -87,7 +93,7 @@ const ownRequests = (sessionID: string) =>
   )
 
 /** Answers a question. Fails if it belongs to another session. */
-const settle = Effect.fnUntraced(function* (
+const answerQuestion = Effect.fnUntraced(function* (
   { sessionID, requestID }: { readonly sessionID: string; readonly requestID: string },
   step: (questions: QuestionV2["Service"], requestID: string) => Effect.Effect<void, unknown>
 ) {

@@ -11,7 +11,7 @@ import { CommandV2 } from "#server/config/v2/command.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { plainCopy } from "#server/provider/public-info.ts"
 
@@ -35,17 +35,17 @@ export const RegistryHandlers = HttpApiBuilder.group(api.add(RegistryGroup), "se
   handlers.handleAll({
     // The headers of an agent's requests may contain a key.
     agent: Effect.fn("AgentHttpApi.list")(() =>
-      located(
+      withLocation(
         Effect.map(
           AgentV2.use((agents) => agents.all()),
           plainCopy
         )
       )
     ),
-    command: Effect.fn("CommandHttpApi.list")(() => located(CommandV2.use((commands) => commands.list()))),
-    skill: Effect.fn("SkillHttpApi.list")(() => located(SkillV2.use((skills) => skills.list()))),
+    command: Effect.fn("CommandHttpApi.list")(() => withLocation(CommandV2.use((commands) => commands.list()))),
+    skill: Effect.fn("SkillHttpApi.list")(() => withLocation(SkillV2.use((skills) => skills.list()))),
     reference: Effect.fn("ReferenceHttpApi.list")(() =>
-      located(
+      withLocation(
         Effect.map(
           ReferenceV2.use((references) => references.list()),
           (all) => all.map(withoutPassword)

@@ -9,9 +9,9 @@ import type { Prompt } from "#common/v2/prompt.ts"
 import { ModelChoice, PromptPayload, SessionAdmission, sending } from "#common/v2/sending.ts"
 import { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { SessionInput } from "#server/history/v2/input.ts"
-import { InvalidRequestError, badRequest, named } from "#server/http/error.ts"
+import { InvalidRequestError, badRequest, errorWithStatus } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
-import { api, asStored, operation } from "#server/http/route.ts"
+import { api, sendUnvalidated, operation } from "#server/http/route.ts"
 import {
   InvalidCursorError,
   MessageNotFoundError,
@@ -32,13 +32,13 @@ import { SessionV2 } from "#server/session/v2/session.ts"
 const text = Schema.String
 const optional = Schema.optionalKey
 const params = { sessionID: text }
-const one = "/api/session/:sessionID"
+const sessionPath = "/api/session/:sessionID"
 const data = <Data extends Schema.Top>(data: Data) => Schema.Struct({ data })
 const done = HttpApiSchema.NoContent
 
 const missing = SessionNotFoundError
-const admitting = [missing, InvalidRequestError, badRequest] as const
-const reverting = [SessionBusyError, named(RevertIncompleteError, 409)] as const
+const promptErrors = [missing, InvalidRequestError, badRequest] as const
+const revertErrors = [SessionBusyError, errorWithStatus(RevertIncompleteError, 409)] as const
 
 export const SessionGroupV2 = HttpApiGroup.make("server.session")
   .add(
@@ -73,13 +73,13 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
     HttpApiEndpoint.get("active", "/api/session/active", {
       success: data(Schema.Record(text, Schema.Struct({ type: Schema.Literal("running") })))
     }).annotateMerge(operation("v2.session.active", "List running sessions")),
-    HttpApiEndpoint.get("get", one, { params, success: data(SessionInfoV2), error: missing }).annotateMerge(
+    HttpApiEndpoint.get("get", sessionPath, { params, success: data(SessionInfoV2), error: missing }).annotateMerge(
       operation("v2.session.get", "Get session")
     ),
-    HttpApiEndpoint.delete("remove", one, { params, success: done, error: missing }).annotateMerge(
+    HttpApiEndpoint.delete("remove", sessionPath, { params, success: done, error: missing }).annotateMerge(
       operation("v2.session.remove", "Delete session", "Stops what runs in it, and deletes all sessions below it too.")
     ),
-    HttpApiEndpoint.post("fork", `${one}/fork`, {
+    HttpApiEndpoint.post("fork", `${sessionPath}/fork`, {
       params,
       payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
       success: data(SessionInfoV2),
@@ -87,45 +87,49 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
     }).annotateMerge(
       operation("v2.session.fork", "Fork session", "Copies the conversation up to, and without, the given message.")
     ),
-    HttpApiEndpoint.post("rename", `${one}/rename`, {
+    HttpApiEndpoint.post("rename", `${sessionPath}/rename`, {
       params,
       payload: Schema.Struct({ title: text }),
       success: done,
       error: missing
     }).annotateMerge(operation("v2.session.rename", "Rename session")),
-    HttpApiEndpoint.post("prompt", `${one}/prompt`, {
+    HttpApiEndpoint.post("prompt", `${sessionPath}/prompt`, {
       params,
       payload: PromptPayload,
       success: data(SessionAdmission),
-      error: admitting
+      error: promptErrors
     }).annotateMerge(
       operation("v2.session.prompt", "Send a prompt", "Answers when the prompt is stored. Events tell the rest.")
     ),
-    HttpApiEndpoint.post("compact", `${one}/compact`, {
+    HttpApiEndpoint.post("compact", `${sessionPath}/compact`, {
       params,
       payload: [Schema.Struct({ id: optional(text), model: optional(ModelChoice) }), HttpApiSchema.NoContent],
       success: data(SessionAdmission),
-      error: admitting
+      error: promptErrors
     }).annotateMerge(operation("v2.session.compact", "Summarize session", "Asks for a summary of the conversation.")),
-    HttpApiEndpoint.post("interrupt", `${one}/interrupt`, { params, success: done, error: missing }).annotateMerge(
+    HttpApiEndpoint.post("interrupt", `${sessionPath}/interrupt`, {
+      params,
+      success: done,
+      error: missing
+    }).annotateMerge(
       operation("v2.session.interrupt", "Interrupt session", "Answers when nothing runs in the session any more.")
     )
   )
   .middleware(SharedMiddleware)
   .add(
-    HttpApiEndpoint.post("command", `${one}/command`, {
+    HttpApiEndpoint.post("command", `${sessionPath}/command`, {
       params,
       payload: Schema.Struct({ ...sending, command: text, arguments: optional(text) }),
       success: data(SessionAdmission),
-      error: [...admitting, named(NamedError.Unknown, 400)]
+      error: [...promptErrors, errorWithStatus(NamedError.Unknown, 400)]
     })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(operation("v2.session.command", "Run a slash command", "Answers when its prompt is stored.")),
-    HttpApiEndpoint.post("stage", `${one}/revert/stage`, {
+    HttpApiEndpoint.post("stage", `${sessionPath}/revert/stage`, {
       params,
       payload: Schema.Struct({ messageID: text, files: optional(Schema.Boolean) }),
       success: data(RevertState),
-      error: [...reverting, MessageNotFoundError]
+      error: [...revertErrors, MessageNotFoundError]
     })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(
@@ -135,45 +139,45 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
           "Stage or move a reversible session boundary and optionally apply its file changes."
         )
       ),
-    HttpApiEndpoint.post("clear", `${one}/revert/clear`, { params, success: done, error: reverting })
+    HttpApiEndpoint.post("clear", `${sessionPath}/revert/clear`, { params, success: done, error: revertErrors })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(operation("v2.session.revert.clear", "Clear staged revert")),
-    HttpApiEndpoint.post("commit", `${one}/revert/commit`, { params, success: done, error: reverting })
+    HttpApiEndpoint.post("commit", `${sessionPath}/revert/commit`, { params, success: done, error: revertErrors })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(operation("v2.session.revert.commit", "Commit staged revert"))
   )
   .annotateMerge(OpenApi.annotations({ title: "sessions", description: "Conversations of the second runtime." }))
 
-const sessions = <A, E, R>(work: (sessions: SessionV2["Service"]) => Effect.Effect<A, E, R>) => SessionV2.use(work)
-const wrapped = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.map(work, (data) => ({ data }))
+const withSessions = <A, E, R>(work: (sessions: SessionV2["Service"]) => Effect.Effect<A, E, R>) => SessionV2.use(work)
+const wrapData = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.map(work, (data) => ({ data }))
 
 export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "server.session", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("SessionV2HttpApi.list")(({ query }) => asStored(sessionPage(query))),
+    list: Effect.fn("SessionV2HttpApi.list")(({ query }) => sendUnvalidated(sessionPage(query))),
     create: Effect.fn("SessionV2HttpApi.create")(function* ({ payload }) {
       const { directory, workspace: workspaceID } = yield* requestedLocation
       yield* requireFolder(directory)
       const location = { directory, ...(workspaceID !== undefined && { workspaceID }) }
-      return yield* asStored(wrapped(sessions(({ create }) => create({ ...payload, location }))))
+      return yield* sendUnvalidated(wrapData(withSessions(({ create }) => create({ ...payload, location }))))
     }),
     active: Effect.fn("SessionV2HttpApi.active")(function* () {
       const running = yield* SessionExecution.use(({ active }) => active())
       return { data: Object.fromEntries(Array.from(running, (id) => [id, { type: "running" as const }])) }
     }),
     get: Effect.fn("SessionV2HttpApi.get")(({ params: { sessionID } }) =>
-      asStored(wrapped(withApiErrors(sessions(({ get }) => get(sessionID)))))
+      sendUnvalidated(wrapData(withApiErrors(withSessions(({ get }) => get(sessionID)))))
     ),
     remove: Effect.fn("SessionV2HttpApi.remove")(({ params: { sessionID } }) =>
-      withApiErrors(sessions(({ remove }) => remove(sessionID)))
+      withApiErrors(withSessions(({ remove }) => remove(sessionID)))
     ),
     fork: Effect.fn("SessionV2HttpApi.fork")(({ params, payload }) =>
-      asStored(wrapped(withApiErrors(sessions(({ fork }) => fork({ ...params, ...payload })))))
+      sendUnvalidated(wrapData(withApiErrors(withSessions(({ fork }) => fork({ ...params, ...payload })))))
     ),
     rename: Effect.fn("SessionV2HttpApi.rename")(({ params, payload }) =>
-      withApiErrors(sessions(({ rename }) => rename({ ...params, ...payload })))
+      withApiErrors(withSessions(({ rename }) => rename({ ...params, ...payload })))
     ),
     interrupt: Effect.fn("SessionV2HttpApi.interrupt")(({ params: { sessionID } }) =>
-      withApiErrors(sessions(({ interrupt }) => interrupt(sessionID)))
+      withApiErrors(withSessions(({ interrupt }) => interrupt(sessionID)))
     ),
 
     prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) =>
@@ -197,7 +201,7 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
     }),
 
     stage: Effect.fn("SessionV2HttpApi.stage")(({ params, payload }) =>
-      asStored(wrapped(withApiErrors(SessionRevertV2.use(({ stage }) => stage({ ...params, ...payload })))))
+      sendUnvalidated(wrapData(withApiErrors(SessionRevertV2.use(({ stage }) => stage({ ...params, ...payload })))))
     ),
     clear: Effect.fn("SessionV2HttpApi.clear")(({ params: { sessionID } }) =>
       withApiErrors(SessionRevertV2.use(({ clear }) => clear(sessionID)))
@@ -218,10 +222,10 @@ const promptOptions = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">)
 })
 
 const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"]["prompt"]>[0]) {
-  const { location } = yield* withApiErrors(sessions(({ get }) => get(input.sessionID)))
+  const { location } = yield* withApiErrors(withSessions(({ get }) => get(input.sessionID)))
   // A run could create a moved folder again at its old place.
   yield* requireFolder(location.directory)
-  return { data: admission(yield* withApiErrors(sessions(({ prompt }) => prompt(input)))) }
+  return { data: admission(yield* withApiErrors(withSessions(({ prompt }) => prompt(input)))) }
 })
 
 const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" | "agents">): Prompt => ({

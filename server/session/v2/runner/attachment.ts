@@ -6,7 +6,7 @@ import type { RequestPart } from "#common/message.ts"
 import type { AgentInfoV2 } from "#common/v2/agent.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { FileAttachment } from "#common/v2/prompt.ts"
-import { firstForm } from "#server/config/permission/form.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import type { announceIn } from "#server/history/v2/announce.ts"
 import type { SessionInput } from "#server/history/v2/input.ts"
 import { Image } from "#server/project/image.ts"
@@ -32,7 +32,7 @@ export const makePromotion = Effect.gen(function* () {
     announce: ReturnType<typeof announceIn>,
     agent: { readonly id: string; readonly info: AgentInfoV2 | undefined }
   ) {
-    const reader = { sessionID, messageID, agent: agent.id, rules: firstForm(agent.info?.permissions ?? []) }
+    const reader = { sessionID, messageID, agent: agent.id, rules: toRuleset(agent.info?.permissions ?? []) }
     const attached = [
       ...(prompt.files ?? []).map(({ uri: url, name, mime }) => ({
         type: "file" as const,

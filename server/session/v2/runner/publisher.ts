@@ -5,7 +5,7 @@ import type { EventData, EventDefinition } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionError } from "#common/v2/message.ts"
-import { grow, stored } from "#server/history/live-text.ts"
+import { rememberText, forgetText } from "#server/history/live-text.ts"
 import type { announceIn } from "#server/history/v2/announce.ts"
 import { liveKey } from "#server/history/v2/live-answer.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
@@ -26,7 +26,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
   ) => Effect.asVoid(announce(definition, { assistantMessageID, ...data } as never))
 
   const isStored = (type: "text" | "reasoning", id: string) =>
-    Effect.sync(() => stored(liveKey(assistantMessageID, type, id)))
+    Effect.sync(() => forgetText(liveKey(assistantMessageID, type, id)))
   const texts = fragments("Text", (textID, text, metadata) =>
     Effect.andThen(tell(SessionEvent.TextEnded, { textID, text, ...marked(metadata) }), isStored("text", textID))
   )
@@ -71,7 +71,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
    * Updates the text in memory before the event is published, so that a listener who reads the message finds it there.
    */
   const grown = (type: "text" | "reasoning", event: { readonly id: string; readonly text: string }, whole: string) => {
-    grow(liveKey(assistantMessageID, type, event.id), whole)
+    rememberText(liveKey(assistantMessageID, type, event.id), whole)
     return { delta: event.text, offset: whole.length - event.text.length }
   }
 

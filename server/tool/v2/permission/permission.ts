@@ -11,9 +11,9 @@ import type {
   PermissionRulesetV2
 } from "#common/v2/permission.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
-import { answerAsk } from "#server/config/permission/answer.ts"
-import { firstForm } from "#server/config/permission/form.ts"
-import { about, isApproved, judge } from "#server/config/permission/rule.ts"
+import { answerPermission } from "#server/config/permission/answer.ts"
+import { rulesFor, isApproved, evaluateCall } from "#server/config/permission/rule.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -91,7 +91,7 @@ function* make() {
     if (session === undefined) return yield* new SessionNotFoundError({ sessionID })
     const rules = yield* rulesOf(session, agent)
     const call = { permission: action, patterns: resources, root, always: save }
-    const effects = judge(call, firstForm(rules), yield* approvals).map((rule) => rule.action)
+    const effects = evaluateCall(call, toRuleset(rules), yield* approvals).map((rule) => rule.action)
     const effect: PermissionAction = (["deny", "ask"] as const).find((strict) => effects.includes(strict)) ?? "allow"
     return { effect, rules }
   })
@@ -110,13 +110,13 @@ function* make() {
 
   return PermissionV2.of({
     rules: Effect.fnUntraced(function* ({ sessionID, agent }) {
-      return firstForm(yield* rulesOf(yield* sessions.get(sessionID), agent))
+      return toRuleset(yield* rulesOf(yield* sessions.get(sessionID), agent))
     }),
 
     assert: Effect.fn("PermissionV2.assert")(function* (input) {
       const { effect, rules } = yield* evaluate(input)
       if (effect === "deny") {
-        const relevant = rules.filter((rule) => about(input.action, firstForm([rule])).length > 0)
+        const relevant = rules.filter((rule) => rulesFor(input.action, toRuleset([rule])).length > 0)
         return yield* new PermissionBlockedError({ rules: relevant })
       }
       if (effect === "allow") return
@@ -144,7 +144,7 @@ function* make() {
       const approved = yield* approvals
       // The request may have been answered while the approval was being stored.
       if (waiting.get(requestID) !== ask) return yield* new PermissionV2NotFoundError({ requestID })
-      yield* answerAsk(waiting, ask, {
+      yield* answerPermission(waiting, ask, {
         reply,
         isApproved: ({ action: permission, resources: patterns, save: always }) =>
           isApproved(approved, { permission, patterns, always }),

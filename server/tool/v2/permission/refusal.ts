@@ -6,7 +6,7 @@ import {
   PermissionDeniedError,
   PermissionRejectedError
 } from "#server/config/permission/error.ts"
-import { firstForm } from "#server/config/permission/form.ts"
+import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import {
   PermissionBlockedError,
@@ -24,6 +24,6 @@ export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
 function firstRuntimeError(error: unknown) {
   if (error instanceof PermissionDeclinedError) return new PermissionRejectedError()
   if (error instanceof PermissionCorrectedError) return new Corrected({ feedback: error.feedback })
-  if (error instanceof PermissionBlockedError) return new PermissionDeniedError({ ruleset: firstForm(error.rules) })
+  if (error instanceof PermissionBlockedError) return new PermissionDeniedError({ ruleset: toRuleset(error.rules) })
   return undefined
 }

@@ -118,7 +118,7 @@ function* make() {
     if (found.type === "text-page") {
       const { complete, ...page } = found
       // The lines of an office document are not those of the file, so the tools that edit text must not expect them.
-      if (page.mime === "text/plain") yield* known.read(callOf(context), canonical, version, complete)
+      if (page.mime === "text/plain") yield* known.recordRead(callOf(context), canonical, version, complete)
       return page
     }
     const { bytes, mime, name } = found

@@ -32,7 +32,7 @@ export function filledSettings({ text, filled }: ConfigText, data: unknown, info
 }
 
 /** Returns the settings that no later source has overridden. */
-export function inForce(config: ConfigInfo, filled: readonly FilledSetting[]) {
+export function dropOverridden(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled)
   return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
 }
@@ -41,7 +41,7 @@ export function inForce(config: ConfigInfo, filled: readonly FilledSetting[]) {
  * Returns the configuration for clients: plain data, with the original placeholders in all settings that can contain
  * secrets.
  */
-export function asWritten(config: ConfigInfo, filled: readonly FilledSetting[]) {
+export function restorePlaceholders(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
   return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
 }

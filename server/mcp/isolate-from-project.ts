@@ -16,7 +16,7 @@ import { currentInstance, projectRoot } from "#server/runtime/instance/instance.
  * Changes the configuration of a server so that it runs nothing from the open folder without the user's agreement. Fails
  * with the server's status if it has to wait for that.
  */
-export const withPlace = Effect.fnUntraced(function* (name: string, server: McpConfig) {
+export const isolateFromProject = Effect.fnUntraced(function* (name: string, server: McpConfig) {
   if (server.type !== "local") return server
   const { command, cwd } = server
   const instance = yield* currentInstance
@@ -28,14 +28,14 @@ export const withPlace = Effect.fnUntraced(function* (name: string, server: McpC
   const found = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
   if (found === undefined) return { ...server, command: yield* withoutFolderModules(command, folder) }
   const needsFolder = file !== undefined || cwd !== undefined || command.some((word) => /^\.\.?([\\/]|$)/.test(word))
-  if (yield* config.mayRun("mcp", new Map([[name, found]]), { isAside: !needsFolder })) return server
-  if (needsFolder) return yield* Effect.fail(waiting(relative(instance.directory, found)))
+  if (yield* config.mayRun("mcp", new Map([[name, found]]), { isOnlyListed: !needsFolder })) return server
+  if (needsFolder) return yield* Effect.fail(untrustedStatus(relative(instance.directory, found)))
   const ownFolder = join(Path.data, "mcp")
   yield* FSUtil.use((fs) => Effect.orDie(fs.ensureDir(ownFolder)))
   return { ...server, cwd: ownFolder }
 })
 
-const waiting = (file: string): McpStatus => ({
+const untrustedStatus = (file: string): McpStatus => ({
   status: "failed",
   waitsForTrust: true,
   error: `Not started: it would run ${file} from this folder. Trust the folder to start it.`

@@ -27,7 +27,7 @@ export const isUnfinished = ({ info, parts }: StoredMessage) =>
  * Returns the message with everything unfinished in it marked as aborted. Unchanged objects keep their identity, so
  * that callers can compare them.
  */
-export function cutOff(message: StoredMessage, now: number): StoredMessage {
+export function markAborted(message: StoredMessage, now: number): StoredMessage {
   const { info, parts } = message
   if (info.role !== "assistant" || !isUnfinished(message)) return message
   const isWhole = info.finish !== undefined && !parts.some(isOpenCall)
@@ -35,19 +35,19 @@ export function cutOff(message: StoredMessage, now: number): StoredMessage {
   const time = { ...info.time, completed: Math.max(info.time.created, now) }
   return {
     info: info.time.completed === undefined ? { ...(error && { error }), ...info, time } : info,
-    parts: parts.map((part) => ended(part, now))
+    parts: parts.map((part) => endPart(part, now))
   }
 }
 
-/** Stores the changes that `cutOff` makes, and returns its result. */
-export const settle = Effect.fnUntraced(function* (
+/** Stores the changes that `markAborted` makes, and returns its result. */
+export const storeAborted = Effect.fnUntraced(function* (
   events: EventBus,
   message: StoredMessage,
   endedAt: number,
   options: PublishOptions
 ) {
   const { sessionID } = message.info
-  const { info, parts } = cutOff(message, endedAt)
+  const { info, parts } = markAborted(message, endedAt)
   for (const part of parts.filter((part) => !message.parts.includes(part))) {
     yield* events.publish(Event.PartUpdated, { sessionID, part }, options)
   }
@@ -56,7 +56,7 @@ export const settle = Effect.fnUntraced(function* (
 })
 
 /** The state of a tool call that never reported its result. */
-export function aborted(state: ToolState, now: number): ToolState {
+export function abortedCallState(state: ToolState, now: number): ToolState {
   const start = "time" in state ? state.time.start : now
   return {
     status: "error",
@@ -69,8 +69,8 @@ export function aborted(state: ToolState, now: number): ToolState {
 
 const isOpenCall = (part: Part) => part.type === "tool" && ["pending", "running"].includes(part.state.status)
 
-function ended(part: Part, now: number): Part {
-  if (part.type === "tool") return isOpenCall(part) ? { ...part, state: aborted(part.state, now) } : part
+function endPart(part: Part, now: number): Part {
+  if (part.type === "tool") return isOpenCall(part) ? { ...part, state: abortedCallState(part.state, now) } : part
   if (part.type !== "text" && part.type !== "reasoning") return part
   if (part.time === undefined || part.time.end !== undefined) return part
   return { ...part, time: { ...part.time, end: Math.max(part.time.start, now) } }

@@ -9,7 +9,7 @@ const opening = "<think>"
 const closing = "</think>"
 
 /** Returns a function that takes the text of one answer piece by piece. The tags may be split between two pieces. */
-export function leadingThought() {
+export function makeThinkTagParser() {
   let place: "start" | "thought" | "gap" | "text" = "start"
   let held = ""
 

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { leadingThought } from "#server/llm/protocol/leading-thought.ts"
+import { makeThinkTagParser } from "#server/llm/protocol/think-tag-parser.ts"
 
 it.each([
   ["\n<think>\n先数 a<b</think>\n\n四只。", "\n先数 a<b", "四只。"],
@@ -9,7 +9,7 @@ it.each([
   ["  标签 <think>x</think> 的意思", "", "  标签 <think>x</think> 的意思"]
 ])("separates the reasoning at the beginning of %j, however it is split", (answer, reasoning, text) => {
   for (const length of [1, 3, 8, answer.length]) {
-    const split = leadingThought()
+    const split = makeThinkTagParser()
     const pieces = answer.match(new RegExp(`.{1,${length}}`, "gsu")) ?? []
     const words = pieces.map((piece, index) => split(piece, index === pieces.length - 1))
     assert.deepStrictEqual(

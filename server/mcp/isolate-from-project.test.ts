@@ -4,7 +4,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import type { McpLocalConfig } from "#common/config/server.ts"
 import { Config } from "#server/config/config.ts"
-import { withPlace } from "#server/mcp/place.ts"
+import { isolateFromProject } from "#server/mcp/isolate-from-project.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { slashed } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -16,14 +16,14 @@ import { folderWith } from "#test/tool.ts"
 function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLocalConfig, "command">) {
   const listed: string[] = []
   const config = Layer.mock(Config, {
-    mayRun: (_, found = new Map(), { isAside } = { isAside: false }) =>
+    mayRun: (_, found = new Map(), { isOnlyListed } = { isOnlyListed: false }) =>
       Effect.sync(() => {
         for (const path of found.values())
-          listed.push(`${isAside ? "lists" : "asks"} ${slashed(relative(directory, path))}`)
+          listed.push(`${isOnlyListed ? "lists" : "asks"} ${slashed(relative(directory, path))}`)
         return false
       })
   })
-  return withPlace("own", { type: "local", ...server }).pipe(
+  return isolateFromProject("own", { type: "local", ...server }).pipe(
     Effect.map((started) => (started.type === "local" ? started : undefined)),
     Effect.catch(({ status }) => Effect.succeed(status)),
     Effect.map((result) => ({ result, listed })),

@@ -3,8 +3,8 @@
 import type { PermissionRuleset } from "#common/permission.ts"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 
-export const firstForm = (rules: PermissionRulesetV2): PermissionRuleset =>
+export const toRuleset = (rules: PermissionRulesetV2): PermissionRuleset =>
   rules.map(({ action, resource, effect }) => ({ permission: action, pattern: resource, action: effect }))
 
-export const secondForm = (rules: PermissionRuleset): PermissionRulesetV2 =>
+export const toRulesetV2 = (rules: PermissionRuleset): PermissionRulesetV2 =>
   rules.map(({ permission, pattern, action }) => ({ action: permission, resource: pattern, effect: action }))

@@ -2,15 +2,15 @@
 
 import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 
-export const cutOff = (message: SessionMessage, now: number): SessionMessage =>
-  message.type === "assistant" ? cutOffAnswer(message, now) : message
+export const markAborted = (message: SessionMessage, now: number): SessionMessage =>
+  message.type === "assistant" ? markAnswerAborted(message, now) : message
 
-export function cutOffAnswer(answer: AssistantMessage, now: number): AssistantMessage {
+export function markAnswerAborted(answer: AssistantMessage, now: number): AssistantMessage {
   const time = { ...answer.time, completed: answer.time.completed ?? now }
-  return { ...answer, time, content: answer.content.map((item) => ended(item, now)) }
+  return { ...answer, time, content: answer.content.map((item) => endItem(item, now)) }
 }
 
-function ended(item: AssistantItem, now: number): AssistantItem {
+function endItem(item: AssistantItem, now: number): AssistantItem {
   if (item.time.completed !== undefined) return item
   const time = { ...item.time, completed: now }
   if (item.type !== "tool") return { ...item, time }

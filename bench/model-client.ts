@@ -10,7 +10,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { limitedFetch } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 /**
@@ -48,14 +48,14 @@ export const throughClient = heard((baseURL, pace) =>
       (count, { type }) => (type === "text-delta" ? count + 1 : count)
     ),
     Effect.provide(LLMClient.layer),
-    Effect.provideService(Fetch, limitedFetch({})),
+    Effect.provideService(Fetch, fetchWithTimeouts({})),
     Effect.runPromise
   )
 )
 
 /** The provider's package alone, called as the server does. */
 export const throughToolkit = heard(async (baseURL, pace) => {
-  const model = createOpenAICompatible({ name: "scripted", baseURL, fetch: limitedFetch({}) })(pace)
+  const model = createOpenAICompatible({ name: "scripted", baseURL, fetch: fetchWithTimeouts({}) })(pace)
   const { stream } = await model.doStream({ prompt: [{ role: "user", content: [{ type: "text", text: "Go on." }] }] })
   let count = 0
   for await (const { type } of stream) if (type === "text-delta") count++

@@ -34,7 +34,7 @@ import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
 import { agentGenerator } from "#server/provider/generate-agent.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { surviveStrayRejections } from "#server/runtime/error/stray-rejection.ts"
+import { logUnhandledRejections } from "#server/runtime/error/unhandled-rejections.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -96,7 +96,7 @@ function* makeBootstrap() {
   const projects = yield* Project
   const runs = yield* SessionRunState
   const services = yield* Effect.context<any>()
-  yield* surviveStrayRejections
+  yield* logUnhandledRejections
   // Other servers may also send events of the second runtime.
   yield* EventV2Bridge.use((events) => events.whenUnknown(locations.shared))
 

@@ -10,7 +10,7 @@ import { serverFlags } from "#common/server-flags.ts"
 import type { Options } from "#server/listen.ts"
 import { isLocked } from "#server/runtime/file/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
-import { endTree, hasGroups, send } from "#server/runtime/process/tree.ts"
+import { endTree, hasGroups, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** The service holds this lock as long as it runs. */
 export const lockPath = join(Path.state, "service.lock")
@@ -70,7 +70,7 @@ export async function stop() {
   await waitUntil(() => ended() || readRecord().pid !== undefined, stopGraceMs)
   const { pid } = readRecord()
   if (pid === undefined || ended()) return
-  if (hasGroups && send(pid, "SIGTERM")) await waitUntil(ended, stopGraceMs)
+  if (hasGroups && sendSignal(pid, "SIGTERM")) await waitUntil(ended, stopGraceMs)
   if (!ended()) await endTree(pid)
   await waitUntil(ended, stopGraceMs)
 }

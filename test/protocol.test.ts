@@ -22,7 +22,7 @@ import { Message } from "#server/llm/message.ts"
 import type { LLMRequest, Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { SocketTimeoutMs } from "#server/llm/transport/web-socket-executor.ts"
-import { limitedFetch } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { retryable } from "#server/session/retry.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
@@ -75,7 +75,7 @@ const run = <A, E>(
   }).pipe(
     Effect.scoped,
     Effect.provide(LLMClient.layer),
-    Effect.provideService(Fetch, limitedFetch({ headerTimeout: patienceMs, chunkTimeout: patienceMs })),
+    Effect.provideService(Fetch, fetchWithTimeouts({ headerTimeout: patienceMs, chunkTimeout: patienceMs })),
     Effect.provideService(SocketTimeoutMs, patienceMs)
   )
 

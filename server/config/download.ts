@@ -2,7 +2,7 @@
 
 import { Effect, Schedule, Schema } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
   message: Schema.String,
@@ -17,7 +17,7 @@ export const download = (
 ) =>
   Effect.tryPromise({
     try: async (signal) => {
-      const response = await send(url, { headers, signal })
+      const response = await fetchWithoutTimeout(url, { headers, signal })
       return { response, bytes: Buffer.from(await response.arrayBuffer()) }
     },
     // The message of an invalid header or address may quote a token, so it is only used for failed connections, which

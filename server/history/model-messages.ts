@@ -11,7 +11,7 @@ import { isNewer } from "#server/history/latest.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
 import { resultOf } from "#server/history/tool-result.ts"
-import { goOn } from "#server/provider/message.ts"
+import { continuePrompt } from "#server/provider/message.ts"
 
 type UserParts = Exclude<UserContent, string>
 type AssistantParts = Exclude<AssistantContent, string>
@@ -47,7 +47,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
 
     const { content, results, media } = assistantContent(info, parts, model, knownCalls)
     if (!content.some(({ type }) => type !== "reasoning")) continue
-    if (!isModelsTurn()) ask([textPart(goOn)])
+    if (!isModelsTurn()) ask([textPart(continuePrompt)])
     converted.push({ role: "assistant", content })
     if (results.length > 0) converted.push({ role: "tool", content: results })
     ask(media)
@@ -58,7 +58,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
       ask([textPart(toSystemReminder("Tell the user what came of that task, and go on from it."))])
   }
 
-  if (converted.length > 0 && !isModelsTurn()) ask([textPart(goOn)])
+  if (converted.length > 0 && !isModelsTurn()) ask([textPart(continuePrompt)])
   return converted
 }
 

@@ -18,8 +18,8 @@ import type { McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
 import { McpError, tryMcpCall, timeoutMessage } from "#server/mcp/error.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
-import { send } from "#server/runtime/send.ts"
 import { version } from "#server/runtime/version.ts"
 
 interface ConnectInput {
@@ -58,7 +58,7 @@ const connectLocal = Effect.fnUntraced(function* (config: McpLocalConfig, input:
     return yield* Effect.fail(failedStatus(`No such directory: ${cwd}`))
   const transport = new ProcessTransport(config.command, { cwd, env: { ...config.environment } })
   return yield* Effect.mapError(open(transport, input.timeoutMs, input.watcher), ({ message }) =>
-    failedStatus(`${message}\n${transport.lastWords()}`.trim())
+    failedStatus(`${message}\n${transport.stderrTail()}`.trim())
   )
 })
 
@@ -191,8 +191,8 @@ const fetchSharingRefreshes: FetchLike = async (url, init) => {
   return (await recentRefreshes.get(key)!).clone()
 }
 
-/** Returns an instance of Node's own `Response`, which the client library requires. `send` doesn't return one. */
+/** Returns an instance of Node's own `Response`, which the client library requires. `fetchWithoutTimeout` doesn't return one. */
 const fetchAnswer: FetchLike = async (url, init) => {
-  const { body, status, statusText, headers } = await send(url, init)
+  const { body, status, statusText, headers } = await fetchWithoutTimeout(url, init)
   return new Response(body, { status, statusText, headers })
 }

@@ -6,7 +6,7 @@ import type { McpLocalConfig } from "#common/config/server.ts"
 import { Config } from "#server/config/config.ts"
 import { isolateFromProject } from "#server/mcp/isolate-from-project.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
@@ -19,7 +19,7 @@ function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLo
     mayRun: (_, found = new Map(), { isOnlyListed } = { isOnlyListed: false }) =>
       Effect.sync(() => {
         for (const path of found.values())
-          listed.push(`${isOnlyListed ? "lists" : "asks"} ${slashed(relative(directory, path))}`)
+          listed.push(`${isOnlyListed ? "lists" : "asks"} ${withSlashes(relative(directory, path))}`)
         return false
       })
   })

@@ -6,8 +6,8 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { deserializeMessage, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js"
-import { lastWords } from "#server/runtime/process/last-words.ts"
 import { type Child, Process, type SpawnOptions } from "#server/runtime/process/process.ts"
+import { captureStderrTail } from "#server/runtime/process/stderr-tail.ts"
 import { endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 /** Protects the memory from an endless line. */
@@ -18,7 +18,7 @@ export class ProcessTransport implements Transport {
   onerror?: (error: Error) => void
   onmessage?: (message: JSONRPCMessage) => void
   /** Returns the end of the error output, where a server explains why it can't start. */
-  lastWords = () => ""
+  stderrTail = () => ""
 
   readonly #command: readonly string[]
   readonly #options: SpawnOptions
@@ -39,7 +39,7 @@ export class ProcessTransport implements Transport {
     this.#release = killAtExit(-child.pid)
 
     child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
-    this.lastWords = lastWords(child.stderr!)
+    this.stderrTail = captureStderrTail(child.stderr!)
     // Waits for remaining output, but not for long: a child process can keep the pipes open forever.
     child.once("exit", () => Promise.race([once(child, "close"), sleep(100)]).finally(() => this.close()))
   }

@@ -9,7 +9,7 @@ import type { VcsFileDiff, VcsFileStatus, VcsMode } from "#common/vcs.ts"
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
 import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
-import { lookAt } from "#server/project/git/name.ts"
+import { tryLstat } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
 import type { GitEffect } from "#server/project/git/run.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -231,7 +231,7 @@ const followBranch = Effect.gen(function* () {
 
 const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefined) =>
   Effect.promise(async () => {
-    const found = await lookAt(worktree, file)
+    const found = await tryLstat(worktree, file)
     return found !== undefined && (counts?.isBinary === true || found.size <= MAX_PATCH_BYTES)
   })
 

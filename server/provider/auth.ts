@@ -101,11 +101,11 @@ function* make() {
     if (method === undefined) return yield* new AuthorizeFailed()
     if (method.type !== "oauth") return undefined
 
-    const failed = Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new AuthorizeFailed()))
-    const complaint = yield* failed(callPlugin(() => validationError(method, inputs)))
+    const logAndFail = Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new AuthorizeFailed()))
+    const complaint = yield* logAndFail(callPlugin(() => validationError(method, inputs)))
     if (complaint !== undefined) return yield* complaint
-    const flow = yield* failed(callPlugin(() => method.authorize!(inputs)))
-    const authorization = yield* failed(Schema.decodeUnknownEffect(ProviderAuthorization)(flow))
+    const flow = yield* logAndFail(callPlugin(() => method.authorize!(inputs)))
+    const authorization = yield* logAndFail(Schema.decodeUnknownEffect(ProviderAuthorization)(flow))
     const pending = yield* attempts
     pending.set(providerID, { method: input.method, flow })
     return authorization

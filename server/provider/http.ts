@@ -11,11 +11,11 @@ import {
 import { failureIn } from "#server/llm/protocol/wire.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"
 
 /** The provider's options. Timeouts are in milliseconds, and false disables one. */
-interface Sending {
+interface FetchOptions {
   /** For the whole request. Default: none. */
   readonly timeout?: number | false | null
   readonly headerTimeout?: number | false
@@ -25,23 +25,28 @@ interface Sending {
 }
 
 /** Returns the provider's own fetch function, if its options contain one. */
-export const fetchOverride = (options: Sending) =>
+export const fetchOverride = (options: FetchOptions) =>
   typeof options.fetch === "function" ? (options.fetch as typeof fetch) : undefined
 
-const patienceMs = 300_000
+const defaultTimeoutMs = 300_000
 
 /** Returns a fetch function that enforces the timeouts. */
-export const limitedFetch =
-  ({ timeout, headerTimeout = patienceMs, chunkTimeout = patienceMs, ...options }: Sending): typeof fetch =>
+export const fetchWithTimeouts =
+  ({
+    timeout,
+    headerTimeout = defaultTimeoutMs,
+    chunkTimeout = defaultTimeoutMs,
+    ...options
+  }: FetchOptions): typeof fetch =>
   async (input, init) => {
-    const own = new AbortController()
+    const timeoutController = new AbortController()
     /** Aborts the request after a time. Returns a function that cancels the timeout. */
-    const limit = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
+    const startTimeout = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
       if (typeof ms !== "number") return () => {}
       let isMet = false
       // After the computer has slept, the timer fires before data that arrived in time. `setImmediate` lets the data
       // come first.
-      const end = () => setImmediate(() => isMet || own.abort(reason(ms)))
+      const end = () => setImmediate(() => isMet || timeoutController.abort(reason(ms)))
       const timer = setTimeout(end, Math.min(ms, longestDelayMs)).unref()
       return () => {
         isMet = true
@@ -49,10 +54,12 @@ export const limitedFetch =
       }
     }
 
-    limit(timeout, timeoutError)
-    const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
-    const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
-    const response = await (fetchOverride(options) ?? sendToSameServer)(input, { ...init, signal }).finally(hasAnswered)
+    startTimeout(timeout, timeoutError)
+    const cancelHeaderTimeout = startTimeout(headerTimeout, (ms) => new HeaderTimeoutError(ms))
+    const signal = init?.signal ? AbortSignal.any([init.signal, timeoutController.signal]) : timeoutController.signal
+    const response = await (fetchOverride(options) ?? sendToSameServer)(input, { ...init, signal }).finally(
+      cancelHeaderTimeout
+    )
 
     const type = response.headers.get("content-type") ?? ""
     const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
@@ -61,12 +68,14 @@ export const limitedFetch =
     const mayBePage = response.ok && type.includes("text/html")
     if (response.body === null || !(isAskedFor || isNamed || mayBePage)) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
-    const body = withReadTimeout(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
+    const body = withReadTimeout(response.body, timeoutController.signal, () =>
+      startTimeout(silenceMs, () => new ResponseStreamError())
+    )
     const stream = new Response(body, response)
     if (isNamed) return stream
     const begun = (await firstChunk(stream)).trimStart()
     if (mayBePage && /^(<|$)/.test(begun)) {
-      own.abort()
+      timeoutController.abort()
       throw webPageError(String(input))
     }
     // The answer is a stream, but with the wrong content type.
@@ -90,7 +99,7 @@ export const limitedFetch =
 const sendToSameServer: typeof fetch = async (input, init) => {
   let url = new URL(String(input))
   for (let redirects = 0; ; redirects++) {
-    const response = await send(url, { ...init, redirect: "manual" })
+    const response = await fetchWithoutTimeout(url, { ...init, redirect: "manual" })
     const next = response.headers.get("location")
     if (![301, 302, 307, 308].includes(response.status) || next === null || redirects === 5) return response
     await response.body?.cancel()
@@ -108,12 +117,12 @@ export const answerAsStream = (reply: JsonRecord) =>
   })
 
 /** Applies a timeout to each read. The signal ends it even if a plugin's fetch ignores the signal. */
-function withReadTimeout(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) {
+function withReadTimeout(body: ReadableStream<Uint8Array>, signal: AbortSignal, startTimeout: () => () => void) {
   const reader = body.getReader()
   signal.addEventListener("abort", () => reader.cancel(signal.reason).catch(() => {}))
   return new ReadableStream<Uint8Array>({
     async pull(controller) {
-      const { done, value } = await reader.read().finally(limit())
+      const { done, value } = await reader.read().finally(startTimeout())
       signal.throwIfAborted()
       if (done) controller.close()
       else controller.enqueue(value)

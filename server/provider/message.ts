@@ -40,20 +40,26 @@ const isClaude = (model: ProviderModel) =>
 const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
   messages.map((message) => {
     if (message.role !== "user" || typeof message.content === "string") return message
-    return { ...message, content: message.content.map((part) => (part.type === "text" ? part : readable(part, model))) }
+    return {
+      ...message,
+      content: message.content.map((part) => (part.type === "text" ? part : replaceIfUnsupported(part, model)))
+    }
   })
 
-function readable(part: FilePart | ImagePart, { capabilities }: ProviderModel): FilePart | ImagePart | TextPart {
+function replaceIfUnsupported(
+  part: FilePart | ImagePart,
+  { capabilities }: ProviderModel
+): FilePart | ImagePart | TextPart {
   const modality = part.type === "image" ? "image" : mimeToModality(part.mediaType)
   if (modality === "image" && isEmpty(part.type === "image" ? part.image : part.data)) {
     return { type: "text", text: "ERROR: Image file is empty or corrupted. Please provide a valid image." }
   }
   if (modality === undefined || capabilities.input[modality]) return part
-  return { type: "text", text: cannotRead(modality, part.type === "file" ? part.filename : undefined) }
+  return { type: "text", text: unreadableFileNote(modality, part.type === "file" ? part.filename : undefined) }
 }
 
 /** The text that replaces a file, written for the model. */
-export const cannotRead = (modality: string, name?: string) =>
+export const unreadableFileNote = (modality: string, name?: string) =>
   `ERROR: Cannot read ${name ? `"${name}"` : modality} (this model does not support ${modality} input). Inform the user.`
 
 export function mimeToModality(mime: string): keyof ProviderModalities | undefined {
@@ -80,11 +86,11 @@ function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
       ? ({ ...message, content: sanitizeSurrogates(message.content) } as ModelMessage)
       : mapParts(message, normalize)
   )
-  return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: goOn }] : normalized
+  return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: continuePrompt }] : normalized
 }
 
 /** Sent after an assistant message at the end, because many models refuse to continue from it. */
-export const goOn = toSystemReminder("Continue.")
+export const continuePrompt = toSystemReminder("Continue.")
 
 /**
  * Servers that expect reasoning in a separate field refuse assistant messages without this field, even if there was no

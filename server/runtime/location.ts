@@ -3,12 +3,12 @@
 import { resolve } from "node:path"
 import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
 import { Event, type GlobalEvent } from "#common/event.ts"
+import { cacheSuccess } from "#server/runtime/cache-success.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { currentInstance, type Instance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
-import { once } from "#server/runtime/once.ts"
 
 /** The location that a service was built for. Can be used as the `location` of an event. */
 export class Location extends Context.Service<
@@ -96,7 +96,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
   const surroundings = yield* Effect.context<never>()
   const memoMap = Context.getOption(surroundings, Layer.CurrentMemoMap)
 
-  const second = once(
+  const second = cacheSuccess(
     surroundings,
     Effect.gen(function* () {
       const { node, shared, ready } = yield* load
@@ -124,7 +124,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
         yield* Effect.provideContext(ready as Effect.Effect<void>, all)
         return Context.add(all, LocationReplaced, replaced)
       })
-      return { context: yield* build(services), runtime: once(surroundings, runtime) }
+      return { context: yield* build(services), runtime: cacheSuccess(surroundings, runtime) }
     })
   })
 

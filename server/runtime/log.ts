@@ -44,10 +44,10 @@ const keptFiles = 10
 const fileLogger = Effect.gen(function* () {
   const name = `${new Date().toISOString().replaceAll(":", "")}-${process.pid}.log`
   yield* Effect.forkScoped(Effect.ignore(removeOldFiles(name)))
-  return yield* writingTo(() => createWriteStream(join(Path.log, name), { flags: "a", mode: 0o600 }))
+  return yield* makeStreamLogger(() => createWriteStream(join(Path.log, name), { flags: "a", mode: 0o600 }))
 })
 
-const terminalLogger = Effect.suspend(() => writingTo(() => createWriteStream("", { fd: 2, autoClose: false })))
+const terminalLogger = Effect.suspend(() => makeStreamLogger(() => createWriteStream("", { fd: 2, autoClose: false })))
 
 const removeOldFiles = (current: string) =>
   Effect.tryPromise(async () => {
@@ -55,7 +55,7 @@ const removeOldFiles = (current: string) =>
     await Promise.all(others.slice(0, 1 - keptFiles).map((name) => rm(join(Path.log, name), { force: true })))
   })
 
-const writingTo = (open: () => WriteStream) =>
+const makeStreamLogger = (open: () => WriteStream) =>
   Effect.acquireRelease(
     Effect.sync(() => open().on("error", ({ message }) => console.error(`The log cannot be written: ${message}`))),
     (stream) => Effect.callback<void>((resume) => void stream.end(() => resume(Effect.void)))

@@ -13,10 +13,10 @@ interface Stored<Token, E> {
  * Returns the token, renewed if necessary. Only one process at a time exchanges it, after reading it again. The
  * exchange continues if the caller is interrupted, because the new token is sent only once.
  */
-export function currentToken<Token, E, Failure>(key: string, look: Effect.Effect<Stored<Token, E>, Failure>) {
-  const renewed = Effect.flatMap(look, ({ token, exchange = Effect.succeed(token) }) => exchange)
+export function currentToken<Token, E, Failure>(key: string, readToken: Effect.Effect<Stored<Token, E>, Failure>) {
+  const renewed = Effect.flatMap(readToken, ({ token, exchange = Effect.succeed(token) }) => exchange)
   return Effect.gen(function* () {
-    const { token, exchange } = yield* look
+    const { token, exchange } = yield* readToken
     if (exchange === undefined) return token
     return yield* Fiber.join(yield* Effect.forkDetach(Flock.withLock(`token:${key}`, renewed)))
   })

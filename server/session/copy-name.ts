@@ -7,7 +7,7 @@ import { redact } from "#server/history/redact.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
-import { collectText, withoutThought } from "#server/session/title.ts"
+import { collectText, withoutReasoning } from "#server/session/title.ts"
 
 const COPY_NAME_AGENT: AgentInfo = {
   name: "project-copy-name",
@@ -27,7 +27,7 @@ export const generateCopyName = Effect.fnUntraced(function* (projectID: string, 
       ""
     )
   )
-  const words = withoutThought(text).trim().split(/\s+/)
+  const words = withoutReasoning(text).trim().split(/\s+/)
   return Slug.from(words.slice(0, 3).join(" ")) || Slug.create()
 })
 

@@ -5,7 +5,7 @@ import { dirname } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 
 interface ShellCall {
@@ -20,12 +20,12 @@ const clockStepMs = 20
 /** Returns only files that the commands name, as they name them. */
 export const changedThroughLinks = (directory: string, calls: readonly ShellCall[]) =>
   Effect.promise(async () => {
-    const root = await landing(directory)
+    const root = await resolveLinks(directory)
     const found = calls.flatMap(({ input, start, end }) => {
       const folder = absolutePath(directory, String(input["workdir"] ?? ""))
       return pathsIn(String(input["command"])).map(async (name) => {
         const path = absolutePath(folder, name)
-        if (!contains(directory, path) || contains(root, await landing(path))) return []
+        if (!contains(directory, path) || contains(root, await resolveLinks(path))) return []
         const changed = (await changeOf(path)) ?? (await changeOf(dirname(path))) ?? 0
         return changed > start - clockStepMs && changed < end + clockStepMs ? [path] : []
       })

@@ -179,7 +179,7 @@ function* make() {
 
   return SessionLLM.of({
     stream: (input) =>
-      retrying(input, Stream.unwrap(answer(input))).pipe(
+      withRetries(input, Stream.unwrap(answer(input))).pipe(
         Stream.tapError((error) =>
           Effect.logError("stream error", {
             "session.id": input.sessionID,
@@ -196,7 +196,7 @@ function* make() {
 }
 
 /** Retries a request only before its first event, because events can't be taken back. */
-function retrying({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) {
+function withRetries({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) {
   if (retries === 0 || !mayRepeat(model)) return answer
   return Stream.suspend(() => {
     let hasSpoken = false
@@ -211,8 +211,8 @@ function retrying({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
 /** Puts what changes least first, so that providers find the beginning in their prompt cache. */
 function systemMessages({ agent, model, system, user, small }: StreamInput, isCached: boolean): SystemModelMessage[] {
   const own = agent.prompt ?? basePrompt(model.api.id)
-  const surroundings = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
-  const texts = surroundings === "" ? [own] : [own, surroundings]
+  const otherInstructions = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
+  const texts = otherInstructions === "" ? [own] : [own, otherInstructions]
   // Many local models accept only one system message.
   return (isCached ? texts : [texts.join("\n\n")]).map((content) => ({ role: "system", content }))
 }

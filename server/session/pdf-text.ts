@@ -8,7 +8,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
-import { numbered } from "#server/tool/read/line-window.ts"
+import { numberLines } from "#server/tool/read/line-window.ts"
 import { DEFAULT_READ_LIMIT } from "#server/tool/read/read.ts"
 
 /** Returns a function that reads the beginning of a PDF's text as the tool "read" does. */
@@ -21,7 +21,10 @@ export const makePdfText = Effect.gen(function* () {
       const path = yield* documents.textFile({ name, format: "pdf" }, Buffer.from(base64, "base64"))
       const window = yield* fileLines(path, yield* readSample(path), 1, DEFAULT_READ_LIMIT)
       const rest = window.more ? ` All of it is saved as ${path}.` : ""
-      return [`You get the text of "${name}", because PDF files can't be shown to you.${rest}`, ...numbered(window, 1)]
+      return [
+        `You get the text of "${name}", because PDF files can't be shown to you.${rest}`,
+        ...numberLines(window, 1)
+      ]
     }).pipe(
       Effect.provideService(FSUtil, fs),
       Effect.map((texts) => texts.join("\n\n")),

@@ -17,15 +17,15 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
-import { answerParts } from "#server/session/answer/parts.ts"
+import { makeAnswerParts } from "#server/session/answer/parts.ts"
 import { isOverflow, modelForMessages } from "#server/session/context-window.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { mayConcernFile, mayRepeat, policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
+import type { SnapshotNote } from "#server/session/tool-changes.ts"
 import type { ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
-import type { SnapshotNote } from "#server/session/writing.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
 /** What the turn does next: continue, end, or first shorten the conversation by a summary. */
@@ -112,14 +112,14 @@ function* make() {
   const create = Effect.fn("SessionProcessor.create")(function* (input: ProcessorInput) {
     const { sessionID, assistantMessage } = input
     const about = { "session.id": sessionID, messageID: assistantMessage.id }
-    const parts = answerParts({ sessions, scope: yield* Effect.scope }, assistantMessage, input.model)
+    const parts = makeAnswerParts({ sessions, scope: yield* Effect.scope }, assistantMessage, input.model)
     const { calls } = parts
     const changes = yield* stepChanges.watch(assistantMessage)
     const abort = new AbortController()
     const parse = (failure: unknown) => fromError(failure, { providerID: assistantMessage.providerID })
     let message = yield* sessions.updateMessage(assistantMessage)
     /** The usage that the model has reported, until the stream passes it on after the results of the tools. */
-    let untold: StepFinish | undefined
+    let pendingStepFinish: StepFinish | undefined
 
     const process = Effect.fn("SessionProcessor.process")(
       function* (request: StepRequest) {
@@ -127,7 +127,7 @@ function* make() {
         const cfg = yield* config.get()
         const model = modelForMessages(request.model, request.messages)
         const exit = yield* Effect.exit(
-          askOrLeaveOutFiles({ ...request, model, onStepFinish: (event) => (untold = event) })
+          askOrLeaveOutFiles({ ...request, model, onStepFinish: (event) => (pendingStepFinish = event) })
         )
         message = { ...message, ...parts.end() }
 
@@ -214,8 +214,8 @@ function* make() {
     const close = Effect.gen(function* () {
       abort.abort()
       // An answer that is stopped while its tools run costs money all the same.
-      if (untold !== undefined && parts.end() === undefined) {
-        yield* parts.write(untold)
+      if (pendingStepFinish !== undefined && parts.end() === undefined) {
+        yield* parts.write(pendingStepFinish)
         message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
       }
       yield* parts.finish

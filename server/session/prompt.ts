@@ -138,12 +138,13 @@ function* make() {
     return input.noReply === true ? message : yield* loop(input.sessionID, message.info.id)
   })
 
-  const createUserMessage = (input: PromptInput) => once(input, store(input))
+  const createUserMessage = (input: PromptInput) => storeOnce(input, store(input))
 
-  const store = (input: PromptInput) => telling(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))
+  const store = (input: PromptInput) =>
+    withFailureEvent(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))
 
   /** Stores a message once, even if a client sends it again because it isn't sure whether it has arrived. */
-  const once = <E>(
+  const storeOnce = <E>(
     { sessionID, messageID }: Pick<PromptInput, "sessionID" | "messageID">,
     create: Effect.Effect<StoredMessage, E>
   ) => {
@@ -157,12 +158,12 @@ function* make() {
   const loop = (sessionID: string, messageID: string): Effect.Effect<StoredMessage, TurnError> =>
     runs.ensureRunning<StoredMessage, TurnError>(sessionID, lastAssistant(sessionID), {
       messageID,
-      work: (run) => telling(sessionID, Effect.andThen(runLoop(sessionID, run, ops), lastAssistant(sessionID)))
+      work: (run) => withFailureEvent(sessionID, Effect.andThen(runLoop(sessionID, run, ops), lastAssistant(sessionID)))
     })
 
   const report = Effect.fn("SessionPrompt.report")(function* (news: Report) {
     const { sessionID } = news
-    const message = yield* telling(sessionID, runs.admit(sessionID, storeReport(news)))
+    const message = yield* withFailureEvent(sessionID, runs.admit(sessionID, storeReport(news)))
     if (message === undefined) yield* Effect.logInfo("a background task was not reported", { "session.id": sessionID })
     else yield* loop(sessionID, message.info.id)
   })
@@ -189,7 +190,7 @@ function* make() {
 
   const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
     const { sessionID, command: name } = input
-    const message = yield* once(input, Effect.flatMap(telling(sessionID, commandPrompt(input)), store))
+    const message = yield* storeOnce(input, Effect.flatMap(withFailureEvent(sessionID, commandPrompt(input)), store))
     const answer = yield* loop(sessionID, message.info.id)
     yield* events.publish(Event.CommandExecuted, {
       name,
@@ -201,14 +202,14 @@ function* make() {
   })
 
   const shell = (input: ShellInput) =>
-    runs.startShell(input.sessionID, (ready) => telling(input.sessionID, runShell(input, ready)))
+    runs.startShell(input.sessionID, (ready) => withFailureEvent(input.sessionID, runShell(input, ready)))
 
   const summarize: SessionPrompt["Service"]["summarize"] = Effect.fn("SessionPrompt.summarize")(function* ({
     sessionID,
     model
   }) {
     // Check the model first, because a stored request would still be carried out with the next prompt.
-    yield* telling(sessionID, providers.getModel(model.providerID, model.modelID))
+    yield* withFailureEvent(sessionID, providers.getModel(model.providerID, model.modelID))
     const ask = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))
@@ -225,7 +226,7 @@ function* make() {
   })
 
   /** Publishes a failure as an event too, because most clients follow only events. */
-  const telling = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
+  const withFailureEvent = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
     Effect.tapCause(work, (cause) => {
       if (Cause.hasInterruptsOnly(cause)) return Effect.void
       const error = new NamedError.Unknown({ message: redact(errorMessage(Cause.squash(cause))) }).toObject()

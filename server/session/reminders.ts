@@ -44,7 +44,7 @@ function* make() {
     const index = messages.findLastIndex(({ info }) => info.role === "user")
     const user = messages[index]
     if (user === undefined) return messages
-    const text = experimentalPlanMode ? yield* atChangeOfMode(input) : atEveryStep(input)
+    const text = experimentalPlanMode ? yield* modeChangeReminder(input) : stepReminder(input)
     if (text === undefined) return messages
 
     const { id: messageID, sessionID } = user.info
@@ -53,7 +53,7 @@ function* make() {
     return messages.with(index, { ...user, parts: [...user.parts, part] })
   })
 
-  const atChangeOfMode = Effect.fnUntraced(function* ({ messages, agent, session }: Input) {
+  const modeChangeReminder = Effect.fnUntraced(function* ({ messages, agent, session }: Input) {
     const last = messages.findLast(({ info }) => info.role === "assistant" && info.summary !== true)
     const isPlanning = agent.name === "plan"
     if (isPlanning === (last?.info.agent === "plan")) return undefined
@@ -75,7 +75,7 @@ function* make() {
   return SessionReminders.of({ apply })
 }
 
-function atEveryStep({ messages, agent }: Input) {
+function stepReminder({ messages, agent }: Input) {
   if (agent.name === "plan") return PLAN_REMINDER
   const hasPlanned = messages.some(({ info }) => info.role === "assistant" && info.agent === "plan")
   return agent.name === "build" && hasPlanned ? BUILD_SWITCH : undefined

@@ -19,7 +19,7 @@ import { Storage } from "#server/runtime/storage/storage.ts"
 import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   undoRevert,
-  incomplete,
+  incompleteError,
   describeKeptPapers,
   type RevertIncompleteError,
   revertFiles,
@@ -80,7 +80,7 @@ function* make() {
    * Locks the session across servers too: a second revert that hasn't seen the first would overwrite the data for its
    * undo.
    */
-  const alone = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
+  const withSessionLock = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
     runs.exclusive(
       sessionID,
       Flock.withLock(`revert:${sessionID}`, Effect.exit(work), { staleMs: 6000, maxDelayMs: 250 }).pipe(
@@ -128,11 +128,11 @@ function* make() {
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
 
-      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incomplete(outcome, trouble)
+      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, trouble)
       yield* warn(sessionID, trouble)
       return yield* sessions.get(sessionID)
     },
-    (work, { sessionID }) => alone(sessionID, work)
+    (work, { sessionID }) => withSessionLock(sessionID, work)
   )
 
   const unrevert = Effect.fn("SessionRevert.unrevert")(
@@ -144,11 +144,11 @@ function* make() {
       // Restore the messages even if some files failed, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
-      if (outcome.kept.length > 0) return yield* incomplete(outcome)
+      if (outcome.kept.length > 0) return yield* incompleteError(outcome)
       yield* warn(sessionID, describeProblems(outcome))
       return yield* sessions.get(sessionID)
     },
-    (work, { sessionID }) => alone(sessionID, work)
+    (work, { sessionID }) => withSessionLock(sessionID, work)
   )
 
   const warn = Effect.fnUntraced(function* (sessionID: string, trouble: readonly string[]) {

@@ -50,10 +50,10 @@ export const undoRevert = Effect.fnUntraced(function* (
   const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
     Effect.succeed(allKept([undo], "failed", error))
   )
-  return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incomplete(outcome)
+  return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
 })
 
-export const incomplete = (outcome: Outcome, trouble = describeProblems(outcome)) =>
+export const incompleteError = (outcome: Outcome, trouble = describeProblems(outcome)) =>
   new RevertIncompleteError({ message: trouble.join(" "), files: outcome.kept.map(({ file }) => file) })
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })

@@ -72,7 +72,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
     Effect.withFiber<Result<A, E>>(({ context }) => {
       if (isDisposed || stopped.delete(job.messageID)) return Effect.undefined
       const newest = turns.get(sessionID)
-      const turn = newest?.state === "open" ? newest : begin(sessionID, context, (turn) => take(sessionID, turn))
+      const turn = newest?.state === "open" ? newest : begin(sessionID, context, (turn) => runTurn(sessionID, turn))
       const waiter = { ...job, result: Deferred.makeUnsafe<Result<A, E>>() }
       turn.waiting = [...turn.waiting, waiter]
       return Deferred.await(waiter.result)
@@ -89,7 +89,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
         const isAwaited = turn.state === "open" && turn.waiting.length > 0
         if (!isAwaited) yield* end(sessionID, turn, isQuiet && turn.state === "open")
         yield* Deferred.succeed(result, exit)
-        if (isAwaited) yield* take(sessionID, turn)
+        if (isAwaited) yield* runTurn(sessionID, turn)
       })
       begin(sessionID, context, alone).ready.closeUnsafe()
       return Deferred.await(result)
@@ -112,7 +112,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
     return turn
   }
 
-  const take = Effect.fnUntraced(function* (sessionID: string, turn: Turn<A, E>) {
+  const runTurn = Effect.fnUntraced(function* (sessionID: string, turn: Turn<A, E>) {
     while (true) {
       const seen = new Set(turn.waiting.map(({ messageID }) => messageID))
       const run = { sawMessage: (messageID: string) => void seen.add(messageID) }

@@ -16,8 +16,8 @@ import type { Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
 import { SessionSummary, type Turn } from "#server/session/summary.ts"
+import { type CallReports, type Changes, watchToolChanges } from "#server/session/tool-changes.ts"
 import { makeTurnSummaries } from "#server/session/turn-summary.ts"
-import { type CallReports, type Changes, watchWriting } from "#server/session/writing.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
@@ -129,7 +129,7 @@ function* make() {
     let last: string | undefined
     yield* snapshots.prepare()
 
-    const lose = Effect.suspend(() => {
+    const markIncomplete = Effect.suspend(() => {
       isComplete = false
       return mark(answer, "step-start", undefined)
     })
@@ -155,7 +155,7 @@ function* make() {
           last = found?.now.hash
           yield* store(note, found)
         }).pipe(
-          Effect.onError(() => lose),
+          Effect.onError(() => markIncomplete),
           Effect.ensuring(Deferred.succeed(captured, undefined)),
           Effect.ensuring(Fiber.interrupt(pulse)),
           Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
@@ -164,12 +164,12 @@ function* make() {
       })
     })
 
-    const writing = watchWriting({
+    const toolChanges = watchToolChanges({
       snapshots,
       open,
       capture: Effect.fnUntraced(function* (hasWaited) {
         const before = yield* captureStart(answer, hasWaited)
-        if (before === undefined) yield* lose
+        if (before === undefined) yield* markIncomplete
         return before
       })
     })
@@ -184,10 +184,10 @@ function* make() {
     return {
       during: ({ id, announcesChanges = false }, args, reports) => {
         hasSubagent ||= id === "task"
-        return canWrite(id) ? writing.during(args, announcesChanges, reports) : (work) => work
+        return canWrite(id) ? toolChanges.during(args, announcesChanges, reports) : (work) => work
       },
       end: Effect.fnUntraced(function* (isLast) {
-        yield* writing.end
+        yield* toolChanges.end
         if (recorded.length > 0 || hasSubagent || !isComplete) yield* inBackground(finish, { answer })
         if (isLast) yield* endTurns(answer.sessionID)
       })

@@ -67,7 +67,7 @@ const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage
 
 /** Returns the first line that a model writes after its reasoning. */
 export function titleFrom(text: string) {
-  const line = withoutThought(text)
+  const line = withoutReasoning(text)
     .split("\n")
     .map((next) => next.trim())
     .find((next) => next !== "")
@@ -78,7 +78,7 @@ export function titleFrom(text: string) {
  * Removes reasoning that a server has left in the text. Some prompt templates already contain the opening tag, so that
  * the text has only the closing one.
  */
-export const withoutThought = (text: string) => text.replace(/^.*<\/think>/s, "").replace(/<think>.*/s, "")
+export const withoutReasoning = (text: string) => text.replace(/^.*<\/think>/s, "").replace(/<think>.*/s, "")
 
 /** Returns the text of an answer, without its reasoning. */
 export const collectText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>

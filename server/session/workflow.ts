@@ -26,12 +26,12 @@ export const makeWorkflowHost = Effect.gen(function* () {
     bySession.set(sessionID, approved)
 
     const calls = new Map<string, Deferred.Deferred<void>>()
-    const stored = (id: string) => calls.get(id) ?? calls.set(id, Deferred.makeUnsafe()).get(id)!
+    const partStored = (id: string) => calls.get(id) ?? calls.set(id, Deferred.makeUnsafe()).get(id)!
 
     const execute = Effect.fnUntraced(function* (name: string, args: string, id: string) {
       if (!Object.hasOwn(tools, name)) return yield* Effect.fail(`Unknown tool: ${name}`)
       // The provider asks for the tool while it announces the call, whose part isn't stored yet.
-      yield* Deferred.await(stored(id))
+      yield* Deferred.await(partStored(id))
       const call = async (signal: AbortSignal) => tools[name]!.execute(JSON.parse(args), { id, signal })
       return resultOf(yield* Effect.tryPromise({ try: call, catch: errorMessage }))
     })
@@ -71,7 +71,7 @@ export const makeWorkflowHost = Effect.gen(function* () {
     const follow = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
       Stream.flatMap(answer, (event): Stream.Stream<LLMEvent> =>
         event.type === "tool-call"
-          ? Stream.onEnd(Stream.succeed(event), Deferred.succeed(stored(event.id), undefined))
+          ? Stream.onEnd(Stream.succeed(event), Deferred.succeed(partStored(event.id), undefined))
           : Stream.succeed(event)
       )
 

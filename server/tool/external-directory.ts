@@ -15,7 +15,7 @@ import {
   windowsPath,
   withoutStream
 } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -37,7 +37,7 @@ export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory"
   const instance = yield* currentInstance
   const pattern = yield* Effect.promise(() => outsidePattern(instance, path))
   if (pattern === undefined) return
-  if (options.onlyReads && isSkillFile(context.rules, pattern, yield* landingBeforeAsking(instance, path))) return
+  if (options.onlyReads && isSkillFile(context.rules, pattern, yield* resolveLocalLinks(instance, path))) return
   yield* context.ask({
     permission: "external_directory",
     patterns: [pattern],
@@ -59,7 +59,7 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
 export async function outsidePattern(instance: ProjectFolders, path: string) {
   const roots = [...new Set([instance.directory, projectRoot(instance)])]
   if (isOnOtherHost(instance, path)) return patternIn(folderByName(path), path)
-  const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => landing(one)))
+  const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => resolveLinks(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
 
   // For a link that leads out of the project, the user is asked about its target.
@@ -71,8 +71,8 @@ const patternIn = (directory: string, path: string) =>
   normalizePathPattern(dirname(directory) === directory ? path : join(directory, "*"))
 
 /** The real path of a file, or the path as it is written if it is on another computer. */
-export const landingBeforeAsking = (project: ProjectFolders, path: string) =>
-  isOnOtherHost(project, path) ? Effect.succeed(path) : Effect.promise(() => landing(path))
+export const resolveLocalLinks = (project: ProjectFolders, path: string) =>
+  isOnOtherHost(project, path) ? Effect.succeed(path) : Effect.promise(() => resolveLinks(path))
 
 /** Whether a path names a computer that the project isn't on. It is contacted only after the user has agreed. */
 export const isOnOtherHost = ({ directory }: Pick<ProjectFolders, "directory">, path: string) =>
@@ -90,7 +90,7 @@ export function projectPath(instance: ProjectFolders, path: string) {
 /** The names to match with permission rules: the file's own, and that of its target if it links to a project file. */
 export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, path: string) {
   const file = withoutStream(path)
-  const place = yield* Effect.promise(() => landing(file))
+  const place = yield* Effect.promise(() => resolveLinks(file))
   const isInside = contains(projectRoot(instance), place)
   return [...new Set([file, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
 })

@@ -8,14 +8,14 @@ import { isRealPathInside } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { send } from "#server/runtime/send.ts"
 
 export interface InstructionFile {
   readonly path: string
@@ -122,7 +122,7 @@ export const readInstructions = (fs: FSUtil["Service"], path: string) =>
 
 /** These files are read without asking, so a link in a downloaded project must not be able to expose a private key. */
 export async function isProjectText(path: string, root: string) {
-  const [place, project] = await Promise.all([landing(path), landing(root)])
+  const [place, project] = await Promise.all([resolveLinks(path), resolveLinks(root)])
   return contains(project, place) && extname(place).toLowerCase() === ".md"
 }
 
@@ -133,7 +133,7 @@ const isAddress = (source: string) => /^https?:\/\//.test(source)
 const fetchText = (address: string) =>
   Effect.tryPromise({
     try: async (signal) => {
-      const response = await send(address, { signal })
+      const response = await fetchWithoutTimeout(address, { signal })
       if (!response.ok) throw new Error(`the server answered ${response.status}`)
       return response.text()
     },

@@ -147,11 +147,13 @@ function* make() {
       if (tool === codeMode?.tool) return Effect.succeed(callable)
       return tool.id === "task" ? describeTask(caller) : Effect.undefined
     }
-    return yield* Effect.forEach(offered, (tool) => present(tool, describeMore(tool)), { concurrency: "unbounded" })
+    return yield* Effect.forEach(offered, (tool) => describeTool(tool, describeMore(tool)), {
+      concurrency: "unbounded"
+    })
   })
 
   /** Lets plugins change the description and parameters of a tool, but not what it does. */
-  const present = Effect.fnUntraced(function* (tool: Tool, more: Effect.Effect<string | undefined>) {
+  const describeTool = Effect.fnUntraced(function* (tool: Tool, more: Effect.Effect<string | undefined>) {
     const { jsonSchema, ...rest } = tool
     const own = { description: tool.description, parameters: tool.parameters, jsonSchema }
     const changed = yield* plugin.trigger("tool.definition", { toolID: tool.id }, own)

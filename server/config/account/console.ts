@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export class AccountServiceError extends Schema.TaggedError<AccountServiceError>()("AccountServiceError", {
   message: Schema.String,
@@ -62,7 +62,7 @@ function ask<A>(schema: Schema.Codec<A, unknown>, url: string, question: Questio
   }
   return Effect.tryPromise({
     try: (signal) =>
-      send(url, {
+      fetchWithoutTimeout(url, {
         method,
         headers,
         signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),

@@ -7,8 +7,8 @@ import { publishedVersion } from "#server/config/installation/latest.ts"
 import { findMethod, type InstallationMethod } from "#server/config/installation/method.ts"
 import { runCommand } from "#server/config/installation/run.ts"
 import { runUpgrade } from "#server/config/installation/upgrade.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { send } from "#server/runtime/send.ts"
 import { channel, version } from "#server/runtime/version.ts"
 
 interface InstallationInfo {
@@ -46,7 +46,10 @@ export class Installation extends Context.Service<
     Layer.effect(
       Installation,
       Effect.gen(() => make(setup))
-    ).pipe(Layer.provide(FetchHttpClient.layer), Layer.provide(Layer.succeed(FetchHttpClient.Fetch, send)))
+    ).pipe(
+      Layer.provide(FetchHttpClient.layer),
+      Layer.provide(Layer.succeed(FetchHttpClient.Fetch, fetchWithoutTimeout))
+    )
   static readonly node = LayerNode.makeGlobalNode({
     service: Installation,
     layer: Installation.layerFor({ server: release?.server, program: process.argv[1] ?? process.execPath })

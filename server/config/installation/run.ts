@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { Path } from "#server/runtime/global.ts"
 import { Process, type RunOptions } from "#server/runtime/process/process.ts"
-import { disown } from "#server/runtime/process/tree.ts"
+import { keepRunningAtExit } from "#server/runtime/process/tree.ts"
 
 type Options = Pick<RunOptions, "cwd" | "env" | "input">
 
@@ -30,7 +30,7 @@ export const runInstaller = (command: readonly string[], { input = new Uint8Arra
     await using stderr = await open(file("errors"), "w")
     const stdio = { stdin: stdin.fd, stdout: stdout.fd, stderr: stderr.fd }
     const child = Process.spawn(command, { ...withNpmVariables(options), ...stdio, detached: true })
-    disown(child)
+    keepRunningAtExit(child)
     const code = await child.exited.catch(() => 1)
     return { code, stdout: await readFile(file("output"), "utf8"), stderr: await readFile(file("errors"), "utf8") }
   })

@@ -7,9 +7,9 @@ import { evaluate } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
+import { cacheSuccess } from "#server/runtime/cache-success.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { once } from "#server/runtime/once.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
 
 export const SkillSource = Schema.Union([
@@ -72,7 +72,7 @@ function* make() {
     Effect.suspend(() => {
       // Embedded skills need no loading, and aren't cached, since a plugin may have changed the text.
       if (source.type === "embedded") return Effect.succeed([source.skill])
-      const skills = known.get(key) ?? once(services, load(source))
+      const skills = known.get(key) ?? cacheSuccess(services, load(source))
       known.set(key, skills)
       return skills
     })

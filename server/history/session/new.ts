@@ -5,7 +5,7 @@ import { generateID } from "#common/identifier.ts"
 import { EmptyTokens, type Session } from "#common/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { defaultTitle } from "#server/history/title.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { version } from "#server/runtime/version.ts"
 
 interface Place {
@@ -36,4 +36,4 @@ export const newSession = (
 
 /** Outside of any repository the worktree is "/". On Windows no path is relative to that, so the whole one is used. */
 const pathIn = (worktree: string, directory: string) =>
-  slashed(worktree === "/" ? directory : relative(worktree, directory)).replace(/^\//, "")
+  withSlashes(worktree === "/" ? directory : relative(worktree, directory)).replace(/^\//, "")

@@ -5,7 +5,7 @@ import type { SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
 import type { Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
-import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
+import { Database, joinTransaction } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
@@ -39,7 +39,7 @@ export const makeSessionRecords = Effect.gen(function* () {
       const session = yield* get(sessionID)
       const info = next(session)
       if (info !== session) yield* events.publish(Event.SessionUpdated, { sessionID, info })
-    }).pipe(joiningTransaction(db), Effect.catchTag("SqlError", Effect.die))
+    }).pipe(joinTransaction(db), Effect.catchTag("SqlError", Effect.die))
 
   return { get, change }
 })

@@ -6,9 +6,9 @@ import { join, relative } from "node:path"
 import { Effect, Stream } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { pageFileHeaders, pagePolicy } from "#common/page-file.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { send } from "#server/runtime/send.ts"
 
 export type UiRoute = (request: HttpServerRequest.HttpServerRequest) => Answer
 type Answer = Effect.Effect<HttpServerResponse.HttpServerResponse>
@@ -35,7 +35,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
 async function listFiles(folder: string) {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const paths = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
-  return new Set(paths.map((path) => slashed(relative(folder, path))))
+  return new Set(paths.map((path) => withSlashes(relative(folder, path))))
 }
 
 function servePageFile(folder: string, names: ReadonlySet<string>, path: string, search: string): Answer {
@@ -52,7 +52,7 @@ function servePageFile(folder: string, names: ReadonlySet<string>, path: string,
 const forward = Effect.fnUntraced(function* (upstream: URL, path: string, method: string, accept = "*/*") {
   const url = Object.assign(new URL(upstream), { pathname: path, search: "" })
   const { status, headers, body } = yield* Effect.promise((signal) =>
-    send(url, { method, headers: { accept }, signal })
+    fetchWithoutTimeout(url, { method, headers: { accept }, signal })
   )
   const type = headers.get("content-type") ?? "application/octet-stream"
   const passed = withType({

@@ -12,11 +12,11 @@ import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { Folder, FolderMiddleware } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
-import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
+import { assertInside } from "#server/project/file/resolve-inside.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { mimeType, slashed } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { mimeType, withSlashes } from "#server/runtime/file/path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { projectRoot } from "#server/runtime/instance/instance.ts"
 
 const PIECE_LENGTH = 256 * 1024
@@ -123,10 +123,10 @@ const rootOf = Effect.fnUntraced(function* (directory: string) {
 
 /** Whether a file doesn't exist. An unreadable file counts as existing. */
 export const isMissing = Effect.fnUntraced(function* (folder: string, path: string) {
-  const absolute = yield* inside(folder, resolve(folder, path))
+  const absolute = yield* assertInside(folder, resolve(folder, path))
   // Behind a link that leaves the folder, the response must not reveal whether a file exists.
-  const [root, place] = yield* Effect.promise(() => Promise.all([landing(folder), landing(absolute)]))
-  yield* inside(root, place)
+  const [root, place] = yield* Effect.promise(() => Promise.all([resolveLinks(folder), resolveLinks(absolute)]))
+  yield* assertInside(root, place)
   return yield* Effect.promise(() =>
     access(absolute).then(
       () => false,
@@ -148,7 +148,7 @@ const ignoredIn = Effect.fnUntraced(function* (root: string) {
   const read = (name: string) => Effect.orElseSucceed(fs.readFileString(join(root, name)), () => "")
   const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
   return (path: string, type: EntryType) =>
-    PathFilter.excludes(filter, slashed(relative(root, path)), { directory: type === "directory" })
+    PathFilter.excludes(filter, withSlashes(relative(root, path)), { directory: type === "directory" })
 })
 
 /** Text is sent unchanged, since pages count its lines. */

@@ -57,7 +57,7 @@ export const makeForward = Effect.gen(function* () {
       const isRemoval = method === "DELETE" && endpoint.path.endsWith("/session/:sessionID")
       if (response.status !== 404 || !isRemoval) return { answer: response }
       // The session was deleted there while the servers were disconnected.
-      yield* workspaces.disown((yield* HttpRouter.params)["sessionID"]!)
+      yield* workspaces.takeOwnership((yield* HttpRouter.params)["sessionID"]!)
       return { directory: undefined }
     }
 

@@ -9,7 +9,7 @@ import { WebSockets } from "#server/http/web-sockets.ts"
 import { readState, stateHeader } from "#server/http/workspace/state-header.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 /** Hop-by-hop headers, which are valid for one connection only. */
 const hopHeaders = [
@@ -45,7 +45,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const controller = new AbortController()
   const abort = Effect.sync(() => controller.abort())
   const ask = Effect.tryPromise(() =>
-    send(url, {
+    fetchWithoutTimeout(url, {
       method: request.method,
       headers,
       redirect: "manual",

@@ -5,8 +5,8 @@ import { createMessageConnection } from "vscode-jsonrpc/node"
 import { LSPError } from "#server/lsp/error.ts"
 import { type Command, type Environment, programEnvironment } from "#server/lsp/program.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { lastWords } from "#server/runtime/process/last-words.ts"
 import { Process } from "#server/runtime/process/process.ts"
+import { captureStderrTail } from "#server/runtime/process/stderr-tail.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 export interface Connection {
@@ -34,7 +34,7 @@ function open(command: Command, cwd: string, env?: Environment) {
   const release = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
   const rpc = createMessageConnection(child.stdout!, child.stdin!)
 
-  const reasons = lastWords(child.stderr!)
+  const reasons = captureStderrTail(child.stderr!)
   const loss = Deferred.makeUnsafe<never, LSPError>()
   const lost = Deferred.await(loss)
   const lose = (message: string) => void Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))

@@ -5,7 +5,7 @@ import { Context, Effect, Layer } from "effect"
 import { tryMcpCall, type McpError } from "#server/mcp/error.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Process } from "#server/runtime/process/process.ts"
-import { disown } from "#server/runtime/process/tree.ts"
+import { keepRunningAtExit } from "#server/runtime/process/tree.ts"
 
 export class McpBrowser extends Context.Service<
   McpBrowser,
@@ -26,7 +26,7 @@ const graceMs = 500
 
 async function open(url: string) {
   const opener = Process.spawn([...(openers[process.platform] ?? ["xdg-open"]), url], { detached: true })
-  disown(opener)
+  keepRunningAtExit(opener)
   const code = await Promise.race([opener.exited, sleep(graceMs, 0)])
   if (code !== 0) throw new Error(`Browser open failed with exit code ${code}`)
 }

@@ -5,7 +5,7 @@ import { join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer, RcMap, type Scope } from "effect"
 import type { FileEntry } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
-import { confine } from "#server/project/file/confine.ts"
+import { resolveInside } from "#server/project/file/resolve-inside.ts"
 import { type Search, searchIn } from "#server/project/file/search.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -47,7 +47,7 @@ const filesIn = Effect.fnUntraced(function* (directory: string) {
   const fs = yield* FSUtil
 
   const find = Effect.fnUntraced(function* (path: string) {
-    const real = yield* confine(fs, directory, path)
+    const real = yield* resolveInside(fs, directory, path)
     const { type, size } = yield* fs.stat(real)
     return type === "File" ? { real, size } : yield* Effect.die(new Error("Path is not a file"))
   }, Effect.orDie)
@@ -63,7 +63,7 @@ const filesIn = Effect.fnUntraced(function* (directory: string) {
     size: ({ path }) => Effect.map(find(path), ({ size }) => size),
 
     list: Effect.fn("FileSystem.list")(function* ({ path = "." } = {}) {
-      const real = yield* confine(fs, directory, path)
+      const real = yield* resolveInside(fs, directory, path)
       if (!(yield* fs.isDir(real))) return yield* Effect.die(new Error("Path is not a directory"))
       const folder = relative(directory, resolve(directory, path))
       const entries = yield* fs.readDirectoryEntries(real)

@@ -1,7 +1,7 @@
 // Fuzzy search for file paths.
 
 import { basename } from "node:path"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 
 /** Returns the entries whose paths contain the characters of each word in order, best match first. */
 export function rank<Entry extends { readonly path: string }>(
@@ -9,10 +9,10 @@ export function rank<Entry extends { readonly path: string }>(
   query: string,
   limit: number
 ): readonly Entry[] {
-  const words = slashed(fold(query)).split(/\s+/).filter(Boolean)
+  const words = withSlashes(normalizeForSearch(query)).split(/\s+/).filter(Boolean)
   const best: { readonly entry: Entry; readonly cost: number }[] = []
   for (const entry of entries) {
-    const path = slashed(fold(entry.path))
+    const path = withSlashes(normalizeForSearch(entry.path))
     // Of equally good matches, the shorter path comes first.
     const cost = words.reduce((sum, word) => sum + costOf(path, word), path.length / 10_000)
     if (cost > (best[limit - 1]?.cost ?? Number.MAX_VALUE)) continue
@@ -27,7 +27,7 @@ export function rank<Entry extends { readonly path: string }>(
  * Normalizes text for comparison: Chinese input methods produce full-width characters, and macOS puts special spaces
  * into the names of screenshots.
  */
-export const fold = (text: string) => text.normalize("NFKC").toLowerCase()
+export const normalizeForSearch = (text: string) => text.normalize("NFKC").toLowerCase()
 
 /**
  * A match in the file name is better than one in its folders, and adjacent characters are better than scattered ones.

@@ -3,8 +3,8 @@
 import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
 import type { FileEntry, FileMatch, FindInput, GlobInput, GrepInput } from "#common/file.ts"
-import { confine } from "#server/project/file/confine.ts"
 import { rank } from "#server/project/file/rank.ts"
+import { resolveInside } from "#server/project/file/resolve-inside.ts"
 import { Ripgrep, type SearchError } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -60,13 +60,13 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
     }),
 
     glob: Effect.fn("Search.glob")(function* ({ path = ".", limit = Infinity, ...query }) {
-      const cwd = yield* confine(fs, directory, path)
+      const cwd = yield* resolveInside(fs, directory, path)
       const found = yield* ripgrep.glob({ ...query, cwd, limit })
       return found.map((entry) => ({ ...entry, path: within(path, entry.path) }))
     }),
 
     grep: Effect.fn("Search.grep")(function* ({ path = ".", limit = Infinity, ...query }) {
-      const real = yield* confine(fs, directory, path)
+      const real = yield* resolveInside(fs, directory, path)
       const isFolder = yield* fs.isDir(real)
       const place = isFolder ? { cwd: real } : { cwd: dirname(real), file: basename(real) }
       const found = yield* ripgrep.grep({ ...query, ...place, limit })

@@ -1,7 +1,7 @@
 // Finds out which files of a patch a working tree has already in their new form.
 
 import { Effect } from "effect"
-import { contentOf, isFile } from "#server/project/git/aside.ts"
+import { contentOf, isFile } from "#server/project/git/backup-folder.ts"
 import { fileFromPatchChunk, splitGitPatch } from "#server/project/git/diff.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
 

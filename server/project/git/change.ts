@@ -3,7 +3,7 @@
 
 import { Effect } from "effect"
 import { withoutApplied } from "#server/project/git/applied.ts"
-import { confirmCopies, removeOriginals } from "#server/project/git/carried.ts"
+import { confirmCopies, removeOriginals } from "#server/project/git/copied-files.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { patchFiles } from "#server/project/git/patched.ts"
 import { readPortablePatch } from "#server/project/git/portable-patch.ts"
@@ -30,7 +30,7 @@ const capture = ({ repository: { worktree }, path }: Folder) =>
     if (names.length === 0) return tracked
     const untracked = yield* asNewFiles(worktree, names)
     return [tracked, yield* readPortablePatch(untracked.compared, untracked.gitOptions)].filter(Boolean).join("\n")
-  }).pipe(Effect.scoped, failingAs("capture", path))
+  }).pipe(Effect.scoped, mapToPatchError("capture", path))
 
 interface Application extends Folder {
   readonly changes: string
@@ -43,7 +43,7 @@ const apply = ({ repository: { worktree }, path, changes, skipApplied = false }:
   Effect.gen(function* () {
     const missing = skipApplied ? yield* withoutApplied(worktree, changes) : changes
     if (missing !== "" || !skipApplied) yield* patchFiles(worktree, missing)
-  }).pipe(Effect.uninterruptible, failingAs("apply", path))
+  }).pipe(Effect.uninterruptible, mapToPatchError("apply", path))
 
 /**
  * Removes the changes that a patch has carried to another working tree: untracked files are deleted, others restored
@@ -52,13 +52,13 @@ const apply = ({ repository: { worktree }, path, changes, skipApplied = false }:
 const takeOut = (input: Folder & { readonly changes: string; readonly to: string }) =>
   Effect.gen(function* () {
     const { worktree } = input.repository
-    const carried = yield* confirmCopies(worktree, input.to, input.changes)
-    return yield* removeOriginals(worktree, scopeOf(worktree, input.path), carried)
-  }).pipe(failingAs("reset", input.path))
+    const copied = yield* confirmCopies(worktree, input.to, input.changes)
+    return yield* removeOriginals(worktree, scopeOf(worktree, input.path), copied)
+  }).pipe(mapToPatchError("reset", input.path))
 
 export const change = { capture, apply, takeOut }
 
-const failingAs =
+const mapToPatchError =
   (operation: PatchError["operation"], directory: string) =>
   <A>(work: Effect.Effect<A, GitError>) =>
     Effect.mapError(work, (cause) => new PatchError({ operation, directory, message: cause.message, cause }))

@@ -11,7 +11,7 @@ import {
   type PatchOutput,
   plainDiff,
   readPatch,
-  whileFilesVanish
+  retryWhileFilesVanish
 } from "#server/project/git/diff.ts"
 import { pathOf, splitNames } from "#server/project/git/name.ts"
 import { type GitEffect, type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
@@ -170,7 +170,7 @@ function statusItem(line: string): StatusItem {
 
 function countLines(compared: readonly string[], gitOptions: GitOptions) {
   const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(gitOptions))
-  return Effect.map(whileFilesVanish(output), parseCounts)
+  return Effect.map(retryWhileFilesVanish(output), parseCounts)
 }
 
 /** Makes git treat files above 64 MB as binary, so that it doesn't read gigabytes of data to compare lines. */

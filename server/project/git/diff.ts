@@ -77,7 +77,7 @@ export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
 export const isPdf = (path: string) => /\.pdf$/i.test(path)
 
 /** Retries a comparison that fails because a file was deleted meanwhile, as LaTeX does with its temporary files. */
-export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
+export const retryWhileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
   Effect.retry(comparing, {
     times: 5,
     while: ({ message }) => /^fatal: (stat '|unable to read files to diff)/m.test(message)
@@ -93,7 +93,7 @@ export const readPatch = Effect.fnUntraced(function* (
   const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...gitOptions, maxOutputBytes })
   if (exitCode !== 0) return yield* new GitError({ message: stderr.trim() || "git diff failed" })
   return { bytes: stdout, truncated }
-}, whileFilesVanish)
+}, retryWhileFilesVanish)
 
 /** Returns the patch of each file as readable text. A file that became a link has two chunks. */
 export function patchesByFile(output: PatchOutput): ReadonlyMap<string, string> {

@@ -9,7 +9,7 @@ import { Git } from "#server/project/git/git.ts"
 import { encodeName, unquoteGitPath } from "#server/project/git/name.ts"
 import { trustRepositories } from "#server/project/git/programs.ts"
 import { programsForShell, programsInRepository } from "#server/project/git/run.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
@@ -142,7 +142,7 @@ it.live.each([
     assert.isDefined(yield* repo.discover(repository))
     const received = newFolder(`git init -q; ${refer}`)
     assert.isUndefined(yield* repo.discover(received))
-    assert.include(slashed((yield* Effect.flip(run(["status"], { cwd: received }))).message), elsewhere)
+    assert.include(withSlashes((yield* Effect.flip(run(["status"], { cwd: received }))).message), elsewhere)
   }).pipe(provided)
 )
 

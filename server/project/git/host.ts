@@ -8,27 +8,27 @@ import { hostOf } from "#server/runtime/file/path.ts"
 
 /** Returns why git must not be started in a repository, or undefined if it may. */
 export async function obstacleIn(root: string) {
-  const isOther = (path: string) => isOnOther(root, path)
+  const isOther = (path: string) => isOnOtherHost(root, path)
 
   if (await isPipe(join(root, ".git"))) return notFile(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
   const [, link] = /^gitdir: (.*)/.exec((await linesOf(join(root, ".git")))[0]!) ?? []
   const folders = [existsSync(join(root, ".git")) ? resolve(root, link ?? ".git") : root]
   for (const folder of folders) {
-    if (isOther(folder)) return onOther(folder)
+    if (isOther(folder)) return otherHostMessage(folder)
     for (const path of filesOfGit.map((name) => join(folder, name))) if (await isPipe(path)) return notFile(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
     const lenders = await linesOf(join(folder, "objects", "info", "alternates"))
     const settings = [...(await linesOf(join(folder, "config"))), ...(await linesOf(join(folder, "config.worktree")))]
     const found = [...lenders, ...settings.flatMap(pathIn)].find(isOther)
-    if (found !== undefined) return onOther(found)
+    if (found !== undefined) return otherHostMessage(found)
   }
   return undefined
 }
 
-export const isOnOther = (root: string, path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
-export const onOther = (path: string) => `refers to another computer: ${path}`
+export const isOnOtherHost = (root: string, path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
+export const otherHostMessage = (path: string) => `refers to another computer: ${path}`
 
 /** Those that almost every git command reads. */
 const filesOfGit = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates

@@ -51,10 +51,10 @@ export function pathOf(worktree: string, name: string) {
 }
 
 /** Returns what lstat knows of a file, or undefined if it can't be read. */
-export const lookAt = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
+export const tryLstat = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
 
 /** Returns the folders that contain a file, outermost first. */
-export const foldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))
+export const parentFoldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))
 
 /** Resolves a path that git has printed against the directory that git ran in. */
 export const resolvePath = (directory: string, text: string) =>

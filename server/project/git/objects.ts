@@ -45,7 +45,11 @@ const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions)
   gitOutput(["cat-file", mode], { ...gitOptions, stdin: asLines(names) })
 
 /** Computes the id that git gives to a content. Its length tells which hash the repository uses. */
-export async function blobId(size: number, chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, idLength: number) {
+export async function blobIDOfChunks(
+  size: number,
+  chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  idLength: number
+) {
   const hash = createHash(idLength === 40 ? "sha1" : "sha256").update(`blob ${size}\0`)
   for await (const chunk of chunks) hash.update(chunk)
   return hash.digest("hex")

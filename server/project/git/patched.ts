@@ -5,8 +5,8 @@ import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync }
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
-import { foldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
+import { contentOf, isTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
+import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 
 /**
@@ -30,7 +30,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
     try: () => {
       mkdirSync(copies)
       // The .gitattributes of the parent folders decide how git converts a file.
-      const attributes = names.flatMap((name) => ["", ...foldersOf(name).map((folder) => `${folder}/`)])
+      const attributes = names.flatMap((name) => ["", ...parentFoldersOf(name).map((folder) => `${folder}/`)])
       for (const folder of new Set(attributes)) copy(worktree, `${folder}.gitattributes`, copies)
       for (const name of names) copy(worktree, name, copies)
       return new Map(names.map((name) => [name, contentOf(copies, name)]))
@@ -40,9 +40,9 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const environment = { GIT_DIR: gitDirectory, GIT_WORK_TREE: copies }
   yield* gitOutput(["apply", "--whitespace=nowarn", "-"], { cwd: copies, stdin: changes, environment })
 
-  const aside = makeAside(worktree)
+  const backup = makeBackupFolder(worktree)
   const take = (name: string) => {
-    if (!aside.take(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
+    if (!backup.take(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
   }
   const deleted = names.filter((name) => contentOf(copies, name) === "")
   const written = names.filter((name) => !deleted.includes(name))
@@ -65,10 +65,10 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const undo = Effect.sync(() => {
     for (const name of placed) rmSync(pathOf(worktree, name), { force: true })
     removeEmptyFolders(worktree, written)
-    for (const name of aside.taken.keys()) aside.putBack(name)
+    for (const name of backup.taken.keys()) backup.putBack(name)
   })
-  yield* Effect.tapError(exchange, () => Effect.andThen(undo, aside.drop))
-  yield* aside.drop
+  yield* Effect.tapError(exchange, () => Effect.andThen(undo, backup.drop))
+  yield* backup.drop
 }, Effect.scoped)
 
 const notPatched = (cause: unknown) =>
@@ -79,7 +79,7 @@ const notPatched = (cause: unknown) =>
  * refuse, and nothing may be written through a link.
  */
 function copy(worktree: string, name: string, copies: string) {
-  for (const part of [...foldersOf(name), name]) {
+  for (const part of [...parentFoldersOf(name), name]) {
     const from = pathOf(worktree, part)
     const to = pathOf(copies, part)
     const found = lstatSync(from, { throwIfNoEntry: false })

@@ -3,7 +3,7 @@
 import { relative } from "node:path"
 import { Effect, Schema } from "effect"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 
 export interface Repository {
   /** Root of the working tree. */
@@ -29,16 +29,16 @@ export class PatchError extends Schema.TaggedError<PatchError>()("Git.PatchError
 }) {}
 
 /** Adds the name of the operation to errors of its steps. */
-export const failingAs =
+export const mapToOperationError =
   (operation: OperationError["operation"]) =>
   <A>(work: Effect.Effect<A, Error>) =>
     Effect.mapError(work, (cause) => new OperationError({ operation, message: errorMessage(cause), cause }))
 
 /** Options for git where the git directory is outside of the working tree. */
-export const inside = ({ worktree, gitDirectory }: Repository, environment?: NodeJS.ProcessEnv) => ({
+export const gitOptionsFor = ({ worktree, gitDirectory }: Repository, environment?: NodeJS.ProcessEnv) => ({
   cwd: worktree,
   environment: { GIT_DIR: gitDirectory, GIT_WORK_TREE: worktree, ...environment }
 })
 
 /** Returns a path relative to the working tree, with slashes; "." for its root. */
-export const scopeOf = (worktree: string, path: string) => slashed(relative(worktree, path)) || "."
+export const scopeOf = (worktree: string, path: string) => withSlashes(relative(worktree, path)) || "."

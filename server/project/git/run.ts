@@ -5,11 +5,11 @@ import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { onlyOffersGit } from "#common/apple-git.ts"
 import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
-import type { Ask } from "#server/project/git/settings.ts"
+import type { AskGit } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
-import { startGroup } from "#server/runtime/process/starter.ts"
+import { startProgram } from "#server/runtime/process/starter.ts"
 import { signalGroup } from "#server/runtime/process/tree.ts"
 
 /** Git could not be started, timed out, or reported a failure. */
@@ -39,11 +39,11 @@ interface GitResult {
 }
 
 /** Environment for commands that take patterns as paths, or that run the user's hooks. */
-export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
+export const patternEnvironment = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
-  Effect.flatMap(restrict(args, options), (restricted) => runFreely(args, restricted)).pipe(
+  Effect.flatMap(restrict(args, options), (restricted) => runUnrestricted(args, restricted)).pipe(
     Effect.timeoutOrElse({
       duration: options.timeout ?? "10 minutes",
       orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
@@ -55,7 +55,7 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
   const gitDirectory = options.environment?.["GIT_DIR"]
   // The server has created the storage repositories itself.
   if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
-  const restricted = yield* Effect.mapError(restrictions(options.cwd, ask), notStarted(options))
+  const restricted = yield* Effect.mapError(restrictions(options.cwd, askGit), notStarted(options))
   if (restricted === undefined) return options
   const config = [...(options.config ?? []), ...restricted.config]
   if (restricted.isTrusted) return { ...options, config }
@@ -68,20 +68,22 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
   }
 })
 
-const ask: Ask = (args, cwd, environment = {}) =>
-  Effect.map(runFreely(args, { cwd, environment }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
+const askGit: AskGit = (args, cwd, environment = {}) =>
+  Effect.map(runUnrestricted(args, { cwd, environment }), ({ exitCode, stdout }) =>
+    exitCode === 0 ? stdout : undefined
+  )
 
 /** Lists what the repository of a folder would run or fetch if the user agreed to it. */
-export const programsInRepository = (folder: string) => programsIn(folder, ask)
+export const programsInRepository = (folder: string) => programsIn(folder, askGit)
 
 /** Finds out what the git commands of a shell would run. See `programsFor`. */
 export const programsForShell = (
   folders: readonly string[],
   commands: readonly (string | undefined)[],
   losesSettings = false
-) => programsFor(folders, commands, ask, losesSettings)
+) => programsFor(folders, commands, askGit, losesSettings)
 
-const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
+const runUnrestricted = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
     Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
     ({ result }) => Effect.tryPromise({ try: () => result, catch: notStarted(options) }),
@@ -113,7 +115,7 @@ async function start(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
   if (onlyOffersGit(env["PATH"])) throw new Error("it is not installed")
-  const child = await startGroup({
+  const child = await startProgram({
     command: "git",
     args: [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args],
     cwd,

@@ -3,7 +3,7 @@
 import { resolve } from "node:path"
 import { Effect } from "effect"
 import type { Repository } from "#server/project/git/repository.ts"
-import { gitOutput, withPatterns } from "#server/project/git/run.ts"
+import { gitOutput, patternEnvironment } from "#server/project/git/run.ts"
 
 export interface WorktreeEntry {
   readonly directory: string
@@ -23,7 +23,7 @@ function create(input: {
 }) {
   const head = input.branch === undefined ? ["--detach"] : ["-b", input.branch]
   const args = ["worktree", "add", ...(input.empty ? ["--no-checkout"] : []), ...head, "--", input.directory, "HEAD"]
-  const gitOptions = { cwd: input.repository.worktree, environment: withPatterns }
+  const gitOptions = { cwd: input.repository.worktree, environment: patternEnvironment }
   return Effect.asVoid(gitOutput(args, gitOptions, "Failed to create git worktree"))
 }
 

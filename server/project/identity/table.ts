@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { Project } from "#common/project.ts"
-import { joiningTransaction } from "#server/runtime/database/database.ts"
+import { joinTransaction } from "#server/runtime/database/database.ts"
 
 export const globalID = "global"
 
@@ -53,7 +53,7 @@ export const addProject = (db: SqlClient.SqlClient, { id, worktree, now = Date.n
   db`
     INSERT INTO project (id, worktree, sandboxes, time_created, time_updated)
     VALUES (${id}, ${worktree}, '[]', ${now}, ${now}) ON CONFLICT (id) DO NOTHING`.pipe(
-    joiningTransaction(db),
+    joinTransaction(db),
     Effect.orDie
   )
 

@@ -30,14 +30,14 @@ export async function loadSpawn(platform = process.platform): Promise<Spawn> {
   const { spawn } = await import("@lydell/node-pty")
   const open: typeof spawn = (file, args, options) =>
     spawn(file, args, { ...options, name: options.env?.["TERM"] ?? "xterm" })
-  return platform === "win32" ? throughLibrary(open) : throughDescriptor(open)
+  return platform === "win32" ? spawnThroughLibrary(open) : spawnThroughDescriptor(open)
 }
 
 /**
  * Windows has no file descriptor for a terminal, and the library loses nothing there. But it reports the exit a second
  * late, and until then, everything sent to the program may crash the server.
  */
-const throughLibrary =
+const spawnThroughLibrary =
   (open: typeof LibrarySpawn): Spawn =>
   (file, args, { cwd, env, onData, onExit }) => {
     const child = open(file, [...args], { cwd, env })
@@ -74,7 +74,7 @@ const throughLibrary =
     }
   }
 
-const throughDescriptor =
+const spawnThroughDescriptor =
   (open: typeof LibrarySpawn): Spawn =>
   (file, args, { cwd, env, onData, onExit }) => {
     const child = open(file, [...args], { cwd, env })

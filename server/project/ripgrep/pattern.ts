@@ -7,7 +7,7 @@ import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
  * Converts a pattern to the bytes of GB18030. Returns undefined if a single Chinese character can match: its two bytes
  * may also occur inside of a UTF-8 text.
  */
-export function inGb18030(pattern: string): string | undefined {
+export function toGb18030Pattern(pattern: string): string | undefined {
   // Character sets become groups, since each byte would be a member of its own in a set.
   const grouped = pattern.replace(
     /(?<!\\)\[([^[\]^\\-]*)\]/g,

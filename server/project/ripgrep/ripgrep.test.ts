@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { runRipgrep } from "#server/project/ripgrep/run.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { folderWith } from "#test/tool.ts"
@@ -42,7 +42,7 @@ describe("glob", () => {
     Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>
         assert.sameMembers(
-          entries.map(({ path }) => slashed(path)),
+          entries.map(({ path }) => withSlashes(path)),
           [...expected]
         )
       ),
@@ -60,7 +60,7 @@ describe("glob", () => {
     return Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>
         assert.deepStrictEqual(
-          entries.map(({ path }) => slashed(path)),
+          entries.map(({ path }) => withSlashes(path)),
           [...expected]
         )
       ),
@@ -73,7 +73,7 @@ describe("glob", () => {
       const { find } = yield* Ripgrep
       const paths = (query: object) =>
         Effect.map(find({ cwd, pattern: "!论文/**", limit: 10, ...query }), (entries) =>
-          entries.map(({ path }) => slashed(path))
+          entries.map(({ path }) => withSlashes(path))
         )
       assert.lengthOf(yield* paths({ pattern: "*", limit: 2 }), 2)
       assert.sameMembers(yield* paths({ hidden: true }), [".gitignore", ".github/ci.yml", "notes.md"])
@@ -131,7 +131,7 @@ describe("grep", () => {
   ])("finds %s also in GB18030", ([pattern, expected]) =>
     Effect.map(grep({ pattern }), (matches) =>
       assert.sameMembers(
-        matches.map(({ entry }) => slashed(entry.path)),
+        matches.map(({ entry }) => withSlashes(entry.path)),
         [...expected]
       )
     )

@@ -4,9 +4,9 @@ import { isUtf8 } from "node:buffer"
 import { isAbsolute, normalize, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
 import type { FileEntry, FileMatch, Submatch } from "#common/file.ts"
-import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
+import { toGb18030Pattern } from "#server/project/ripgrep/pattern.ts"
 import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
@@ -81,7 +81,7 @@ function* make() {
         const args = [...lineFormat, ...wanted.args, ...regexps, ...where]
         return runRipgrep(spawn, { cwd, args, separator: "\n", parse }, limit)
       }
-      const national = inGb18030(pattern)
+      const national = toGb18030Pattern(pattern)
       if (national === undefined) return yield* find(pattern)
       // PCRE2 doesn't support byte patterns, so only the original pattern is searched then.
       return yield* Effect.catch(find(pattern, national), () => find(pattern))
@@ -102,8 +102,8 @@ function pathFilter(cwd: string, pattern: string): { args: readonly string[]; ma
     const { matches } = pathFilter(cwd, pattern.slice(1))
     return { args: [], matches: (path) => !matches(path) }
   }
-  const below = slashed(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
-  const wanted = comparable(slashed(pattern).includes("/") ? below : `**/${below}`)
+  const below = withSlashes(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
+  const wanted = comparable(withSlashes(pattern).includes("/") ? below : `**/${below}`)
   // "[草稿] *.md" also matches files with these brackets in their names.
   const globs = [...new Set([wanted, wanted.replace(/(?<!\\)\[/g, "[[]")])].map((text) => Glob.make(text))
   const namesHidden = /(^|[/{,])\./.test(below)
@@ -123,7 +123,7 @@ function pathFilter(cwd: string, pattern: string): { args: readonly string[]; ma
 }
 
 /** macOS stores "ü" as two characters, so names are normalized. */
-const comparable = (path: string) => slashed(path).normalize("NFC").toLowerCase()
+const comparable = (path: string) => withSlashes(path).normalize("NFC").toLowerCase()
 
 const inAnyCase = (glob: string) =>
   glob.replace(/\p{L}/gu, (letter) => {

@@ -8,7 +8,7 @@ import { Effect } from "effect"
 import { move } from "#common/file-in-use.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
-import { decodeName, foldersOf, lookAt, pathOf } from "#server/project/git/name.ts"
+import { decodeName, parentFoldersOf, tryLstat, pathOf } from "#server/project/git/name.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { usualMode, withExecution } from "#server/project/snapshot/modes.ts"
 import type { Kept, Plan } from "#server/project/snapshot/plan.ts"
@@ -88,7 +88,7 @@ export const applyPlan = Effect.fnUntraced(function* (
   yield* each(
     changes.filter(({ status }) => status === "deleted"),
     async (change) => {
-      const found = await lookAt(worktree, change.path)
+      const found = await tryLstat(worktree, change.path)
       if (found?.isFile()) await retire(await deleteKeepingSpare(worktree, change.path), change)
       else if (found !== undefined) await unlink(pathOf(worktree, change.path))
     }
@@ -118,8 +118,8 @@ export const applyPlan = Effect.fnUntraced(function* (
 
 /** Returns the folders that the plan will create. */
 export async function missingFolders(worktree: string, { changes }: Plan) {
-  const needed = [...new Set(changes.flatMap(({ status, path }) => (status === "added" ? foldersOf(path) : [])))]
-  const found = await Promise.all(needed.map((folder) => lookAt(worktree, folder)))
+  const needed = [...new Set(changes.flatMap(({ status, path }) => (status === "added" ? parentFoldersOf(path) : [])))]
+  const found = await Promise.all(needed.map((folder) => tryLstat(worktree, folder)))
   return needed.filter((_, index) => !found[index]?.isDirectory())
 }
 
@@ -156,7 +156,7 @@ async function putBack(
   retire: (spare: string) => Promise<void> | void
 ) {
   if (!(await isReachable(worktree, path))) return "blocked"
-  const old = await lookAt(worktree, path)
+  const old = await tryLstat(worktree, path)
   if (old === undefined) await mkdir(pathOf(worktree, dirname(path)), { recursive: true })
   // The existing file is in no snapshot, so it must not be overwritten.
   else if (status === "added" && !(old.isDirectory() && (await removeEmptyTree(worktree, path)))) return "blocked"
@@ -187,14 +187,15 @@ async function writeNew(path: string | Buffer, content: Buffer, mode: number, re
 }
 
 async function changeMode(worktree: string, name: string, mode: number) {
-  const found = (await isReachable(worktree, name)) ? await lookAt(worktree, name) : undefined
+  const found = (await isReachable(worktree, name)) ? await tryLstat(worktree, name) : undefined
   if (found === undefined || !(name.endsWith("/") || found.isFile())) return
   await chmod(pathOf(worktree, name), found.isFile() ? withExecution(mode, (found.mode & 0o100) !== 0) : mode)
 }
 
 /** Returns whether all parent folders are real folders. A link could lead out of the working tree. */
 async function isReachable(worktree: string, name: string) {
-  for (const folder of foldersOf(name)) if ((await lookAt(worktree, folder))?.isDirectory() === false) return false
+  for (const folder of parentFoldersOf(name))
+    if ((await tryLstat(worktree, folder))?.isDirectory() === false) return false
   return true
 }
 

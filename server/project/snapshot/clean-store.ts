@@ -25,7 +25,7 @@ import { contains } from "#server/runtime/file/path.ts"
 type Names = ReadonlyMap<string, string>
 
 /** Whether a store has this name because it is being deleted. */
-export const isAside = (name: string) => name.endsWith(".old")
+export const isBeingDeleted = (name: string) => name.endsWith(".old")
 
 /** The lock is held for this many files at a time, because a tool may wait for it. */
 const filesAtOnce = 100

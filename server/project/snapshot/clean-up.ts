@@ -3,7 +3,7 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect, Layer, Schedule } from "effect"
-import { cleanStore, isAside } from "#server/project/snapshot/clean-store.ts"
+import { cleanStore, isBeingDeleted } from "#server/project/snapshot/clean-store.ts"
 import { findReferences } from "#server/project/snapshot/references.ts"
 import { databaseFile } from "#server/runtime/database/database.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
@@ -20,7 +20,7 @@ const graceMs = 24 * hourMs
 export const cleanStores = Effect.fnUntraced(function* (data: string, pauseMs = 6 * hourMs, keptMs = graceMs) {
   const root = join(data, "snapshot")
   const names = yield* Effect.promise(() => readdir(root).catch(() => []))
-  for (const name of names.filter(isAside)) {
+  for (const name of names.filter(isBeingDeleted)) {
     const removal = Effect.tryPromise(() => rm(join(root, name), { recursive: true, force: true }))
     yield* Effect.ignore(removal, { log: "Warn", message: "an unused snapshot store was not deleted" })
   }

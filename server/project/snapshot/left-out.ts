@@ -5,8 +5,8 @@ import { lstatSync } from "node:fs"
 import { readdir } from "node:fs/promises"
 import { setImmediate as nextTurn } from "node:timers/promises"
 import { Effect } from "effect"
-import { decodeName, foldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
-import { inside, type Repository } from "#server/project/git/repository.ts"
+import { decodeName, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
+import { gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 
 /** Maps each file to a text that changes when the file does, or to undefined if there is no such file. */
@@ -26,13 +26,13 @@ const maxEntriesPerFolder = 2000
 
 /** Lists all files below the scope that are not in the repository's index. */
 export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string) {
-  const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], inside(repository))
+  const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], gitOptionsFor(repository))
   const { files, ...rest } = yield* Effect.promise(() => expand(repository.worktree, splitNames(output)))
   return { files: yield* stampsOf(repository.worktree, files), ...rest } satisfies LeftOut
 })
 
 export const mayHaveExisted = ({ files, folders, unknown }: LeftOut, name: string) =>
-  files.has(name) || folders.has(name) || [...foldersOf(name), name].some((folder) => unknown.has(folder))
+  files.has(name) || folders.has(name) || [...parentFoldersOf(name), name].some((folder) => unknown.has(folder))
 
 /**
  * Returns the left-out files that have changed since, those that are gone, and all missing files and folders. A file

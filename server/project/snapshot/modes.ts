@@ -4,7 +4,7 @@ import type { Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { move } from "#common/file-in-use.ts"
-import { foldersOf, lookAt } from "#server/project/git/name.ts"
+import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 
@@ -32,7 +32,7 @@ export async function updateModes({ worktree, gitDirectory }: Repository, change
   const queue = new Set([...stored.recent, ...withFolders(changed)]).values()
   const work = async () => {
     for (const name of queue) {
-      const found = await lookAt(worktree, name)
+      const found = await tryLstat(worktree, name)
       const isThere = found !== undefined && (name.endsWith("/") ? found.isDirectory() : found.isFile())
       const mode = isThere ? modeOf(found) : usualMode
       if (mode === usualMode || mode === 0o755) modes.delete(name)
@@ -62,7 +62,7 @@ export function withExecution(mode: number, isExecutable: boolean) {
 }
 
 const withFolders = (names: readonly string[]) =>
-  names.flatMap((name) => [name, ...foldersOf(name).map((folder) => `${folder}/`)])
+  names.flatMap((name) => [name, ...parentFoldersOf(name).map((folder) => `${folder}/`)])
 
 /** A power failure can leave the file empty. */
 function parse(text: string): Stored {

@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import type { Change } from "#server/project/git/diff.ts"
-import { foldersOf, lookAt } from "#server/project/git/name.ts"
+import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
 import { isBuildOutput } from "#server/project/snapshot/build-output.ts"
 import { changesSince, mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
@@ -58,7 +58,9 @@ export const patchBetween = Effect.fnUntraced(function* (
     (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)
   )
   // A deleted folder stands for its files.
-  const beyond = [...new Set(ignored.map((name) => foldersOf(name).find((folder) => missing.has(folder)) ?? name))]
+  const beyond = [
+    ...new Set(ignored.map((name) => parentFoldersOf(name).find((folder) => missing.has(folder)) ?? name))
+  ]
   const absolute = (name: string) => join(worktree, name)
   return {
     hash: before.hash,
@@ -82,6 +84,6 @@ const isFolder = ({ before, after }: Change) => before.mode === folderMode || af
  * unrecorded file has disappeared, new files with an old timestamp must not be deleted.
  */
 async function movedFromOutside(worktree: string, before: Capture, added: readonly string[]) {
-  const found = await Promise.all(added.map((name) => lookAt(worktree, name)))
+  const found = await Promise.all(added.map((name) => tryLstat(worktree, name)))
   return new Set(added.filter((_, index) => (found[index]?.mtimeMs ?? Infinity) < before.time))
 }

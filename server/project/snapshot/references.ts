@@ -54,7 +54,7 @@ async function readDatabase(file: string, found: References) {
     const newest = database.prepare(`SELECT max(rowid) AS id FROM ${table}`)
     // New rows come last, so that a conversation that is copied meanwhile is found too.
     for (let row = 0; row < Number(newest.get()?.["id"] ?? 0); row += rowsAtOnce) {
-      for (const { text } of rows.all(row, row + rowsAtOnce)) collect(JSON.parse(String(text)), found.files)
+      for (const { text } of rows.all(row, row + rowsAtOnce)) collectSnapshots(JSON.parse(String(text)), found.files)
       await sleep(1)
     }
   }
@@ -68,13 +68,13 @@ const columns = [
 ] as const
 
 /** Adds all snapshots in a document. The files of a change stand beside its snapshots. */
-function collect(value: unknown, into: References["files"]) {
-  if (Array.isArray(value)) for (const item of value) collect(item, into)
+function collectSnapshots(value: unknown, into: References["files"]) {
+  if (Array.isArray(value)) for (const item of value) collectSnapshots(item, into)
   if (!isRecord(value)) return
   const files = Array.isArray(value["files"]) ? value["files"].filter((file) => typeof file === "string") : []
   for (const item of Object.values(value)) {
     if (!isTree(item)) {
-      collect(item, into)
+      collectSnapshots(item, into)
       continue
     }
     const known = into.get(item) ?? new Set()

@@ -20,7 +20,7 @@ import { hasContent } from "#server/project/snapshot/spare.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -105,7 +105,7 @@ function* make() {
     function* () {
       return (yield* isEnabled) ? yield* (yield* currentStore).capture : undefined
     },
-    orElse("no snapshot was taken", undefined)
+    logFailureAndReturn("no snapshot was taken", undefined)
   )
 
   const prepare = Effect.fnUntraced(function* () {
@@ -130,14 +130,14 @@ function* make() {
       const { files, large, beyond } = found
       return files.length === 0 && large === undefined && beyond === undefined ? { now } : { now, patch: found }
     },
-    orElse("the changes of a step were not recorded", undefined)
+    logFailureAndReturn("the changes of a step were not recorded", undefined)
   )
 
   /**
    * Restores the files of patches. Content that others have written since, and that would be lost, is copied to new
    * files.
    */
-  const takeBack = Effect.fnUntraced(function* (
+  const restorePatches = Effect.fnUntraced(function* (
     patches: readonly Patch[],
     remember: (undo: Patch) => Effect.Effect<void>,
     isWhole: boolean
@@ -197,7 +197,7 @@ function* make() {
       if (files.length === 0 || !(yield* isEnabled)) return []
       const { directory, repository, capture } = yield* currentStore
       const { leftOut } = yield* capture
-      const real = (path: string) => Effect.promise(() => landing(path))
+      const real = (path: string) => Effect.promise(() => resolveLinks(path))
       const [folder, worktree, temporary] = yield* Effect.all([
         real(directory),
         real(repository.worktree),
@@ -212,7 +212,7 @@ function* make() {
       const found = yield* Effect.filter(files, (file) => Effect.map(real(file), isBeyond))
       return found.map((file): Kept => ({ file, reason: "beyond" }))
     },
-    orElse("files beyond the snapshots were not looked for", [])
+    logFailureAndReturn("files beyond the snapshots were not looked for", [])
   )
 
   const diffFull = Effect.fn("Snapshot.diffFull")(
@@ -224,7 +224,7 @@ function* make() {
         .toSorted((one, other) => compareNames(one.path, other.path))
         .map(({ path, ...diff }): FileDiff => ({ file: path, ...diff }))
     },
-    orElse("snapshots could not be compared", [])
+    logFailureAndReturn("snapshots could not be compared", [])
   )
 
   return Snapshot.of({
@@ -236,13 +236,15 @@ function* make() {
       const { repository } = yield* currentStore
       // A revert copies doubtful files before it changes them.
       const doubtful = { ...found, doubtful: [...(found.doubtful ?? []), ...known.keys()] }
-      return yield* orElse("edits could not be separated", [doubtful])(separateEdits(storage, repository, found, known))
+      return yield* logFailureAndReturn("edits could not be separated", [doubtful])(
+        separateEdits(storage, repository, found, known)
+      )
     }),
     revert: Effect.fn("Snapshot.revert")(function* (patches, remember) {
       if (!(yield* isEnabled)) return yield* new SnapshotError({ message: "Snapshots are switched off" })
-      return yield* takeBack(patches, remember, false)
+      return yield* restorePatches(patches, remember, false)
     }),
-    restore: Effect.fn("Snapshot.restore")((undo) => takeBack([undo], () => Effect.void, true)),
+    restore: Effect.fn("Snapshot.restore")((undo) => restorePatches([undo], () => Effect.void, true)),
     diff: Effect.fn("Snapshot.diff")(function* ({ hash, after, files }) {
       if (after === undefined || files.length === 0) return ""
       return (yield* diffFull(hash, after, files)).map((diff) => diff.patch).join("")
@@ -253,7 +255,7 @@ function* make() {
 }
 
 /** Logs a failure, so that a turn continues without its snapshots. */
-const orElse =
+const logFailureAndReturn =
   <const B>(warning: string, value: B) =>
   <A>(work: Effect.Effect<A, Error>) =>
     Effect.catch(work, (error) => Effect.as(Effect.logWarning(warning, { error: errorMessage(error) }), value))

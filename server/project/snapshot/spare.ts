@@ -5,8 +5,8 @@ import { linkSync, renameSync } from "node:fs"
 import { copyFile, mkdir, open, readFile, rm, stat } from "node:fs/promises"
 import { dirname, join, parse, relative } from "node:path"
 import { move, retryWhileInUse } from "#common/file-in-use.ts"
-import { lookAt, pathOf } from "#server/project/git/name.ts"
-import { blobId } from "#server/project/git/objects.ts"
+import { tryLstat, pathOf } from "#server/project/git/name.ts"
+import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /** Returns the temporary name of the old file. */
@@ -42,7 +42,7 @@ export async function hasContent(worktree: string, name: string, id: string) {
   try {
     await using file = await open(pathOf(worktree, name))
     const { size } = await file.stat()
-    return (await blobId(size, file.createReadStream({ autoClose: false }), id.length)) === id
+    return (await blobIDOfChunks(size, file.createReadStream({ autoClose: false }), id.length)) === id
   } catch {
     return false
   }
@@ -60,7 +60,7 @@ export async function keepSpare(worktree: string, spare: string, file: string, f
     const place = join(folder ?? dir, folder === undefined ? `${name}.edited-${number}${ext}` : `edited-${number}`)
     const copy = folder === undefined ? place : join(place, relative(folder, file))
     const copyPath = pathOf(worktree, copy)
-    const found = await lookAt(worktree, copy)
+    const found = await tryLstat(worktree, copy)
     if (found === undefined) {
       await mkdir(pathOf(worktree, dirname(copy)), { recursive: true })
       await move(sparePath, copyPath)

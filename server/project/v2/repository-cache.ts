@@ -30,7 +30,10 @@ function clone({ reference, branch }: CachedRepository, folder: string) {
   const args = ["clone", "--quiet", "--depth=1", "--no-tags", ...chosen, "--", reference.remote, staging]
   return Effect.gen(function* () {
     yield* onDisk(reference, () => mkdir(dirname(folder), { recursive: true }))
-    yield* Effect.mapError(gitOutput(args, { cwd: dirname(folder), environment }), failing(CloneFailedError, reference))
+    yield* Effect.mapError(
+      gitOutput(args, { cwd: dirname(folder), environment }),
+      toRepositoryError(CloneFailedError, reference)
+    )
     yield* onDisk(reference, () => move(staging, folder))
   }).pipe(Effect.ensuring(Effect.promise(() => rm(staging, { recursive: true, force: true }).catch(() => {}))))
 }
@@ -41,13 +44,13 @@ const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: Cach
   const left = ["index.lock", "shallow.lock"].map((name) => join(cwd, ".git", name))
   yield* onDisk(reference, () => Promise.all(left.map((file) => rm(file, { force: true }))))
   const fetch = gitOutput(["fetch", "--quiet", "--depth=1", "--no-tags", "origin", branch], { cwd, environment })
-  yield* Effect.mapError(fetch, failing(FetchFailedError, reference))
+  yield* Effect.mapError(fetch, toRepositoryError(FetchFailedError, reference))
   const reset = gitOutput(["reset", "--quiet", "--hard", "FETCH_HEAD"], { cwd })
-  yield* Effect.mapError(reset, failing(ResetFailedError, reference))
+  yield* Effect.mapError(reset, toRepositoryError(ResetFailedError, reference))
 })
 
 /** Git's messages contain the address, which may include a password. */
-const failing =
+const toRepositoryError =
   <Failure>(
     Kind: new (fields: { readonly repository: string; readonly message: string }) => Failure,
     { label, remote }: RepositoryReference
@@ -56,7 +59,7 @@ const failing =
     new Kind({ repository: label, message: message.replaceAll(remote, label) })
 
 const onDisk = (reference: RepositoryReference, work: () => Promise<unknown>) =>
-  Effect.tryPromise({ try: work, catch: (cause) => failing(CacheOperationError, reference)(cause as Error) })
+  Effect.tryPromise({ try: work, catch: (cause) => toRepositoryError(CacheOperationError, reference)(cause as Error) })
 
 const layer = Layer.succeed(RepositoryCache, {
   ensure: Effect.fn("RepositoryCache.ensure")((input) => {
@@ -66,7 +69,7 @@ const layer = Layer.succeed(RepositoryCache, {
       else if (input.refresh) yield* update(input, folder)
     })
     return Effect.mapError(Flock.withLock(`repository:${folder}`, work), (error) =>
-      error instanceof FlockError ? failing(LockFailedError, input.reference)(error) : error
+      error instanceof FlockError ? toRepositoryError(LockFailedError, input.reference)(error) : error
     )
   })
 })

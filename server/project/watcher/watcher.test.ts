@@ -6,7 +6,7 @@ import { ConfigProvider, Effect, Layer, References } from "effect"
 import type { Change } from "#server/project/watcher/tree.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { eventually } from "#test/programs.ts"
@@ -22,7 +22,7 @@ const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<R
     publish: ({ type }, data, options) =>
       Effect.sync(() => {
         const { event, file } = data as Change
-        seen.push(`${event} ${slashed(relative(options!.location!.directory, file))}`)
+        seen.push(`${event} ${withSlashes(relative(options!.location!.directory, file))}`)
         return { id: "evt_1", type, data }
       })
   })

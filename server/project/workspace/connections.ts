@@ -7,18 +7,18 @@ import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"
 import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
 import { type Replica, makeReplica } from "#server/project/workspace/sync/replica.ts"
-import type { Copy } from "#server/project/workspace/sync/rewind.ts"
+import type { ReplicaContext } from "#server/project/workspace/sync/resolve-conflict.ts"
 import { type SyncState, waitUntil, waitUntilSynced } from "#server/project/workspace/sync/wait.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 
-interface Surroundings extends Pick<Copy, "db" | "events"> {
+interface Surroundings extends Pick<ReplicaContext, "db" | "events"> {
   /** Whether workspaces are enabled. */
   readonly isOn: boolean
   readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
   readonly keep: (workspace: Workspace, sessionID: string) => Effect.Effect<void, Error>
 }
 
-const patienceMs = 5000
+const syncTimeoutMs = 5000
 
 export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, target, keep }: Surroundings) {
   const statuses = makeStatuses()
@@ -73,7 +73,7 @@ export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, 
     hasMore()
     // A long history takes longer than the timeout, so this waits again as long as events arrive.
     yield* Effect.retry(
-      waitUntil(isSettled, (event) => event.workspace === id, patienceMs),
+      waitUntil(isSettled, (event) => event.workspace === id, syncTimeoutMs),
       { while: hasMore }
     )
   })
@@ -103,7 +103,7 @@ export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, 
         workspaceID: workspace.id,
         replica: replicaOf(workspace),
         state,
-        timeoutMs: patienceMs
+        timeoutMs: syncTimeoutMs
       })
   }
 })

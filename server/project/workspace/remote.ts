@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export type RemoteTarget = Extract<WorkspaceTarget, { readonly type: "remote" }>
 
@@ -38,7 +38,7 @@ function unreachable(cause: unknown) {
 /** Returns any response, whatever its status. */
 const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
   withResponseTimeout((signal) =>
-    send(remoteURL(target, path), {
+    fetchWithoutTimeout(remoteURL(target, path), {
       signal,
       headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
       ...(body !== undefined && { method: "POST", body: JSON.stringify(body) })
@@ -46,13 +46,15 @@ const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
   )
 
 /** Opens a streaming response, which is cancelled when the scope closes. */
-export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: string) {
+export const openStream = Effect.fnUntraced(function* (target: RemoteTarget, path: string) {
   const controller = yield* Effect.acquireRelease(
     Effect.sync(() => new AbortController()),
     (controller) => Effect.sync(() => controller.abort())
   )
   const { signal } = controller
-  const response = yield* withResponseTimeout(() => send(remoteURL(target, path), { signal, headers: target.headers }))
+  const response = yield* withResponseTimeout(() =>
+    fetchWithoutTimeout(remoteURL(target, path), { signal, headers: target.headers })
+  )
   if (response.ok) return { signal, response }
   const { status } = response
   return yield* new SyncHttpError({ message: `Workspace stream HTTP failure: ${status}`, status, body: "" })

@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { Workspace } from "#common/workspace.ts"
-import { joiningTransaction } from "#server/runtime/database/database.ts"
+import { joinTransaction } from "#server/runtime/database/database.ts"
 
 interface Row {
   readonly id: string
@@ -39,12 +39,12 @@ export const workspaceTable = (db: SqlClient.SqlClient) => ({
     ),
   insert: (workspace: Workspace) =>
     db`INSERT INTO workspace ${db.insert({ ...toRow(workspace) })}`.pipe(
-      joiningTransaction(db),
+      joinTransaction(db),
       Effect.orDie,
       Effect.asVoid
     ),
   remove: (id: string) =>
-    db`DELETE FROM workspace WHERE id = ${id}`.pipe(joiningTransaction(db), Effect.orDie, Effect.asVoid),
+    db`DELETE FROM workspace WHERE id = ${id}`.pipe(joinTransaction(db), Effect.orDie, Effect.asVoid),
   /** The sessions of a workspace, with their parents. */
   sessions: (id: string) =>
     Effect.orDie(db<{ id: string; parent_id: string | null }>`

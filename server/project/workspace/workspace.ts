@@ -55,7 +55,7 @@ export class WorkspaceService extends Context.Service<
     /** The project's working trees on this computer, the main one first. */
     readonly folders: (projectID: string) => Effect.Effect<readonly string[]>
     /** Makes this server the owner of its copy of a conversation, so that it can change it. */
-    readonly disown: (sessionID: string) => Effect.Effect<void>
+    readonly takeOwnership: (sessionID: string) => Effect.Effect<void>
     readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
     /** Connects to the project's workspaces that have sessions. */
     readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
@@ -203,7 +203,7 @@ function* make() {
       Effect.map(Effect.orDie(readProject(db, projectID)), (project) =>
         project === undefined || projectID === globalID ? [] : [project.worktree, ...project.sandboxes]
       ),
-    disown: (sessionID) => Effect.asVoid(events.claim(sessionID, undefined)),
+    takeOwnership: (sessionID) => Effect.asVoid(events.claim(sessionID, undefined)),
     target,
     startWorkspaceSyncing: Effect.fn("Workspace.startSyncing")(function* (projectID) {
       yield* Effect.forEach(yield* table.inUse(projectID), startSync, { discard: true })

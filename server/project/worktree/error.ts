@@ -11,7 +11,7 @@ export class RemoveFailedError extends Schema.TaggedError<RemoveFailedError>()("
 export class ResetFailedError extends Schema.TaggedError<ResetFailedError>()("WorktreeResetFailedError", fields) {}
 
 /** Converts every error to the given one, and keeps its message. */
-export const failingWith =
+export const mapErrorTo =
   <Failure>(Failure: new (fields: { readonly message: string }) => Failure) =>
   <A, R>(work: Effect.Effect<A, Error, R>) =>
     Effect.mapError(work, ({ message }) => new Failure({ message }))

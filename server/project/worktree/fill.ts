@@ -5,14 +5,14 @@ import { readFile, rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { move } from "#common/file-in-use.ts"
-import { GitError, gitMessage, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
+import { GitError, gitMessage, gitOutput, runGit, patternEnvironment } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /**
  * Completes worktrees whose checkout was interrupted by a crash. Otherwise, the next commit there would delete the
  * missing files.
  */
-export const fillUnfilled = Effect.fn("Worktree.fillUnfilled")(function* () {
+export const fillIncompleteWorktrees = Effect.fn("Worktree.fillIncompleteWorktrees")(function* () {
   const root = join(Path.data, "worktree")
   // Most users have no worktrees, and then Node needn't load its glob module at the start.
   if (!existsSync(root)) return
@@ -37,7 +37,7 @@ const resume = Effect.fnUntraced(function* (cwd: string) {
 export const fillWorktree = Effect.fnUntraced(function* (cwd: string) {
   const index = yield* indexOf(cwd)
   const lock = `${index}.lock`
-  const gitOptions = { cwd, environment: { ...withPatterns, GIT_INDEX_FILE: lock } }
+  const gitOptions = { cwd, environment: { ...patternEnvironment, GIT_INDEX_FILE: lock } }
   yield* Effect.gen(function* () {
     yield* gitOutput(["read-tree", "HEAD"], gitOptions)
     const written = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], gitOptions)

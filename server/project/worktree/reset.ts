@@ -4,13 +4,13 @@ import { resolve } from "node:path"
 import { Effect } from "effect"
 import type { DefaultBranch } from "#server/project/git/commands.ts"
 import { unquoteGitPath } from "#server/project/git/name.ts"
-import { gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
+import { gitOutput, runGit, patternEnvironment } from "#server/project/git/run.ts"
 import { ResetFailedError } from "#server/project/worktree/error.ts"
 import { cleanDirectory } from "#server/project/worktree/folder.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 export const resetCheckout = Effect.fnUntraced(function* (directory: string, { name, ref }: DefaultBranch) {
-  const gitOptions = { cwd: directory, environment: withPatterns }
+  const gitOptions = { cwd: directory, environment: patternEnvironment }
   if (ref !== name) {
     const remote = ref.slice(0, -`/${name}`.length)
     yield* gitOutput(["fetch", "--", remote, name], gitOptions, `Failed to fetch ${ref}`)

@@ -16,13 +16,13 @@ import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
 import {
   CreateFailedError,
-  failingWith,
+  mapErrorTo,
   ListFailedError,
   NotGitError,
   RemoveFailedError,
   ResetFailedError
 } from "#server/project/worktree/error.ts"
-import { fillUnfilled, fillWorktree } from "#server/project/worktree/fill.ts"
+import { fillIncompleteWorktrees, fillWorktree } from "#server/project/worktree/fill.ts"
 import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
 import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
@@ -89,7 +89,7 @@ function* make() {
   /** Fibers that check out a worktree or run its start scripts, by directory. */
   const starting = yield* FiberMap.make<string>()
   const naming = Semaphore.makeUnsafe(1)
-  yield* Effect.forkScoped(fillUnfilled())
+  yield* Effect.forkScoped(fillIncompleteWorktrees())
 
   const entriesOf = Effect.fnUntraced(function* (worktree: string) {
     const listed = yield* git.worktree.list({ worktree })
@@ -116,7 +116,7 @@ function* make() {
       const name = own === basename(primary!.directory).toLowerCase() ? basename(dirname(directory)) : own
       return { name, directory, ...(branch && { branch }) }
     })
-  }, failingWith(ListFailedError))
+  }, mapErrorTo(ListFailedError))
 
   const makeWorktreeInfo = Effect.fnUntraced(function* (wish: string, detached: boolean) {
     const { project, worktree } = yield* currentInstance
@@ -150,7 +150,7 @@ function* make() {
       return info
     },
     Effect.uninterruptible,
-    failingWith(CreateFailedError),
+    mapErrorTo(CreateFailedError),
     onlyInGit
   )
 
@@ -162,7 +162,7 @@ function* make() {
       yield* runIn(info, open(info))
     },
     Effect.uninterruptible,
-    failingWith(CreateFailedError),
+    mapErrorTo(CreateFailedError),
     onlyInGit
   )
 
@@ -219,7 +219,7 @@ function* make() {
       return true as const
     },
     Effect.uninterruptible,
-    failingWith(RemoveFailedError),
+    mapErrorTo(RemoveFailedError),
     onlyInGit
   )
 
@@ -253,14 +253,14 @@ function* make() {
       yield* FiberMap.run(starting, directory, start(directory))
       return true as const
     },
-    failingWith(ResetFailedError),
+    mapErrorTo(ResetFailedError),
     onlyInGit
   )
 
   return Worktree.of({
     list,
     makeWorktreeInfo: ({ name = "", detached }) =>
-      onlyInGit(failingWith(CreateFailedError)(makeWorktreeInfo(Slug.from(name), detached))),
+      onlyInGit(mapErrorTo(CreateFailedError)(makeWorktreeInfo(Slug.from(name), detached))),
     createFromInfo,
     create,
     remove,

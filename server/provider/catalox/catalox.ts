@@ -6,13 +6,13 @@ import { Event } from "#common/event.ts"
 import { type Feed, readFeed } from "#server/provider/catalox/record.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { send } from "#server/runtime/send.ts"
 import { channel, version } from "#server/runtime/version.ts"
 
 export interface CataloxSettings {
@@ -152,7 +152,7 @@ const fetchApi = Effect.fn("Catalox.fetchApi")(
     const headers = { "user-agent": `kestrune/${channel}/${version}/${Flag.KESTRUNE_CLIENT}` }
     const { ok, status, text } = yield* Effect.tryPromise({
       try: async (signal) => {
-        const response = await send(`${address}/api.json`, { signal, headers })
+        const response = await fetchWithoutTimeout(`${address}/api.json`, { signal, headers })
         return { ok: response.ok, status: response.status, text: await response.text() }
       },
       catch: (error) => new FetchError({ message: errorMessage(error) })

@@ -4,7 +4,7 @@ import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { chatModel } from "#server/provider/compatible/chat-model.ts"
 import { type Endpoint, languageModel } from "#server/provider/compatible/endpoint.ts"
 import { responsesModel } from "#server/provider/compatible/responses-model.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { version } from "#server/runtime/version.ts"
 
 export interface Settings {
@@ -30,7 +30,7 @@ export function createOpenaiCompatible(settings: Settings = {}) {
 
 /** Sets the headers last, because the toolkit would overwrite the "User-Agent" that the server expects. */
 const withHeaders =
-  ({ apiKey, headers: configuredHeaders = {}, fetch = send }: Settings): typeof globalThis.fetch =>
+  ({ apiKey, headers: configuredHeaders = {}, fetch = fetchWithoutTimeout }: Settings): typeof globalThis.fetch =>
   (url, init) => {
     const headers = new Headers(init?.headers)
     if (apiKey) headers.set("authorization", `Bearer ${apiKey}`)

@@ -1,10 +1,10 @@
 // Azure: the URL contains the customer's resource, and older deployments support only Chat Completions.
 
-import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+import { firstText, type Loader, credentialByType } from "#server/provider/loader/loader.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 
 export const azure: Loader = ({ options, credential, environment }) => {
-  const { api, oauth } = stored(credential)
+  const { api, oauth } = credentialByType(credential)
   const resourceName = firstText(
     options["resourceName"],
     api?.metadata?.["resourceName"],

@@ -1,13 +1,17 @@
 // Amazon Bedrock: requests are signed with AWS credentials, and many models need a region prefix in their id.
 
-import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+import { firstText, type Loader, credentialByType } from "#server/provider/loader/loader.ts"
 import { isServedBy } from "#server/provider/package.ts"
 import { selectBedrockMantleLanguageModel } from "#server/provider/sdk/sdk.ts"
 
 export const bedrock: Loader = ({ options, credential, environment }) => {
   const region = firstText(options["region"], environment["AWS_REGION"]) ?? "us-east-1"
   const profile = firstText(options["profile"], environment["AWS_PROFILE"])
-  const apiKey = firstText(options["apiKey"], environment["AWS_BEARER_TOKEN_BEDROCK"], stored(credential).api?.key)
+  const apiKey = firstText(
+    options["apiKey"],
+    environment["AWS_BEARER_TOKEN_BEDROCK"],
+    credentialByType(credential).api?.key
+  )
   if ((apiKey ?? profile ?? firstText(...accountVariables.map((name) => environment[name]))) === undefined) {
     return { autoload: false }
   }

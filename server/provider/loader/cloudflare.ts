@@ -3,13 +3,13 @@
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord, parseJson, withoutAbsent } from "#common/json.ts"
-import { limitedFetch } from "#server/provider/http.ts"
-import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
+import { fetchWithTimeouts } from "#server/provider/http.ts"
+import { firstText, type Loader, credentialByType, userAgent } from "#server/provider/loader/loader.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 
 export const workersAI: Loader = ({ options, credential, environment }) => {
   if (options["baseURL"]) return { autoload: false }
-  const { api } = stored(credential)
+  const { api } = credentialByType(credential)
   const accountId = firstText(environment["CLOUDFLARE_ACCOUNT_ID"], api?.metadata?.["accountId"])
   if (accountId === undefined) {
     const missing = "CLOUDFLARE_ACCOUNT_ID is missing. Set it with: export CLOUDFLARE_ACCOUNT_ID=<your-account-id>"
@@ -25,7 +25,7 @@ export const workersAI: Loader = ({ options, credential, environment }) => {
 
 export const aiGateway: Loader = ({ options, credential, environment }) => {
   if (options["baseURL"]) return { autoload: false }
-  const { api } = stored(credential)
+  const { api } = credentialByType(credential)
   const accountId = firstText(environment["CLOUDFLARE_ACCOUNT_ID"], api?.metadata?.["accountId"])
   const gateway = firstText(environment["CLOUDFLARE_GATEWAY_ID"], api?.metadata?.["gatewayId"])
   if (accountId === undefined || gateway === undefined) {
@@ -53,7 +53,7 @@ async function gatewayModel(gateway: Gateway, id: string, options: JsonRecord): 
       apiKey: gateway.apiKey,
       headers: { "cf-aig-gateway-id": gateway.gateway },
       includeUsage: true,
-      fetch: withStandardEvents(limitedFetch(options))
+      fetch: withStandardEvents(fetchWithTimeouts(options))
     })(id)
   }
   const { createAiGateway } = await import("ai-gateway-provider")

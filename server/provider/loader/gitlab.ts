@@ -3,16 +3,16 @@
 import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
 import type { ProviderModel } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
-import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
-import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
+import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
+import { firstText, type Loader, credentialByType, userAgent } from "#server/provider/loader/loader.ts"
 import { Package } from "#server/provider/package.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { asV4Model } from "#server/provider/sdk/v3-model.ts"
 import type { WorkflowModel } from "#server/provider/workflow.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const gitlab: Loader = ({ options, credential, environment, directory }) => {
-  const { api, oauth } = stored(credential)
+  const { api, oauth } = credentialByType(credential)
   // The token of a self-hosted instance must not be sent to gitlab.com.
   const own = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
   const instanceUrl = own ?? "https://gitlab.com"
@@ -53,7 +53,7 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
   const discoverModels = async () => {
     const { discoverWorkflowModels } = await import("gitlab-ai-provider")
     const getHeaders = () => (api ? { "PRIVATE-TOKEN": token } : { Authorization: `Bearer ${token}` })
-    const instance = { instanceUrl, getHeaders, fetch: limitedFetch(options) }
+    const instance = { instanceUrl, getHeaders, fetch: fetchWithTimeouts(options) }
     const { models } = await discoverWorkflowModels(instance, { workingDirectory: directory })
     return models.map((model) => fromDiscovered(model, instanceUrl))
   }
@@ -61,7 +61,10 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
   return {
     autoload: true,
     options: { instanceUrl, apiKey: token, featureFlags },
-    optionsFor: (options) => ({ ...options, fetch: failingOn401(fetchOverride(options) ?? send, instanceUrl) }),
+    optionsFor: (options) => ({
+      ...options,
+      fetch: failingOn401(fetchOverride(options) ?? fetchWithoutTimeout, instanceUrl)
+    }),
     getModel,
     ...(storedToken !== undefined && { discoverModels })
   }

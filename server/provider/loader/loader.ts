@@ -40,7 +40,7 @@ export const firstText = (...values: readonly unknown[]) =>
   values.find((value): value is string => typeof value === "string" && value.trim() !== "")
 
 /** Returns the credential under its type. The other one is undefined. */
-export const stored = (credential: AuthInfo | undefined) => ({
+export const credentialByType = (credential: AuthInfo | undefined) => ({
   api: credential?.type === "api" ? credential : undefined,
   oauth: credential?.type === "oauth" ? credential : undefined
 })

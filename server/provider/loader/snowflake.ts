@@ -2,11 +2,11 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { fetchOverride, answerAsStream } from "#server/provider/http.ts"
-import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
-import { send } from "#server/runtime/send.ts"
+import { firstText, type Loader, credentialByType } from "#server/provider/loader/loader.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const snowflake: Loader = ({ options, source, credential, environment }) => {
-  const { api, oauth } = stored(credential)
+  const { api, oauth } = credentialByType(credential)
   const account = firstText(
     environment["SNOWFLAKE_ACCOUNT"],
     api?.metadata?.["account"],
@@ -27,7 +27,9 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
       baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
       apiKey: token,
       // With an OAuth sign-in only, the plugin that implements it sends the requests.
-      ...((accessToken ?? configured) !== undefined && { fetch: withFixes(fetchOverride(options) ?? send) })
+      ...((accessToken ?? configured) !== undefined && {
+        fetch: withFixes(fetchOverride(options) ?? fetchWithoutTimeout)
+      })
     }
   }
 }

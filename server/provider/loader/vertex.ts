@@ -7,7 +7,7 @@ import { googleAccount } from "#server/llm/transport/google-token.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"
 import { isServedBy } from "#server/provider/package.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const vertex: Loader = ({ options, environment }) => {
   const setting = (name: string, variables: string) =>
@@ -21,7 +21,7 @@ export const vertex: Loader = ({ options, environment }) => {
   const optionsFor = (options: JsonRecord, model: ProviderModel) => {
     // Google's own packages fetch the token themselves.
     if (isServedBy(model, "compatible"))
-      return { ...options, fetch: withAccessToken(fetchOverride(options) ?? send, accessToken) }
+      return { ...options, fetch: withAccessToken(fetchOverride(options) ?? fetchWithoutTimeout, accessToken) }
     if (!isServedBy(model, "vertexAnthropic") || !isMultiRegion(location)) return options
     const baseURL = `https://${host}/v1/projects/${project}/locations/${location}/publishers/anthropic/models`
     return { baseURL, ...options }

@@ -56,7 +56,7 @@ export function smallModel({ id, models, options }: ProviderInfo): ProviderModel
   )
   for (const family of smallFamiliesOf(id)) {
     const members = newestFirst.filter((model) => model.family === family)
-    const chosen = id === "amazon-bedrock" ? reachableFrom(`${options["region"]}`, members) : members[0]
+    const chosen = id === "amazon-bedrock" ? findReachableModel(`${options["region"]}`, members) : members[0]
     if (chosen !== undefined) return chosen
   }
   return undefined
@@ -68,7 +68,7 @@ function smallFamiliesOf(providerID: string) {
 }
 
 /** Returns a Bedrock model that can be called from the region. Some ids start with a region, such as "eu.". */
-function reachableFrom(region: string, models: readonly ProviderModel[]) {
+function findReachableModel(region: string, models: readonly ProviderModel[]) {
   const placeOf = ({ id }: ProviderModel) => /^(global|us|eu)\./.exec(id)?.[1]
   const places = ["global", region.split("-")[0], undefined]
   return places.flatMap((place) => models.filter((model) => placeOf(model) === place))[0]

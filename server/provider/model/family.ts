@@ -32,14 +32,14 @@ export function anthropicBindsThinking(id: string) {
   return version >= 501 && !(version === 501 && (before ?? after)?.toLowerCase() === "mythos")
 }
 
-const seeing = [
+const imageModels = [
   /(^|[/.])(chatgpt-4o|gpt-(4o|4\.1|[5-9])|o[134](-(?!mini|preview)|$)|o4-mini|claude-(?!2|instant)|gemini-\d|grok-4)/i,
   /gemma-?3(?!.*\b(270m|1b))|glm-[\d.]+v|kimi-k2[.p]5|qwen3\.5|doubao-seed-\d/i,
   /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
 ]
 
 /** Contains only names that certainly support images: a refused image would stay in the conversation and break it. */
-export const seesPictures = (id: string) => seeing.some((names) => names.test(id))
+export const canReadImages = (id: string) => imageModels.some((names) => names.test(id))
 
 /** OpenAI models with a configurable reasoning effort. */
-export const takesEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)
+export const hasReasoningEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)

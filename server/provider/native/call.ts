@@ -6,7 +6,7 @@ import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
+import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
@@ -34,7 +34,7 @@ export function stream(call: NativeCall): NativeAnswer {
     Effect.map(llmClient.stream),
     Stream.unwrap,
     Stream.mapError(asCallError),
-    Stream.provideService(Fetch, limitedFetch(provider.options))
+    Stream.provideService(Fetch, fetchWithTimeouts(provider.options))
   )
   return { ...status, stream: events }
 }

@@ -133,11 +133,11 @@ function resultOf(output: Output): ToolResultValue {
   if (output.type === "text") return { type: "text", value: output.value }
   if (output.type === "error-text") return { type: "error", value: output.value }
   // As JSON, a picture would reach the model as a million characters of base64.
-  if (output.type === "content") return { type: "content", value: output.value.map(shown) }
+  if (output.type === "content") return { type: "content", value: output.value.map(toToolContent) }
   return { type: "json", value: "value" in output ? output.value : output }
 }
 
-function shown(item: Extract<Output, { type: "content" }>["value"][number]): ToolContent {
+function toToolContent(item: Extract<Output, { type: "content" }>["value"][number]): ToolContent {
   if (item.type === "text") return { type: "text", text: item.text }
   if (item.type !== "file") throw refusal(`does not support ${item.type} content parts`)
   const { mediaType, data } = mediaOf(item)

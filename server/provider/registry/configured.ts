@@ -9,7 +9,7 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
-import { seesPictures, takesEffort } from "#server/provider/model/family.ts"
+import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
 import { withConfigured } from "#server/provider/variant/variant.ts"
 
@@ -23,10 +23,10 @@ export function configuredProvider(known: FeedProvider, { models = {}, options =
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
     const apiID = listed?.api.id ?? named
-    const { attachment = seesPictures(apiID), provider: { npm = record.npm } = {} } = settings
+    const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
     const base = (listed && known.models[apiID]) ?? {
-      ...unknownModel(id, attachment ? [...text, ...shown(npm)] : text),
-      reasoning: npm === Package.openai.npm && takesEffort(apiID)
+      ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),
+      reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
     }
     const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
     const own = {
@@ -47,7 +47,7 @@ export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
 
 const text = ["text"]
 /** OpenAI, Anthropic and Google also accept PDFs, each in its own protocol. */
-const shown = (npm: string | undefined) =>
+const fileModalities = (npm: string | undefined) =>
   [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm) ? ["image", "pdf"] : ["image"]
 
 /** Defaults for a model that isn't in the catalogue. An output limit of 0 leaves the limit to the provider. */

@@ -69,14 +69,14 @@ const fromConfiguration = syncPass(({ providers, namedPackages }, sources) => {
 
 const fromEnvironment = syncPass((draft, sources) => {
   for (const [id, { env = [] }] of [...Object.entries(sources.feed), ...draft.providers]) {
-    const names = (draft.providers.get(id)?.env ?? env).filter(holdsKey)
+    const names = (draft.providers.get(id)?.env ?? env).filter(isKeyVariable)
     const key = names.map((name) => sources.environment[name]).find(Boolean)
     if (key) mergeProvider(draft, sources, id, { source: "env", key })
   }
 })
 
 /** The catalogue also lists variables for an account, a region or a file, which only the loaders use. */
-const holdsKey = (name: string, _: number, all: readonly string[]) =>
+const isKeyVariable = (name: string, _: number, all: readonly string[]) =>
   (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
   !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
 

@@ -15,7 +15,7 @@ export function accessTo(
   { api, headers }: ProviderModel,
   variable: (name: string) => string | undefined
 ): Access {
-  const baseURL = fillIn(`${options["baseURL"] || api.url}`, variable).trim()
+  const baseURL = fillPlaceholders(`${options["baseURL"] || api.url}`, variable).trim()
   // "{env:NAME}" becomes an empty string if the variable is not set.
   const apiKey = options["apiKey"] || key
   return {
@@ -26,7 +26,7 @@ export function accessTo(
 }
 
 /** Replaces "${NAME}" with the value of the variable. Unknown placeholders stay. */
-const fillIn = (url: string, variable: (name: string) => string | undefined) =>
+const fillPlaceholders = (url: string, variable: (name: string) => string | undefined) =>
   url.replace(/\$\{(\w+)\}/g, (placeholder, name: string) => variable(name) ?? placeholder)
 
 /** Returns the first setting that makes every request fail, and what is wrong with it. */

@@ -6,7 +6,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { Npm } from "#server/config/npm/npm.ts"
 import { InitError, ModelNotFoundError } from "#server/provider/error.ts"
-import { limitedFetch } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/http.ts"
 import type { Findings } from "#server/provider/loader/loader.ts"
 import { hasTrait, isListed, packageOf } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
@@ -38,7 +38,7 @@ export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) 
     if (known !== undefined) return known
     const create = yield* packageFactory(npm, named, model.api.npm)
     const sdk = yield* attempt(async () =>
-      create({ ...options, fetch: withStandardEvents(limitedFetch(options)) } as never)
+      create({ ...options, fetch: withStandardEvents(fetchWithTimeouts(options)) } as never)
     )
     clients.set(key, sdk)
     return sdk

@@ -26,13 +26,13 @@ export const withStandardEvents =
     const isStream = response.ok && /"stream":true/.test(String(init?.body))
     const standard = standardAt(String(input))
     if (!isStream || standard === undefined || response.body === null) return response
-    return new Response(response.body.pipeThrough(standardised(standard)), response)
+    return new Response(response.body.pipeThrough(makeStandardizer(standard)), response)
   }
 
 /** How long to wait for the server to close the connection after the answer. The packages wait until it is closed. */
 const closingMs = 250
 
-function standardised({ read, join }: Standard) {
+function makeStandardizer({ read, join }: Standard) {
   let pendingText = ""
   /**
    * The last event, which the next text may still join. A package needs as much time for one word as for a whole page.

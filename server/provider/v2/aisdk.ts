@@ -5,7 +5,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
-import { limitedFetch } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -120,7 +120,7 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
     ...(api.url !== undefined && { baseURL: api.url })
   } as Record<string, unknown>
   const limits = { timeout: settings["timeout"], headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch }
-  const send = withStandardEvents(limitedFetch(limits as Parameters<typeof limitedFetch>[0]))
+  const send = withStandardEvents(fetchWithTimeouts(limits as Parameters<typeof fetchWithTimeouts>[0]))
   return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
 }
 

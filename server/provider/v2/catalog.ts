@@ -91,7 +91,7 @@ function* make() {
         Effect.sync(() => {
           const entry = get().providers.get(providerID)
           const model = entry?.models.get(modelID)
-          return entry && model && projected(entry.provider, model)
+          return entry && model && withProviderDefaults(entry.provider, model)
         })
       ),
       all: Effect.fn("CatalogV2.model.all")(() => Effect.sync(() => newestFirst(get().providers.values()))),
@@ -104,7 +104,7 @@ function* make() {
       small: Effect.fn("CatalogV2.model.small")(function* (providerID) {
         const entry = get().providers.get(providerID)
         const model = entry && smallModel(providerID, entry.models.values(), yield* Clock.currentTimeMillis)
-        return entry && model && projected(entry.provider, model)
+        return entry && model && withProviderDefaults(entry.provider, model)
       })
     }
   })
@@ -112,7 +112,7 @@ function* make() {
 
 const newestFirst = (entries: Iterable<Entry>) =>
   [...entries]
-    .flatMap(({ provider, models }) => [...models.values()].map((model) => projected(provider, model)))
+    .flatMap(({ provider, models }) => [...models.values()].map((model) => withProviderDefaults(provider, model)))
     .toSorted((one, other) => other.time.released - one.time.released)
 
 function isAvailable(provider: ProviderV2, integrations: ReadonlyMap<string, IntegrationInfo>) {
@@ -187,9 +187,9 @@ function moveAddress({ api, request: { body } }: Pick<Editable<ProviderV2>, "api
 }
 
 /** Returns the model with its provider's settings as defaults. */
-const projected = (provider: ProviderV2, model: ModelV2): ModelV2 => ({
+const withProviderDefaults = (provider: ProviderV2, model: ModelV2): ModelV2 => ({
   ...model,
-  api: projectedApi(provider, model),
+  api: withApiDefaults(provider, model),
   request: {
     ...model.request,
     headers: { ...provider.request.headers, ...model.request.headers },
@@ -197,7 +197,7 @@ const projected = (provider: ProviderV2, model: ModelV2): ModelV2 => ({
   }
 })
 
-export function projectedApi(provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] {
+export function withApiDefaults(provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] {
   const below = provider.api
   if (api.type === "native") {
     const isOpen = api.url === undefined && Record.isEmptyRecord(api.settings)

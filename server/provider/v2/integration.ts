@@ -76,7 +76,7 @@ export class Integration extends Context.Service<
 }
 
 /** Tokens are refreshed this early, so that none expires during a request. */
-const spareMs = 60_000
+const renewalMarginMs = 60_000
 
 function* make() {
   const credentials = yield* Credential
@@ -132,11 +132,11 @@ function* make() {
       })
   )
 
-  const look = Effect.fnUntraced(function* (credentialID: string) {
+  const readToken = Effect.fnUntraced(function* (credentialID: string) {
     const stored = yield* credentials.get(credentialID)
     if (stored?.value.type !== "oauth") return { token: stored?.value }
     const { integrationID, value } = stored
-    const isRunningOut = (value.expires ?? Infinity) - (yield* Clock.currentTimeMillis) < spareMs
+    const isRunningOut = (value.expires ?? Infinity) - (yield* Clock.currentTimeMillis) < renewalMarginMs
     const refresh = isRunningOut ? get().get(integrationID)?.implementations.get(value.methodID)?.refresh : undefined
     return { token: value, exchange: refresh && renew(stored, refresh) }
   })
@@ -180,7 +180,7 @@ function* make() {
         }
         return yield* currentToken<CredentialValue | undefined, RenewalFailed, never>(
           connection.id,
-          look(connection.id)
+          readToken(connection.id)
         ).pipe(Effect.catchTag("FlockError", Effect.die))
       }),
 

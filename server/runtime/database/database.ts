@@ -47,7 +47,7 @@ export const databaseFile = () => databasePath(Path.data, channel, Flag.KESTRUNE
  * Like `withTransaction`, but without a savepoint if a transaction is open already. Savepoints were a quarter of the
  * statements in a step. Only for work whose errors end the outer transaction too.
  */
-export const joiningTransaction =
+export const joinTransaction =
   (db: SqlClient.SqlClient) =>
   <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E | SqlError.SqlError, R> =>
     Effect.withFiber(({ context }) =>
@@ -66,7 +66,7 @@ const open = Effect.fnUntraced(
     yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)
     // Commits survive a crash of the process. A power cut can lose the last ones, but not damage the file.
     yield* client`PRAGMA synchronous = NORMAL`
-    if (isFile) yield* Effect.try(() => closeToOthers(file))
+    if (isFile) yield* Effect.try(() => restrictToOwner(file))
     const servers = isFile ? yield* markRunning(`${file}-servers`) : singleServer
     return Database.of({ db: inCommitOrder(client), servers })
   },
@@ -83,7 +83,7 @@ function makeFile(file: string) {
 }
 
 /** Removes access for other users, because older versions created the files readable for all. */
-function closeToOthers(file: string) {
+function restrictToOwner(file: string) {
   if (!hasModes) return
   for (const name of [file, `${file}-wal`, `${file}-shm`]) if (existsSync(name)) chmodSync(name, 0o600)
   if (dirname(file) === Path.data) chmodSync(Path.data, 0o700)

@@ -4,7 +4,7 @@
 import { Cause, Context, Effect, Layer, Stream } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
+import { Database, joinTransaction } from "#server/runtime/database/database.ts"
 import { deleteEvents, detachAttachments, storeAttachments } from "#server/runtime/event/attachment.ts"
 import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import {
@@ -183,7 +183,7 @@ function* make() {
       Effect.flatMap(findDuplicate(db, event.id), (found) => (found ? refuse(found) : Effect.fail(error)))
     )
     return stored
-  }, joiningTransaction(db))
+  }, joinTransaction(db))
 
   let loadMore: Effect.Effect<unknown> = Effect.void
   const replay = Effect.fnUntraced(function* (event: SerializedEvent, options: ReplayOptions = {}) {
@@ -262,7 +262,7 @@ function* make() {
         yield* db`UPDATE event_sequence SET owner_id = ${ownerID ?? null} WHERE aggregate_id = ${aggregateID}`
         return row?.owner_id ?? undefined
       },
-      joiningTransaction(db),
+      joinTransaction(db),
       Effect.orDie
     ),
 

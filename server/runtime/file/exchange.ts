@@ -53,11 +53,13 @@ export async function exchange({ file, expected, next, spare }: Exchange): Promi
     if (!isDone || kept === undefined || expected === "no file") return isDone
     await sleep(settleMs)
     const old = Buffer.concat([expected, added])
-    return await rescue({ file, spare, old, next: next && Buffer.concat([next.content, added]) }).catch((error) => {
-      // The disk may be full. The late text is only in the old version, which is removed below.
-      moveSync(spare, file)
-      throw error
-    })
+    return await keepLateWrites({ file, spare, old, next: next && Buffer.concat([next.content, added]) }).catch(
+      (error) => {
+        // The disk may be full. The late text is only in the old version, which is removed below.
+        moveSync(spare, file)
+        throw error
+      }
+    )
   } finally {
     await rm(spare, { force: true })
   }
@@ -72,7 +74,7 @@ interface Exchanged {
 }
 
 /** Saves what a program wrote to the old version, because it had opened the file before the exchange. */
-async function rescue({ file, spare, old, next }: Exchanged) {
+async function keepLateWrites({ file, spare, old, next }: Exchanged) {
   const late = addedTo(old, await readFile(spare))
   if (late?.length === 0) return true
   if (late !== undefined && endAlike(old, next)) {

@@ -2,14 +2,14 @@ import { assert, describe, it } from "vitest"
 import {
   contains,
   hostOf,
-  impossibleName,
+  findInvalidName,
   isSamePath,
   normalizePath,
   normalizePathPattern,
   windowsPath,
   withoutStream
 } from "#server/runtime/file/path.ts"
-import { spelledAs } from "#server/runtime/file/real-path.ts"
+import { combineRealPaths } from "#server/runtime/file/real-path.ts"
 
 const B = String.raw
 
@@ -51,7 +51,7 @@ describe("on Windows", () => {
     [B`C:\Users\ANNZHA~1\a`, B`C:\Users\Ann Zhang\a`, B`C:\Users\Ann Zhang\a`],
     [B`z:\papers`, B`\\nas\ann\Papers`, B`Z:\Papers`]
   ])("%s, for which the system returns %s, becomes %s", (followed, named, expected) =>
-    assert.strictEqual(spelledAs(followed, named, "win32"), expected)
+    assert.strictEqual(combineRealPaths(followed, named, "win32"), expected)
   )
 
   it.each([
@@ -86,7 +86,7 @@ describe("on Windows", () => {
     [B`C:\papers\console.tex`, undefined],
     [B`C:\论文\..\.git\第 1 章 (终稿).tex`, undefined],
     [B`\\nas\share\a.tex`, undefined]
-  ])("the invalid name in %s is %s", (path, expected) => assert.strictEqual(impossibleName(path, "win32"), expected))
+  ])("the invalid name in %s is %s", (path, expected) => assert.strictEqual(findInvalidName(path, "win32"), expected))
 })
 
 it("doesn't change paths on other systems", () => {
@@ -94,7 +94,7 @@ it("doesn't change paths on other systems", () => {
     assert.strictEqual(windowsPath(path, "linux"), path)
     assert.strictEqual(normalizePath(path, "linux"), path)
     assert.strictEqual(normalizePathPattern(path, "linux"), path)
-    assert.isUndefined(impossibleName(path, "linux"))
+    assert.isUndefined(findInvalidName(path, "linux"))
   }
   assert.isFalse(contains("/Papers", "/papers/a", "linux"))
 })

@@ -17,7 +17,7 @@ export const isSamePath = (one: string, other: string, platform = process.platfo
   rulesOf(platform).relative(one, other) === ""
 
 /** Replaces backslashes by slashes on Windows, for git, rules and patterns. Elsewhere, they are normal characters. */
-export const slashed = (path: string, platform = process.platform) =>
+export const withSlashes = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replaceAll("\\", "/") : path
 
 /** On Windows, converts "/c/papers", as Unix shells write it, to "C:\papers". Other texts stay as they are. */
@@ -42,7 +42,7 @@ export function normalizePathPattern(pattern: string, platform = process.platfor
 }
 
 /** Returns the first name in a path that a file can't have on Windows. */
-export function impossibleName(path: string, platform = process.platform) {
+export function findInvalidName(path: string, platform = process.platform) {
   if (platform !== "win32") return undefined
   const names = path.slice(win32.parse(path).root.length).split(/[\\/]/)
   return names.find((name) => !/^\.{0,2}$/.test(name) && !isWindowsName(name))

@@ -9,30 +9,30 @@ import { normalizePath } from "#server/runtime/file/path.ts"
 /** Resolves links and corrects upper and lower case. Rejects if the path does not exist. */
 export async function realPath(path: string) {
   // Linux is case-sensitive, so the system's answer is enough.
-  return process.platform === "linux" ? askSystem(path) : spelledByDisk(await promisify(followLinks)(path))
+  return process.platform === "linux" ? askSystem(path) : correctCase(await promisify(followLinks)(path))
 }
 
 /** The real path of a file that need not exist. Follows links even if their target is missing. */
-export async function landing(path: string, links = 0): Promise<string> {
+export async function resolveLinks(path: string, links = 0): Promise<string> {
   const known = await realPath(path).catch(() => undefined)
   const parent = dirname(path)
   if (known !== undefined || parent === path) return known ?? path
-  const place = join(await landing(parent, links), basename(path))
+  const place = join(await resolveLinks(parent, links), basename(path))
   const target = await readlink(place).catch(() => undefined)
   // 40 is the limit of Linux too; it ends circular links.
   if (target === undefined || links === 40) return place
-  return landing(resolve(dirname(place), target), links + 1)
+  return resolveLinks(resolve(dirname(place), target), links + 1)
 }
 
 /** Corrects upper and lower case in a path without links. */
-const spelledByDisk = async (followed: string) =>
-  process.platform === "linux" ? followed : spelledAs(followed, await askSystem(followed).catch(() => followed))
+const correctCase = async (followed: string) =>
+  process.platform === "linux" ? followed : combineRealPaths(followed, await askSystem(followed).catch(() => followed))
 
 /**
  * Combines two results: Node resolves links but leaves "c:\PAPERS" as typed. The system returns the right case, but
  * replaces a network drive by its share, where cmd.exe can't work. Then the drive is kept.
  */
-export function spelledAs(followed: string, named: string, platform = process.platform) {
+export function combineRealPaths(followed: string, named: string, platform = process.platform) {
   const { root } = (platform === "win32" ? win32 : posix).parse(followed)
   if (fold(named).startsWith(fold(root))) return named
   const typed = followed.slice(root.length)

@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
 import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
-import { impossibleName } from "#server/runtime/file/path.ts"
+import { findInvalidName } from "#server/runtime/file/path.ts"
 import { systemError } from "#server/runtime/file/system-error.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 
@@ -45,7 +45,7 @@ export const replaceFile = (
   { mode: explicitMode, expected }: ReplaceOptions = {}
 ): FileEffect<boolean> =>
   Effect.gen(function* () {
-    const impossible = impossibleName(path)
+    const impossible = findInvalidName(path)
     if (impossible !== undefined) return yield* Effect.fail(invalidNameError(path, impossible))
     const file = yield* linkTarget(fs, path)
     yield* removeLeftovers(fs, dirname(file))
@@ -87,7 +87,7 @@ const invalidNameError = (path: string, name: string) =>
 
 /** Deletes the file if it has the expected content. Returns false otherwise. */
 export const removeUnchanged = (path: string, expected: Expected) =>
-  exchanged({ file: path, expected, spare: join(dirname(path), temporaryName()) })
+  exchangeFile({ file: path, expected, spare: join(dirname(path), temporaryName()) })
 
 interface Replacement {
   readonly file: string
@@ -112,7 +112,7 @@ function moveIntoPlace(
     // Called only if the mode differs, because it always fails on some USB drives.
     if (hasModes && mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
     if (expected === undefined) return yield* Effect.as(fs.rename(temporary, file), true)
-    const isDone = yield* exchanged({
+    const isDone = yield* exchangeFile({
       file,
       expected,
       next: { content, temporary },
@@ -123,7 +123,7 @@ function moveIntoPlace(
   }).pipe(Effect.onError(() => remove))
 }
 
-const exchanged = (input: Parameters<typeof exchange>[0]) =>
+const exchangeFile = (input: Parameters<typeof exchange>[0]) =>
   Effect.tryPromise({ try: () => exchange(input), catch: systemError("exchange", input.file) })
 
 const sweptFolders = new Set<string>()

@@ -78,7 +78,7 @@ function* make() {
       const stderr = yield* collect(combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
       const exitCode = yield* child.exitCode
       // Waits only briefly for the rest of the output, because background processes may keep the pipes open.
-      yield* Effect.raceFirst(Fiber.joinAll([stdout.reading, stderr.reading]), awakeFor(250, 10))
+      yield* Effect.raceFirst(Fiber.joinAll([stdout.reading, stderr.reading]), sleepInSteps(250, 10))
       return {
         command: describe(command),
         exitCode,
@@ -104,7 +104,7 @@ function* make() {
     const checkExit = Effect.gen(function* () {
       const exitCode = yield* child.exitCode
       if (okExitCodes.length === 0 || okExitCodes.includes(exitCode)) return
-      yield* Effect.raceFirst(Fiber.join(stderr.reading), awakeFor(250, 10))
+      yield* Effect.raceFirst(Fiber.join(stderr.reading), sleepInSteps(250, 10))
       return yield* new AppProcessError({ command: describe(command), exitCode, stderr: readableText(stderr.bytes()) })
     })
     return (includeStderr ? child.all : child.stdout).pipe(
@@ -135,7 +135,7 @@ export const stopProcess = ({ pid, kill }: ChildProcessSpawner.ChildProcessHandl
  * Sleeps in steps, so that a pause of the process counts as one step at most. A timeout then doesn't expire while the
  * computer sleeps or the event loop is blocked.
  */
-export const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
+export const sleepInSteps = Effect.fnUntraced(function* (ms: number, stepMs: number) {
   for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
 })
 

@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path"
 import { assert, expect, it, vi } from "vitest"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { Process } from "#server/runtime/process/process.ts"
-import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
+import { descendants, keepRunningAtExit, endTree, isAlive } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless `nothrow` is set", async () => {
   // "错误" in GBK, in which many programs of a Chinese Windows write.
@@ -33,13 +33,13 @@ it("ends grandchildren that ignore the signal", async () => {
   await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 60_000)
 })
 
-it("ignores a disowned child and its descendants", async ({ onTestFinished }) => {
+it("ignores a child that keeps running at exit, and its descendants", async ({ onTestFinished }) => {
   const child = Process.spawn(["sh", "-c", "sleep 300 & echo; wait"], { stdout: "pipe", detached: true })
   onTestFinished(() => void process.kill(-child.pid!, "SIGKILL"))
   await once(child.stdout!, "data")
   const family = [child.pid!, ...(await descendants(child.pid!))]
   assert.includeMembers([...(await descendants(process.pid))], family)
-  disown(child)
+  keepRunningAtExit(child)
   assert.isEmpty((await descendants(process.pid)).filter((pid) => family.includes(pid)))
 })
 

@@ -4,8 +4,8 @@ import type { Readable } from "node:stream"
 import { NodeStream } from "@effect/platform-node"
 import { Effect, Fiber, PlatformError, Predicate, Sink, Stream } from "effect"
 import { type ChildProcess, ChildProcessSpawner } from "effect/process"
-import { type Program, start, type Started } from "#server/runtime/process/starter.ts"
-import { send } from "#server/runtime/process/tree.ts"
+import { type Program, startThroughShell, type Started } from "#server/runtime/process/starter.ts"
+import { sendSignal } from "#server/runtime/process/tree.ts"
 
 type Spawn = ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
 
@@ -16,7 +16,7 @@ export const withStarters =
       Effect.fnUntraced(function* (restore) {
         if (command._tag !== "StandardCommand") return yield* restore(direct(command))
         const program = plainProgram(command)
-        const started = program && (yield* Effect.tryPromise({ try: () => start(program), catch: failure }))
+        const started = program && (yield* Effect.tryPromise({ try: () => startThroughShell(program), catch: failure }))
         return yield* started === undefined ? restore(direct(command)) : handleOf(started, command.options)
       })
     )
@@ -41,12 +41,12 @@ const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProc
 
   const groupHasEnded = Effect.gen(function* () {
     yield* Fiber.await(exit)
-    while (send(-pid, 0)) yield* Effect.sleep("10 millis")
+    while (sendSignal(-pid, 0)) yield* Effect.sleep("10 millis")
   })
   const kill = Effect.fnUntraced(function* ({ killSignal = "SIGTERM", forceKillAfter }: ChildProcess.KillOptions = {}) {
-    if (!send(-pid, killSignal as NodeJS.Signals)) return
+    if (!sendSignal(-pid, killSignal as NodeJS.Signals)) return
     yield* Effect.timeoutOption(groupHasEnded, forceKillAfter ?? "1 second")
-    if (forceKillAfter !== undefined) send(-pid, "SIGKILL")
+    if (forceKillAfter !== undefined) sendSignal(-pid, "SIGKILL")
     yield* Fiber.await(exit)
   })
 

@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { readFileSync } from "node:fs"
 import { buffer, text } from "node:stream/consumers"
 import { assert, describe, expect, it } from "vitest"
-import { type Program, start } from "#server/runtime/process/starter.ts"
+import { type Program, startThroughShell } from "#server/runtime/process/starter.ts"
 import { descendants, isAlive } from "#server/runtime/process/tree.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -26,7 +26,7 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     const code =
       "delete process.env.SHLVL; console.log(process.cwd(), JSON.stringify([process.argv, Object.entries(process.env).sort()]))"
     const expected = spawnSync(process.execPath, ["-e", code, "--", ...texts], { cwd, env })
-    const { stdout, stderr, exited } = (await start(node(code, texts, env)))!
+    const { stdout, stderr, exited } = (await startThroughShell(node(code, texts, env)))!
     assert.deepStrictEqual(await Promise.all([text(stdout), text(stderr), exited]), [`${expected.stdout}`, "", 0])
   })
 
@@ -37,7 +37,7 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     ["arguments that are too long", node("", ["a".repeat(300_000)])],
     ["a missing command", { ...node(""), command: "no-such-program" }],
     ["a missing folder", { ...node(""), cwd: `${cwd}/none` }]
-  ])("doesn't start a program with %s", async (_, program) => assert.isUndefined(await start(program)))
+  ])("doesn't start a program with %s", async (_, program) => assert.isUndefined(await startThroughShell(program)))
 
   it("keeps the outputs and exit codes of many programs separate", async () => {
     const runs = Array.from({ length: 40 }, async (_, index) => {
@@ -48,7 +48,7 @@ describe.runIf(process.platform === "linux")("a starter", () => {
         input: Buffer.alloc(index * 10_000)
       }
       await new Promise((later) => setTimeout(later, index * 5))
-      const { stdout, stderr, exited } = (await start(program))!
+      const { stdout, stderr, exited } = (await startThroughShell(program))!
       const [output, , code] = await Promise.all([buffer(stdout), buffer(stderr), exited])
       assert.deepStrictEqual([output.length, code], [index * 10_000, index])
     })
@@ -57,14 +57,17 @@ describe.runIf(process.platform === "linux")("a starter", () => {
 
   it("starts a program in its own process group, and doesn't mistake a pause for its end", async () => {
     const args = ["-c", "(sleep 0.2; kill -CONT -$$) & kill -STOP $$; exit 7"]
-    assert.strictEqual(await (await start({ command: "sh", args, cwd, env: { PATH: "/usr/bin:/bin" } }))!.exited, 7)
+    assert.strictEqual(
+      await (await startThroughShell({ command: "sh", args, cwd, env: { PATH: "/usr/bin:/bin" } }))!.exited,
+      7
+    )
   })
 
   it("fails if its shell is killed, and starts the next program with another", async () => {
-    await expect(start(node("process.kill(process.ppid, 'SIGKILL')")).then((child) => child!.exited)).rejects.toThrow(
-      "killed"
-    )
-    assert.strictEqual(await (await start(node("process.exit(3)")))!.exited, 3)
+    await expect(
+      startThroughShell(node("process.kill(process.ppid, 'SIGKILL')")).then((child) => child!.exited)
+    ).rejects.toThrow("killed")
+    assert.strictEqual(await (await startThroughShell(node("process.exit(3)")))!.exited, 3)
   })
 
   /** Starts a process that prepares two shells, runs two programs with them and then waits until it is killed. */
@@ -99,7 +102,9 @@ describe.runIf(process.platform === "linux")("a starter", () => {
 
   it("recovers if the first shell is killed", async () => {
     const run = async (count: number) => {
-      const programs = await Promise.all(Array.from({ length: count }, () => start(node("console.log(process.ppid)"))))
+      const programs = await Promise.all(
+        Array.from({ length: count }, () => startThroughShell(node("console.log(process.ppid)")))
+      )
       return Promise.all(programs.map(async (program) => program && Number(await text(program.stdout))))
     }
     const [shell] = await run(1)

@@ -36,7 +36,7 @@ export function prepareStarters() {
 }
 
 /** Returns undefined if the caller has to start the program directly. This includes failures, for the usual errors. */
-export async function start(program: Program): Promise<Started | undefined> {
+export async function startThroughShell(program: Program): Promise<Started | undefined> {
   const line = process.platform === "linux" ? lineFor(program) : undefined
   if (line === undefined || !(await isDirectory(program.cwd))) return undefined
   const starter = await (idle.shift() ?? launch())
@@ -65,9 +65,10 @@ export async function start(program: Program): Promise<Started | undefined> {
 }
 
 /** Starts a program through a shell if possible, or else directly. Without a terminal, it can't ask for a password. */
-export const startGroup = async (program: Program): Promise<Started> => (await start(program)) ?? directly(program)
+export const startProgram = async (program: Program): Promise<Started> =>
+  (await startThroughShell(program)) ?? startDirectly(program)
 
-async function directly({ command, args, cwd, env, input }: Program): Promise<Started> {
+async function startDirectly({ command, args, cwd, env, input }: Program): Promise<Started> {
   const child = spawn(command, args, { cwd, env, detached: hasGroups, windowsHide: true })
   await once(child, "spawn")
   // Ignores errors, because the program may end before it has read everything.

@@ -15,7 +15,7 @@ export const hasGroups = process.platform !== "win32"
  */
 export async function descendants(pid: number): Promise<readonly number[]> {
   if (!hasGroups) return []
-  const all = (await processes()).filter(({ pid }) => !disownedPids.has(pid))
+  const all = (await processes()).filter(({ pid }) => !keptRunningPids.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
   // Includes orphans of a terminal's shell, which are still in its session.
   const found = new Set([pid, ...all.filter(({ session }) => session === pid).map(({ pid }) => pid)])
@@ -23,15 +23,15 @@ export async function descendants(pid: number): Promise<readonly number[]> {
   return [...found].slice(1)
 }
 
-const disownedPids = new Set<number>()
+const keptRunningPids = new Set<number>()
 
 /** Lets a child, such as the user's browser, and the processes that it starts outlive the server. */
-export function disown(child: ChildProcess) {
+export function keepRunningAtExit(child: ChildProcess) {
   const { pid } = child
   child.unref()
   if (pid === undefined) return
-  disownedPids.add(pid)
-  child.once("exit", () => disownedPids.delete(pid))
+  keptRunningPids.add(pid)
+  child.once("exit", () => keptRunningPids.delete(pid))
 }
 
 /**
@@ -39,12 +39,13 @@ export function disown(child: ChildProcess) {
  * when all have ended or been killed.
  */
 export async function endTree(pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) {
-  if (!hasGroups) return void ((await killTreeOnWindows(pid)) || send(pid, signal))
+  if (!hasGroups) return void ((await killTreeOnWindows(pid)) || sendSignal(pid, signal))
   const targets = [-pid, pid, ...(await descendants(pid))]
   const release = killAtExit(...targets)
-  for (const target of targets) send(target, signal)
-  for (let waited = 0; waited < graceMs && targets.some((target) => send(target, 0)); waited += 20) await sleep(20)
-  for (const target of targets) send(target, "SIGKILL")
+  for (const target of targets) sendSignal(target, signal)
+  for (let waited = 0; waited < graceMs && targets.some((target) => sendSignal(target, 0)); waited += 20)
+    await sleep(20)
+  for (const target of targets) sendSignal(target, "SIGKILL")
   release()
 }
 
@@ -56,7 +57,7 @@ interface EndOptions {
 const killedAtExit = new Set<readonly number[]>()
 process.once("exit", () => {
   const targets = [...killedAtExit].flat()
-  if (hasGroups) for (const target of targets) send(target, "SIGKILL")
+  if (hasGroups) for (const target of targets) sendSignal(target, "SIGKILL")
   else if (targets.length > 0) spawnSync("taskkill", taskkill(targets.map(Math.abs)), { windowsHide: true })
 })
 
@@ -78,11 +79,11 @@ export function isAlive(pid: number) {
 /** Signals the process group of a program. On Windows, kills the process tree. */
 export function signalGroup(pid: number, signal: NodeJS.Signals) {
   if (!hasGroups) void killTreeOnWindows(pid)
-  else if (!send(-pid, signal)) send(pid, signal)
+  else if (!sendSignal(-pid, signal)) sendSignal(pid, signal)
 }
 
 /** Signals a process, or a group by its negative id. Returns false if it has ended. */
-export function send(target: number, signal: NodeJS.Signals | 0) {
+export function sendSignal(target: number, signal: NodeJS.Signals | 0) {
   try {
     return process.kill(target, signal)
   } catch {

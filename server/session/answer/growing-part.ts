@@ -17,7 +17,7 @@ export interface GrowingPart {
   readonly abandon: Effect.Effect<void>
 }
 
-export function growingPart(
+export function makeGrowingPart(
   sessions: Session["Service"],
   scope: Scope.Scope,
   empty: TextPart | ReasoningPart

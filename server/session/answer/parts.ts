@@ -8,8 +8,8 @@ import type { ProviderModel } from "#common/provider.ts"
 import type { Session } from "#server/history/session/session.ts"
 import { getUsage, type StepUsage } from "#server/history/usage.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
-import { growingPart, type GrowingPart } from "#server/session/answer/growing-part.ts"
-import { toolCalls } from "#server/session/tool/calls.ts"
+import { makeGrowingPart, type GrowingPart } from "#server/session/answer/growing-part.ts"
+import { makeToolCalls } from "#server/session/tool/calls.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
@@ -20,13 +20,13 @@ interface Surroundings {
   readonly scope: Scope.Scope
 }
 
-export function answerParts(
+export function makeAnswerParts(
   { sessions, scope }: Surroundings,
   { sessionID, id: messageID }: AssistantMessage,
   model: ProviderModel
 ) {
   const ids = { sessionID, messageID }
-  const calls = toolCalls(sessions, scope, ids)
+  const calls = makeToolCalls(sessions, scope, ids)
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
   /** All text and reasoning parts of this attempt, open or finished. */
   const allParts: GrowingPart[] = []
@@ -39,7 +39,7 @@ export function answerParts(
     switch (event.type) {
       case "text-start":
       case "reasoning-start":
-        return growing(kindOf(event.type), event.id)
+        return findOrCreatePart(kindOf(event.type), event.id)
       case "text-delta":
         hasWords ||= event.text.trim() !== ""
         return append("text", event)
@@ -47,7 +47,7 @@ export function answerParts(
         return append("reasoning", event)
       case "text-end":
       case "reasoning-end":
-        return Effect.flatMap(growing(kindOf(event.type), event.id), (part) =>
+        return Effect.flatMap(findOrCreatePart(kindOf(event.type), event.id), (part) =>
           Effect.map(part.finish(event.providerMetadata), () => open[kindOf(event.type)].delete(event.id))
         )
       case "tool-input-start":
@@ -74,14 +74,14 @@ export function answerParts(
   }
 
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
-    open[type].get(id)?.append(text) ?? Effect.flatMap(growing(type, id), (part) => part.append(text))
+    open[type].get(id)?.append(text) ?? Effect.flatMap(findOrCreatePart(type, id), (part) => part.append(text))
 
   /** Returns the part that an event belongs to, and creates it if necessary. */
-  const growing = (type: Kind, id: string) =>
+  const findOrCreatePart = (type: Kind, id: string) =>
     Effect.map(Clock.currentTimeMillis, (start) => {
       const known = open[type].get(id)
       if (known !== undefined) return known
-      const part = growingPart(sessions, scope, { ...ids, id: generateID("part"), type, text: "", time: { start } })
+      const part = makeGrowingPart(sessions, scope, { ...ids, id: generateID("part"), type, text: "", time: { start } })
       open[type].set(id, part)
       allParts.push(part)
       return part

@@ -49,7 +49,7 @@ export const makeExpand = Effect.gen(function* () {
     // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
     // could read.
     const isOwn = source === "command"
-    const { texts, commands } = isOwn ? takeApart(template) : { texts: [template], commands: [] }
+    const { texts, commands } = isOwn ? splitTemplate(template) : { texts: [template], commands: [] }
     const filled = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
     const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, expansion), {
       concurrency: "unbounded"
@@ -88,7 +88,7 @@ export const makeExpand = Effect.gen(function* () {
     const id = generateID("job")
     yield* jobs.start({ id, background: false, metadata: { sessionId: sessionID } }, work)
     const end = yield* Effect.onInterrupt(jobs.wait(id), () => jobs.cancel(id))
-    if (end.status === "cancelled") return yield* Effect.fail(stopped())
+    if (end.status === "cancelled") return yield* Effect.fail(stoppedError())
     if (end.status === "completed") return end.text
     yield* Effect.logWarning("a command of a template did not run to its end", { reason: redact(end.text) })
     // Without this note, the model would think that the command printed nothing.
@@ -110,7 +110,7 @@ const staysInProject = Effect.fnUntraced(function* (mention: string) {
 })
 
 /** The shell commands as the author wrote them, and the texts around them. */
-function takeApart(template: string) {
+function splitTemplate(template: string) {
   const spans = shellSpans(template)
   const starts = [0, ...spans.map(({ index, 0: whole }) => index + whole.length)]
   return {
@@ -119,4 +119,4 @@ function takeApart(template: string) {
   }
 }
 
-const stopped = () => new NamedError.Unknown({ message: "The command was stopped before it was sent." })
+const stoppedError = () => new NamedError.Unknown({ message: "The command was stopped before it was sent." })

@@ -28,7 +28,7 @@ export function summaryRequest(messages: readonly StoredMessage[], maxBytes: num
   const conversation = messages.filter(
     (message) => !isSummaryRequest(message) && !(message.info.role === "assistant" && message.info.summary === true)
   )
-  return request(start + fitted(conversation, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
+  return request(start + shortenToFit(conversation, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
 }
 
 /** Returns the texts of all completed summaries, oldest first. */
@@ -67,7 +67,7 @@ The files that matter, with their full paths and what was done to each.
 Write in the language of the conversation.`
 
 /** Includes every message, but shortens them until all fit into `maxBytes`. */
-function fitted(messages: readonly StoredMessage[], maxBytes: number) {
+function shortenToFit(messages: readonly StoredMessage[], maxBytes: number) {
   for (let lengths = whole; ; lengths = shorter(lengths)) {
     const text = messages
       .map((message) => serialize(message, lengths))

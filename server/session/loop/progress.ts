@@ -47,14 +47,14 @@ export function afterOverflow(progress: Progress, history: readonly StoredMessag
 
 export function afterStep(progress: Progress, { outcome, message, calls, history }: StepEnd): Progress {
   const { finish, error } = message
-  if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
+  if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filteredError }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
     // Only the prompt itself could be summarised, and the answer to its summary would be taken for the answer to the
     // prompt.
-    if (finish === undefined && !canShorten(history)) return { ...progress, deadEnd: questionTooLong }
+    if (finish === undefined && !canShorten(history)) return { ...progress, deadEnd: questionTooLongError }
     const next = afterOverflow(progress, history)
-    return next.overflows < 3 ? next : { ...next, deadEnd: tooLong.toObject() }
+    return next.overflows < 3 ? next : { ...next, deadEnd: tooLongError.toObject() }
   }
   const next = {
     ...progress,
@@ -63,8 +63,8 @@ export function afterStep(progress: Progress, { outcome, message, calls, history
     // Nor would it end with a model that learns nothing from the errors of its calls.
     failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
   }
-  if (next.stepsWithoutReason === 3) return { ...next, deadEnd: withoutReason }
-  return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailures.toObject() } : next
+  if (next.stepsWithoutReason === 3) return { ...next, deadEnd: noFinishReasonError }
+  return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailuresError.toObject() } : next
 }
 
 /** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */
@@ -81,8 +81,8 @@ function hasWork({ info, parts }: StoredMessage) {
   })
 }
 
-export const filtered = new ContentFilterError({ message: turnEnds.filtered }).toObject()
-const questionTooLong = new ContextOverflowError({ message: turnEnds.questionTooLong }).toObject()
-export const tooLong = new ContextOverflowError({ message: turnEnds.tooLong })
-const withoutReason = new NamedError.Unknown({ message: turnEnds.withoutReason }).toObject()
-export const onlyFailures = new NamedError.Unknown({ message: turnEnds.onlyFailures })
+export const filteredError = new ContentFilterError({ message: turnEnds.filtered }).toObject()
+const questionTooLongError = new ContextOverflowError({ message: turnEnds.questionTooLong }).toObject()
+export const tooLongError = new ContextOverflowError({ message: turnEnds.tooLong })
+const noFinishReasonError = new NamedError.Unknown({ message: turnEnds.withoutReason }).toObject()
+export const onlyFailuresError = new NamedError.Unknown({ message: turnEnds.onlyFailures })

@@ -52,7 +52,7 @@ export const makeSubtask = Effect.gen(function* () {
   ) {
     const assistantMessage = yield* emptyAnswer(user, agent, model)
     const processor = yield* processors.create({ assistantMessage, sessionID: session.id, model })
-    const extra = { promptOps: asRequested(ops, part), bypassAgentCheck: true }
+    const extra = { promptOps: withUserChoices(ops, part), bypassAgentCheck: true }
     const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra })
     const input = { ...Struct.pick(part, ["description", "prompt", "command"]), subagent_type: part.agent }
     const outcome = yield* processor.perform({ id: generateID("tool"), name: "task", input }, tools)
@@ -63,7 +63,7 @@ export const makeSubtask = Effect.gen(function* () {
 /**
  * Unlike a model, the user may choose the subagent's model, and files that the user mentions are read without asking.
  */
-const asRequested = (ops: PromptOps, { model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
+const withUserChoices = (ops: PromptOps, { model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
   ...ops,
   resolvePromptParts: (text) => ops.resolvePromptParts(text, trustedMentions ?? mentionsIn(prompt)),
   prompt: (input) => ops.prompt(model === undefined ? input : { ...input, model })

@@ -71,7 +71,7 @@ function* make() {
   const complete = new Set<string>()
 
   /** Sends one update at a time, so that an older state never arrives last. */
-  const alone =
+  const withSessionLock =
     (sessionID: string) =>
     <A, E>(sending: Effect.Effect<A, E>) =>
       sending.pipe(
@@ -97,7 +97,7 @@ function* make() {
         yield* sendWhole(sessionID, share)
       }).pipe(Effect.tapCause(() => Effect.ignoreCause(withdraw(sessionID, share), { log: "Warn" })))
       return share
-    }).pipe(alone(sessionID), Effect.uninterruptible, Effect.withSpan("ShareNext.create"))
+    }).pipe(withSessionLock(sessionID), Effect.uninterruptible, Effect.withSpan("ShareNext.create"))
 
   const serviceAddress = Effect.gen(function* () {
     const { enterprise } = yield* config.get()
@@ -148,7 +148,7 @@ function* make() {
     if (known !== undefined) return
     queues.set(sessionID, queue)
     yield* sendQueue(sessionID).pipe(
-      alone(sessionID),
+      withSessionLock(sessionID),
       Effect.delay("1 second"),
       Effect.catchCause((cause) => Effect.logWarning("share flush failed", { sessionID }, cause)),
       Effect.forkIn(scope)
@@ -170,7 +170,7 @@ function* make() {
     if (type !== Event.SessionDeleted.type) return Effect.void
     return withdraw(sessionID, share).pipe(
       Effect.retry({ times: 8, schedule: Schedule.exponential("1 second") }),
-      alone(sessionID),
+      withSessionLock(sessionID),
       Effect.catchCause((cause) => Effect.logError("a deleted session is still shared", { url: share.url }, cause)),
       Effect.forkIn(scope),
       Effect.asVoid
@@ -184,7 +184,7 @@ function* make() {
         const share = shares.get(sessionID)
         if (share !== undefined) yield* withdraw(sessionID, share)
       },
-      (work, sessionID) => Effect.uninterruptible(alone(sessionID)(work))
+      (work, sessionID) => Effect.uninterruptible(withSessionLock(sessionID)(work))
     ),
     init: Effect.fn("ShareNext.init")(function* () {
       const instance = yield* currentInstance

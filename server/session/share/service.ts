@@ -10,7 +10,7 @@
 import { Effect, Schema } from "effect"
 import { isWebAddress } from "#server/config/download.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
-import { send } from "#server/runtime/send.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import type { ShareItem } from "#server/session/share/item.ts"
 
 const text = Schema.String
@@ -38,7 +38,7 @@ const timeoutMs = 120_000
 const ask = (method: string, url: string, secret?: string, items?: readonly ShareItem[]) =>
   Effect.tryPromise({
     try: (signal) =>
-      send(url, {
+      fetchWithoutTimeout(url, {
         method,
         headers: {
           accept: "application/json",

@@ -9,7 +9,7 @@ import type { Session } from "#server/history/session/session.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
-import type { SnapshotNote } from "#server/session/writing.ts"
+import type { SnapshotNote } from "#server/session/tool-changes.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for the results of its tools. */
@@ -24,7 +24,7 @@ interface Call {
   progress: { waiting: boolean; storedAt: number }
 }
 
-interface Sign {
+interface CallHeader {
   readonly id: string
   readonly name: string
   readonly providerExecuted?: boolean
@@ -33,7 +33,7 @@ interface Sign {
   readonly userExecuted?: boolean
 }
 
-export function toolCalls(
+export function makeToolCalls(
   sessions: Session["Service"],
   scope: Scope.Scope,
   { sessionID, messageID }: { readonly sessionID: string; readonly messageID: string }
@@ -51,17 +51,17 @@ export function toolCalls(
   }
 
   /** Creates the part of a call when it begins, before any of its arguments has arrived. */
-  const open = Effect.fnUntraced(function* (sign: Sign) {
-    const known = calls.get(sign.id)
+  const open = Effect.fnUntraced(function* (header: CallHeader) {
+    const known = calls.get(header.id)
     const metadata = {
       ...known?.part.metadata,
-      ...sign.providerMetadata,
-      ...(sign.providerExecuted && executed),
-      ...(sign.userExecuted && { userExecuted: true })
+      ...header.providerMetadata,
+      ...(header.providerExecuted && executed),
+      ...(header.userExecuted && { userExecuted: true })
     }
     const marked = Object.keys(metadata).length > 0 && { metadata }
     if (known !== undefined) {
-      known.part = { ...known.part, tool: sign.name, ...marked }
+      known.part = { ...known.part, tool: header.name, ...marked }
       return known
     }
     const call: Call = {
@@ -70,8 +70,8 @@ export function toolCalls(
         sessionID,
         messageID,
         type: "tool",
-        tool: sign.name,
-        callID: sign.id,
+        tool: header.name,
+        callID: header.id,
         state: { status: "pending", input: {}, raw: "" },
         ...marked
       },
@@ -80,17 +80,17 @@ export function toolCalls(
       lock: Semaphore.makeUnsafe(1),
       progress: { waiting: false, storedAt: 0 }
     }
-    calls.set(sign.id, call)
+    calls.set(header.id, call)
     yield* store(call)
     return call
   })
 
   /** Marks the call as running, just before its tool starts. */
-  const run = Effect.fnUntraced(function* (sign: Sign & { readonly input: unknown }) {
-    const call = yield* open(sign)
+  const run = Effect.fnUntraced(function* (header: CallHeader & { readonly input: unknown }) {
+    const call = yield* open(header)
     if (call.end !== "open") return
-    started ||= sign.providerExecuted !== true
-    const input = isRecord(sign.input) ? sign.input : {}
+    started ||= header.providerExecuted !== true
+    const input = isRecord(header.input) ? header.input : {}
     set(call, { status: "running", input, time: { start: yield* Clock.currentTimeMillis } })
     yield* store(call)
   })
@@ -218,7 +218,7 @@ export function toolCalls(
   }
 }
 
-export type ToolCalls = ReturnType<typeof toolCalls>
+export type ToolCalls = ReturnType<typeof makeToolCalls>
 
 /** Makes an attachment a part of the message, with a new identifier if it has none. */
 export const attachedTo = (ids: Pick<FilePart, "sessionID" | "messageID">, file: Attachment): FilePart => ({

@@ -10,7 +10,7 @@ const limit = 3
 const startedTask = ({ task_id }: JsonRecord) => typeof task_id === "string"
 
 /** The tools that are watched, and how to recognise a success of each. */
-const guarded = new Map<string, (result: JsonRecord) => boolean>([
+const watchedTools = new Map<string, (result: JsonRecord) => boolean>([
   [
     "quorvel_latex_edit",
     ({ ok, batch_id, replayed, withdrawn_count }) =>
@@ -23,7 +23,7 @@ const guarded = new Map<string, (result: JsonRecord) => boolean>([
 ])
 
 /** Whether the result is a success of a tool that is watched. */
-export const hasSucceeded = (tool: string, output: string) => guarded.get(tool)?.(parsedRecord(output)) === true
+export const hasSucceeded = (tool: string, output: string) => watchedTools.get(tool)?.(parsedRecord(output)) === true
 
 /** The tools that have failed three times since the user's last message, with no success in between. */
 export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): readonly string[] {
@@ -38,7 +38,7 @@ export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): r
       }
       if (part.type !== "tool-result") continue
       const tool = meant.get(part.toolCallId) ?? part.toolName
-      const isSuccess = guarded.get(tool)
+      const isSuccess = watchedTools.get(tool)
       if (isSuccess === undefined) continue
       const result = recordIn(part.output)
       const isMalformed = meant.has(part.toolCallId) || failsSchema(part.output)

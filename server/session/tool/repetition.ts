@@ -3,7 +3,7 @@
 import type { StoredMessage } from "#common/message.ts"
 
 /** After how many repetitions the user is asked, each time. */
-const patience = 5
+const repetitionLimit = 5
 
 interface Call {
   readonly tool: string
@@ -29,7 +29,7 @@ export const finishedCalls = (history: readonly StoredMessage[]): readonly Finis
 export function isStuck(finished: readonly FinishedCall[], next: Call) {
   const call = callKey(next)
   const calls = finished.map((earlier) => ({ call: callKey(earlier), output: earlier.output }))
-  if (calls.filter((earlier) => earlier.call === call).length < patience) return false
+  if (calls.filter((earlier) => earlier.call === call).length < repetitionLimit) return false
 
   const known = new Set<string>()
   let newest = 0
@@ -39,7 +39,7 @@ export function isStuck(finished: readonly FinishedCall[], next: Call) {
     known.add(exchange)
   }
   const repetitions = calls.slice(newest).filter((earlier) => earlier.call === call).length
-  return repetitions > 0 && repetitions % patience === 0
+  return repetitions > 0 && repetitions % repetitionLimit === 0
 }
 
 const callKey = ({ tool, input }: Call) => `${tool} ${JSON.stringify(input)}`

@@ -13,7 +13,7 @@ import type { ContentPart } from "#server/llm/message.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
-import { filtered } from "#server/session/loop/progress.ts"
+import { filteredError } from "#server/session/loop/progress.ts"
 import { ask } from "#server/session/v2/ask.ts"
 
 /** In tokens. Reduced for a small context window, in which every step would otherwise begin with another summary. */
@@ -71,14 +71,14 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
 
     const summarize = Effect.fnUntraced(function* (room: number): Effect.fn.Return<string> {
       const { model, http } = request
-      const prompt = promptFor(fitted(selection.head, room))
+      const prompt = promptFor(shortenToFit(selection.head, room))
       const answer = ask(client, LLM.request({ model, http, prompt, generation: { maxTokens }, retries: 2 }), info)
       let summary = ""
       let failure: { readonly message: string; readonly classification?: string } | undefined
       const read = yield* Effect.result(
         Stream.runForEach(answer, (event) => {
           if (event.type === "provider-error") failure = event
-          if (event.type === "finish" && event.reason === "content-filter") failure = filtered.data
+          if (event.type === "finish" && event.reason === "content-filter") failure = filteredError.data
           if (event.type !== "text-delta") return Effect.void
           summary += event.text
           return announce(SessionEvent.CompactionDelta, { text: event.text })
@@ -129,7 +129,7 @@ function windowOf({ model, generation }: LLMRequest): Window | undefined {
  * Shortens the text to this number of tokens. A conversation that is longer than the model's window could otherwise
  * never continue.
  */
-function fitted(text: string, tokens: number) {
+function shortenToFit(text: string, tokens: number) {
   let length = text.length
   while (length > 0 && estimateTokens(shorten(text, length)) > tokens) length = Math.floor(length * 0.8)
   return shorten(text, length)
@@ -195,12 +195,13 @@ function callLines({ name, state }: ToolItem): readonly string[] {
   const call = `[Assistant tool call]: ${name}(${input})`
   if (state.status === "error") return [call, `[Tool error]: ${state.error.message}`]
   if (state.status !== "completed") return [call]
-  const output = state.content.length === 0 ? JSON.stringify(state.structured) : state.content.map(shown).join("\n")
+  const output = state.content.length === 0 ? JSON.stringify(state.structured) : state.content.map(toText).join("\n")
   return [call, `[Tool result]: ${shorten(output, resultLength)}`]
 }
 
-type Shown = Extract<ToolItem["state"], { readonly status: "completed" }>["content"][number]
-const shown = (item: Shown) => (item.type === "text" ? item.text : `[Attached ${item.mime}: ${item.name ?? "file"}]`)
+type ToolContentItem = Extract<ToolItem["state"], { readonly status: "completed" }>["content"][number]
+const toText = (item: ToolContentItem) =>
+  item.type === "text" ? item.text : `[Attached ${item.mime}: ${item.name ?? "file"}]`
 
 interface Selection {
   /** The text to summarise. `recent` stays as it is. */

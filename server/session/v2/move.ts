@@ -11,7 +11,7 @@ import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { slashed } from "#server/runtime/file/path.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
@@ -133,7 +133,7 @@ function* make() {
   })
 
   /** Deletes the moved changes from their old place, but only what has arrived at the new one. */
-  const takeOut = Effect.fnUntraced(function* (directory: string, to: string, changes: string) {
+  const removeFromSource = Effect.fnUntraced(function* (directory: string, to: string, changes: string) {
     const failed = (reason: { readonly message: string; readonly cause?: unknown }) =>
       new ResetSourceChangesError({ directory, ...reason })
     const repository = yield* repo.discover(directory)
@@ -171,10 +171,10 @@ function* make() {
     const move = Effect.gen(function* () {
       const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : ""
       if (changes !== "") yield* apply(directory, changes)
-      const subdirectory = slashed(relative(to.directory, directory))
+      const subdirectory = withSlashes(relative(to.directory, directory))
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
-      if (changes !== "") yield* takeOut(source, to.directory, changes)
+      if (changes !== "") yield* removeFromSource(source, to.directory, changes)
       // Uninterruptible: a client that disconnects must not leave the conversation in one place and its files in
       // another.
     }).pipe(Effect.uninterruptible)

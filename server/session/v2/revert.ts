@@ -22,7 +22,7 @@ import { Location } from "#server/runtime/location.ts"
 import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   undoRevert,
-  incomplete,
+  incompleteError,
   type RevertIncompleteError,
   revertFiles,
   describeProblems,
@@ -131,7 +131,7 @@ function* make() {
       diffs,
       ...(trouble.length > 0 && { warning: trouble.join(" ") })
     })
-    return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incomplete(outcome, trouble) : state
+    return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, trouble) : state
   })
 
   return SessionRevertV2.of({
@@ -147,7 +147,7 @@ function* make() {
             const outcome = yield* undoRevert(snapshots, yield* stagedIn(session))
             // Restore the messages even if some files failed, because the next prompt would delete them.
             yield* announceIn(events, session)(SessionEvent.RevertCleared, {})
-            if (outcome.kept.length > 0) return yield* incomplete(outcome)
+            if (outcome.kept.length > 0) return yield* incompleteError(outcome)
           })
         )
         .pipe(Effect.uninterruptible)

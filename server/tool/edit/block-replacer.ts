@@ -1,7 +1,7 @@
 // The loosest matches for an edit: blocks whose first and last line are as quoted, and whose inner lines are similar.
 
 import { TextDiff } from "effect"
-import { amend, haveSameWords } from "#server/tool/edit/amend.ts"
+import { keepFileMarks, haveSameWords } from "#server/tool/edit/keep-file-marks.ts"
 import { withPlainMarks } from "#server/tool/edit/marks.ts"
 import {
   type Edit,
@@ -28,7 +28,7 @@ export const BlockAnchorReplacer: Replacer = function* (file, edit) {
   const wanted = searchLines(edit).map(read)
   let best: Block[] = []
   let least = SIMILARITY_THRESHOLD
-  for (const block of anchored(file, wanted, Math.max(1, Math.floor(wanted.length / 4)))) {
+  for (const block of findAnchoredBlocks(file, wanted, Math.max(1, Math.floor(wanted.length / 4)))) {
     const score = meanSimilarity(block.lines, wanted, least)
     if (score > least) best = []
     if (score >= least) best.push(block)
@@ -40,7 +40,7 @@ export const BlockAnchorReplacer: Replacer = function* (file, edit) {
 /** Finds blocks of the quoted size in which at least half of the inner lines equal the quoted ones. */
 export const ContextAwareReplacer: Replacer = function* (file, edit) {
   const wanted = searchLines(edit).map(read)
-  for (const block of anchored(file, wanted, 0)) {
+  for (const block of findAnchoredBlocks(file, wanted, 0)) {
     const pairs = innerPairs(block.lines, wanted).filter(([actual, expected]) => actual !== "" || expected !== "")
     const equal = pairs.filter(([actual, expected]) => actual === expected)
     if (2 * equal.length >= pairs.length) yield placeOf(file, block, edit)
@@ -48,7 +48,7 @@ export const ContextAwareReplacer: Replacer = function* (file, edit) {
 }
 
 /** Yields blocks that begin with the first quoted line, end with the last one, and have about the quoted size. */
-const anchored = function* (file: TextLines, wanted: Lines, tolerance: number): Generator<Block> {
+const findAnchoredBlocks = function* (file: TextLines, wanted: Lines, tolerance: number): Generator<Block> {
   const head = wanted[0]!
   const tail = wanted.at(-1)!
   if (wanted.length < 3 || head === "" || tail === "") return
@@ -89,7 +89,7 @@ function placeOf(file: TextLines, { first, lines: { length } }: Block, edit: Edi
   let line = 0
   for (const { _tag, items } of TextDiff.diff(old, edit.new.split("\n"), { maxEdits: 1000 })) {
     if (_tag === "Insert") {
-      result.push(replaced === undefined ? items : [amend(replaced.actual, replaced.quoted, items.join("\n"))])
+      result.push(replaced === undefined ? items : [keepFileMarks(replaced.actual, replaced.quoted, items.join("\n"))])
       continue
     }
     const lines = own.slice(line, (line += items.length)).flat()

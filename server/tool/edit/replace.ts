@@ -1,8 +1,8 @@
 // Replaces a passage that the model has quoted, even if the quotation is slightly wrong.
 
 import { Iterable, Result, Schema } from "effect"
-import { amend } from "#server/tool/edit/amend.ts"
 import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/edit/block-replacer.ts"
+import { keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"
 import { plainWithOffsets, withPlainMarks } from "#server/tool/edit/marks.ts"
 import {
   type Edit,
@@ -42,7 +42,7 @@ export function replace(
       "oldString cannot be empty when editing an existing file. Provide the exact text to replace, or use write for an intentional full-file replacement."
     )
   }
-  for (const found of searches(text, { old: oldString, new: newString })) {
+  for (const found of findMatches(text, { old: oldString, new: newString })) {
     const places = takeFirst(options.all === true ? Infinity : 2, found)
     if (places.length === 0) continue
     if (places.some((place) => isDisproportionateMatch(text.slice(place.start, place.end), oldString))) {
@@ -67,12 +67,12 @@ export function replace(
 }
 
 /** Yields the matches of each replacer, first without and then with regard to marks such as “ and ". */
-const searches = function* (text: string, edit: Edit): Generator<Iterable<Place>> {
+const findMatches = function* (text: string, edit: Edit): Generator<Iterable<Place>> {
   const file = toLines(text)
   if (edit.old.trim() === "") return yield SimpleReplacer(file, edit)
   const keepMarks = (place: Place) => ({
     ...place,
-    text: amend(text.slice(place.start, place.end), edit.old, place.text)
+    text: keepFileMarks(text.slice(place.start, place.end), edit.old, place.text)
   })
   for (const replacer of sameWords) yield Iterable.map(replacer(file, edit), keepMarks)
 

@@ -42,7 +42,7 @@ export const SimpleReplacer: Replacer = function* (file, edit) {
 export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
   const shiftOf = (line: number, index: number) => indentation(file.lines[line]!) - indentation(old[index]!)
-  for (const first of runs(file, old, trim)) {
+  for (const first of findLineRuns(file, old, trim)) {
     const shifts = old.flatMap((text, index) => (isBlank(text) ? [] : [shiftOf(first + index, index)]))
     if (shifts.every((shift) => shift === shifts[0])) yield linesAt(file, first, old.length, edit)
   }
@@ -51,7 +51,7 @@ export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
 /** Matches whole lines, ignoring white space at their ends. */
 export const LineTrimmedReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
-  for (const first of runs(file, old, trim)) yield linesAt(file, first, old.length, edit)
+  for (const first of findLineRuns(file, old, trim)) yield linesAt(file, first, old.length, edit)
 }
 
 /** Matches the same words, in whole lines or within one, ignoring the white space between them. */
@@ -102,7 +102,7 @@ export const EscapeNormalizedReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
   // An escaped line break in the file must not split its line.
   const read = (line: string) => unescape(line).replaceAll("\n", "\\n")
-  for (const first of runs(file, old, read)) yield linesAt(file, first, old.length, edit)
+  for (const first of findLineRuns(file, old, read)) yield linesAt(file, first, old.length, edit)
 }
 
 /** Matches the text without the white space at its ends. */
@@ -112,7 +112,7 @@ export const TrimmedBoundaryReplacer: Replacer = function* (file, edit) {
 }
 
 /** Yields the first line of each match after both sides have been normalised with `read`. */
-const runs = function* (file: TextLines, old: readonly string[], read: (line: string) => string) {
+const findLineRuns = function* (file: TextLines, old: readonly string[], read: (line: string) => string) {
   const lines = file.lines.map(read)
   const text = `\n${lines.join("\n")}\n`
   const wanted = `\n${old.map(read).join("\n")}\n`

@@ -11,7 +11,7 @@ import { rulesFor, evaluateFile } from "#server/config/permission/rule.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
-  landingBeforeAsking,
+  resolveLocalLinks,
   type ProjectFolders,
   projectPath,
   ruleNames
@@ -96,7 +96,7 @@ const denialsBy = Effect.fnUntraced(function* (
   const ruleset = rulesFor(permission, rules)
   if (!ruleset.some(({ action }) => action === "deny")) return () => undefined
   const root = projectRoot(project)
-  const places = [...new Set([place, yield* landingBeforeAsking(project, place)])]
+  const places = [...new Set([place, yield* resolveLocalLinks(project, place)])]
   return (path) =>
     places
       .map((one) => evaluateFile(permission, projectPath(project, join(one, path)), root, ruleset))

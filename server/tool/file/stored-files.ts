@@ -12,7 +12,7 @@ interface StoredFile {
 }
 export type StoredFiles = ReadonlyMap<string, StoredFile>
 
-export const readAll = Effect.fnUntraced(function* (paths: readonly string[]) {
+export const readFiles = Effect.fnUntraced(function* (paths: readonly string[]) {
   const files = new Map<string, StoredFile>()
   for (const path of paths) {
     const file = yield* readStored(path)
@@ -31,13 +31,13 @@ const readStored = Effect.fnUntraced(
   Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
 )
 
-export const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
+export const decodeFiles = Effect.fnUntraced(function* (stored: StoredFiles) {
   const files = new Map<string, FileContent>()
   for (const [path, { bytes }] of stored) {
     files.set(
       path,
       yield* decode(bytes).pipe(
-        naming(path),
+        withPathInError(path),
         Effect.catch((error) => Effect.succeed({ bytes, error }))
       )
     )
@@ -46,7 +46,7 @@ export const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
 })
 
 /** Adds the path to the message, because a patch may change several files. */
-const naming = (path: string) =>
+const withPathInError = (path: string) =>
   Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
 
 export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
@@ -55,7 +55,7 @@ export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undef
 /**
  * Writes all files or none. Returns undefined, or the path of a file that another program has changed since it was read.
  */
-export const writeAll = Effect.fnUntraced(function* (
+export const writeFiles = Effect.fnUntraced(function* (
   changes: readonly FileChange[],
   stored: StoredFiles,
   onChanged: (path: string, edit: Edit) => void
@@ -64,7 +64,7 @@ export const writeAll = Effect.fnUntraced(function* (
   for (const { path, movedFrom, after } of changes) {
     if (after === undefined) continue
     const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-    wanted.set(path, { bytes: yield* bytesOf(after).pipe(naming(path)), mode })
+    wanted.set(path, { bytes: yield* bytesOf(after).pipe(withPathInError(path)), mode })
   }
   for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
 

@@ -4,11 +4,18 @@ import { Effect, type PlatformError, Result } from "effect"
 import { type FileCall, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
 import type { Edit } from "#server/project/snapshot/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
-import { bytesOf, decodeAll, readAll, sameBytes, type StoredFiles, writeAll } from "#server/tool/file/stored-files.ts"
+import {
+  bytesOf,
+  decodeFiles,
+  readFiles,
+  sameBytes,
+  type StoredFiles,
+  writeFiles
+} from "#server/tool/file/stored-files.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { versionOfContent } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -68,7 +75,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
 
   /** `shown` contains the files that the user was asked about. */
   const planFor = Effect.fnUntraced(function* (stored: StoredFiles, shown: StoredFiles) {
-    const files = yield* decodeAll(stored)
+    const files = yield* decodeFiles(stored)
     const changed = new Set<string>()
     const unread = new Map<string, { count: number; missing: readonly Lines[] }>()
     for (const path of paths) {
@@ -90,12 +97,12 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
 
   /** Many programs empty a file before they save it, so a failure counts only if the files stay as they are. */
   const makePlan = Effect.fnUntraced(function* (shown?: StoredFiles) {
-    let stored = yield* readAll(paths)
+    let stored = yield* readFiles(paths)
     for (let attempt = 1; ; attempt++) {
       const result = yield* Effect.result(planFor(stored, shown ?? stored))
       if (Result.isSuccess(result)) return result.success
       yield* Effect.sleep(pauseMs)
-      const present = yield* readAll(paths)
+      const present = yield* readFiles(paths)
       const isSettled = paths.every((path) => sameBytes(stored.get(path)?.bytes, present.get(path)?.bytes))
       if (isSettled || attempt === maxAttempts) return yield* Effect.fail(result.failure)
       stored = present
@@ -145,7 +152,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     const store = Effect.gen(function* () {
       for (let attempt = 1; ; attempt++) {
         final = yield* makePlan(shown)
-        const busy = yield* writeAll(final.changes, final.stored, onChanged)
+        const busy = yield* writeFiles(final.changes, final.stored, onChanged)
         if (busy === undefined) break
         if (attempt === maxAttempts) {
           return yield* new TextFileError({
@@ -167,16 +174,17 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       if (written && after) onChanged(path, { before: yield* bytesOf(written), after: yield* bytesOf(after) })
     }
     return result
-  }).pipe(holding(places))
+  }).pipe(withFileLocks(places))
 })
 
 /** Locks by real path, shared by all sessions and folders of this process. */
 const locks = KeyedMutex.makeUnsafe<string>()
 
 /** Takes the locks in sorted order, which prevents deadlocks. */
-export const holding =
+export const withFileLocks =
   (keys: readonly string[]) =>
   <A, E, R>(operation: Effect.Effect<A, E, R>) =>
     keys.toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)
 
-const placesOf = (paths: readonly string[]) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
+const placesOf = (paths: readonly string[]) =>
+  Effect.promise(() => Promise.all(paths.map((path) => resolveLinks(path))))

@@ -56,7 +56,7 @@ const listTool = ({ id, list, title, description }: Listing) =>
         return {
           title: server === undefined ? title : `${title}: ${server}`,
           metadata: { count: items.length, servers, ...named },
-          output: JSON.stringify({ [list]: items.map(shown) }, null, 2)
+          output: JSON.stringify({ [list]: items.map(toListEntry) }, null, 2)
         }
       })
     }))
@@ -116,7 +116,7 @@ const refusal = (server: string, why: string) => new McpError({ message: `MCP se
 
 const sortKey = ({ client, name, uri, uriTemplate }: Listed) => [client, name, uri ?? uriTemplate].join("\0")
 
-const shown = ({ client, name, uri, uriTemplate, description, mimeType }: Listed) => ({
+const toListEntry = ({ client, name, uri, uriTemplate, description, mimeType }: Listed) => ({
   server: client,
   name,
   uri,

@@ -1,7 +1,7 @@
 // Applies the chunks of a patch to a text.
 
 import { Array as Arr, Result } from "effect"
-import { amend } from "#server/tool/edit/amend.ts"
+import { keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"
 import { plainForm } from "#server/tool/edit/marks.ts"
 import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
 
@@ -92,7 +92,7 @@ function rewrite(lines: readonly string[], start: number, patch: readonly PatchL
     const added = changes.filter(({ mark }) => mark === "+")
     result.push(...lines.slice(line, (line += context.length)))
     const own = lines.slice(line, (line += removed.length))
-    if (added.length > 0) result.push(amend(own.join("\n"), textOf(removed), textOf(added)))
+    if (added.length > 0) result.push(keepFileMarks(own.join("\n"), textOf(removed), textOf(added)))
     rest = next
   }
   return result

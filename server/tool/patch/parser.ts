@@ -90,7 +90,7 @@ const types: Readonly<Record<string, PatchHunk["type"]>> = {
 function toHunk({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, PatchError> {
   switch (type) {
     case "add": {
-      const added = marked(lines, "+", skip).map(({ text }) => text)
+      const added = parseMarkedLines(lines, "+", skip).map(({ text }) => text)
       return Result.succeed({ type, path, contents: added.join("\n") })
     }
     case "delete":
@@ -116,7 +116,7 @@ function toChunks(lines: readonly string[], skip: Skip): readonly PatchChunk[] {
     else if (line.trimEnd() === endOfFile) chunk.is_end_of_file = true
     else chunk.lines.push(line)
   }
-  return chunks.map((chunk) => ({ ...chunk, lines: marked(chunk.lines, " -+", skip) }))
+  return chunks.map((chunk) => ({ ...chunk, lines: parseMarkedLines(chunk.lines, " -+", skip) }))
 }
 
 /** Whether the first chunk lacks its "@@" line. The file names of a unified diff ("---", "+++") are not changes. */
@@ -124,7 +124,7 @@ const beginsWithChange = (lines: readonly string[]) =>
   lines.find((line) => /^(@@|[-+])/.test(line) && !/^(---|\+\+\+) /.test(line))?.startsWith("@@") === false
 
 /** Returns the lines that begin with a mark. Models often omit the mark of an empty line, which then gets the first. */
-function marked(lines: readonly string[], marks: string, skip: Skip) {
+function parseMarkedLines(lines: readonly string[], marks: string, skip: Skip) {
   const fitting: string[] = []
   for (const line of lines) {
     if (line === "" || marks.includes(line[0]!)) fitting.push(line)

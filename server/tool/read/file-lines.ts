@@ -4,7 +4,7 @@ import { Effect, Stream } from "effect"
 import { guessEncoding } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { SAMPLE_BYTES } from "#server/tool/file/kind.ts"
-import { readLines } from "#server/tool/read/line-window.ts"
+import { makeLineReader } from "#server/tool/read/line-window.ts"
 
 export const readSample = Effect.fn("ReadTool.readSample")(function* (path: string) {
   const fs = yield* FSUtil
@@ -15,10 +15,10 @@ export const readSample = Effect.fn("ReadTool.readSample")(function* (path: stri
 export const fileLines = Effect.fn("ReadTool.lines")(function* (
   path: string,
   sample: Uint8Array,
-  ...place: Parameters<typeof readLines>
+  ...place: Parameters<typeof makeLineReader>
 ) {
   const fs = yield* FSUtil
-  const window = readLines(...place)
+  const window = makeLineReader(...place)
   const encoding = guessEncoding(sample)
   // The sample contains all of a short file.
   const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)

@@ -25,7 +25,7 @@ export interface LineWindow {
  * Collects lines from `offset` on, counted from 1. In the encoding, a line feed has to be a single byte. With a limit of
  * one line, that line is truncated only if it exceeds `maxBytes`.
  */
-export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
+export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const raw: string[] = []
   const shortened: number[] = []
   const isAlone = limit === 1
@@ -104,7 +104,7 @@ export function completeLines({ raw, more, shortened }: LineWindow, offset: numb
 }
 
 /** The numbered lines, and a note about the rest of the file. */
-export function numbered({ raw, count, cut, more }: LineWindow, offset: number) {
+export function numberLines({ raw, count, cut, more }: LineWindow, offset: number) {
   if (count === 0) return ["The file is empty."]
   const next = offset + raw.length
   const shown = `lines ${offset} to ${next - 1}`

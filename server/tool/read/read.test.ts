@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit } from "effect"
 import { encode, newFile } from "#server/tool/file/text.ts"
-import { completeLines, MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
+import { completeLines, MAX_LINE_LENGTH, makeLineReader } from "#server/tool/read/line-window.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { startServer, toolStates } from "#test/server.ts"
@@ -18,7 +18,7 @@ const errorOf = <A, E>(call: Effect.Effect<A, E>) =>
 
 describe("lines", () => {
   const window = (text: string | Uint8Array, offset = 1, limit = 2000, chunk = 64 * 1024) => {
-    const lines = readLines(offset, limit)
+    const lines = makeLineReader(offset, limit)
     const bytes = Buffer.from(text)
     for (let at = 0; at < bytes.length && lines.add(bytes.subarray(at, at + chunk)); at += chunk);
     return lines.end()

@@ -7,10 +7,10 @@ import type { JsonRecord } from "#common/json.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { Documents } from "#server/project/document/documents.ts"
-import { fold } from "#server/project/file/rank.ts"
+import { normalizeForSearch } from "#server/project/file/rank.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
@@ -24,7 +24,7 @@ import {
   type LineWindow,
   MAX_BYTES_LABEL,
   MAX_LINE_LENGTH,
-  numbered
+  numberLines
 } from "#server/tool/read/line-window.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
@@ -87,11 +87,11 @@ export const ReadTool = define(
 
     const miss = Effect.fn("ReadTool.miss")(function* (path: string, context: ToolContext) {
       const folder = dirname(path)
-      const wanted = fold(basename(path))
+      const wanted = normalizeForSearch(basename(path))
       const entries = yield* Effect.orElseSucceed(entriesOf(folder, context), () => [])
       const similar = entries
         .map(({ name }) => name)
-        .filter((name) => fold(name).includes(wanted) || wanted.includes(fold(name)))
+        .filter((name) => normalizeForSearch(name).includes(wanted) || wanted.includes(normalizeForSearch(name)))
         .slice(0, 3)
         .map((name) => join(folder, name))
       const suggestions = similar.length === 0 ? "" : `\n\nDid you mean one of these?\n${similar.join("\n")}`
@@ -155,7 +155,7 @@ export const ReadTool = define(
       const files = yield* instructions.resolve({ file: path, messageID, messages })
       return {
         title,
-        output: [...numbered(window, offset), ...files.map(instructionText)].join("\n\n"),
+        output: [...numberLines(window, offset), ...files.map(instructionText)].join("\n\n"),
         metadata: { truncated: window.more, loaded: files.map((file) => file.path), ...metadata }
       }
     })
@@ -173,7 +173,7 @@ export const ReadTool = define(
       const { window, offset } = page
       yield* known.recordRead(
         context,
-        yield* Effect.promise(() => landing(path)),
+        yield* Effect.promise(() => resolveLinks(path)),
         version,
         completeLines(window, offset)
       )

@@ -10,9 +10,9 @@ import {
   type ShellWord,
   statement,
   unknown,
-  vague
+  vagueStatement
 } from "#server/tool/shell/command.ts"
-import { isQuoted, outsideOfTexts, partOf } from "#server/tool/shell/misread.ts"
+import { isQuoted, matchOutsideStrings, partOf } from "#server/tool/shell/misread.ts"
 
 export function readBash(root: Node, line: string, grammar: "bash" | "sh"): readonly ShellStep[] {
   const steps: ShellStep[] = []
@@ -50,7 +50,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
       add(node, [], redirects)
     }
     const isWhole = /^(ansi_c_string|heredoc_redirect|variable_assignment)$/.test(node.type)
-    steps.push(...codeIn(node, grammar).map(isWhole ? statement : vague))
+    steps.push(...codeIn(node, grammar).map(isWhole ? statement : vagueStatement))
     // Words, strings and the values of variables can contain commands too.
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
@@ -118,7 +118,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
       : redirect.namedChildren.filter(({ type }) => type === "heredoc_body").map(({ text }) => text)
 
   read(root)
-  return [...steps, ...outsideOfTexts(root, line, element).map(vague)]
+  return [...steps, ...matchOutsideStrings(root, line, element).map(vagueStatement)]
 }
 
 /** Nodes that can have redirections without a command: "$(<file)" reads a file. */

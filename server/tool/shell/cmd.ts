@@ -9,7 +9,7 @@ import {
   type ShellWord,
   statement,
   unknown,
-  vague
+  vagueStatement
 } from "#server/tool/shell/command.ts"
 
 export function readCmd(code: string): readonly ShellStep[] {
@@ -20,7 +20,7 @@ export function readCmd(code: string): readonly ShellStep[] {
     // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
     return isPiped ? ["enter", command, "leave"] : [command]
   })
-  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => vague(`%${variable}%`))]
+  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => vagueStatement(`%${variable}%`))]
 }
 
 /**

@@ -52,7 +52,7 @@ export type ShellStep = ShellCommand | "enter" | "leave"
 /** Code that is judged by its text alone. */
 export const statement = (text: string): ShellCommand => ({ prefix: "", text, words: [], files: [], guards: false })
 
-export const vague = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
+export const vagueStatement = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 
 /** The program's name without quotes, or as written if it is not known before the command runs. */
 export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknown) ? text : value)

@@ -4,7 +4,7 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { Path } from "#server/runtime/global.ts"
 import type { Limits } from "#server/tool/output-limits.ts"
 
-export function render(name: string, os: string, limits: Limits, defaultTimeoutMs: number) {
+export function renderDescription(name: string, os: string, limits: Limits, defaultTimeoutMs: number) {
   const shell = profile(name, os)
   return `Runs a command with ${shell.title} on ${os} and returns its output. Every call starts a new shell: directories, variables and functions of earlier calls are gone. The command gets no input, so call programs in a way that makes them ask nothing.
 

@@ -39,7 +39,7 @@ const READERS = new Set(
 type ToNative = (path: string) => string | Promise<string>
 
 /** Returns the patterns to ask for, in the order of the line, and all folders in which commands may run. */
-export async function foldersOf(
+export async function findTouchedFolders(
   steps: readonly ShellStep[],
   cwd: string,
   instance: ProjectFolders,

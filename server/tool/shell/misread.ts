@@ -8,10 +8,10 @@ export const isMisread = (root: Node, line: string) =>
 
 /** White space and escapes that separate words for the grammar, but not for bash. */
 const hasOddSpace = (root: Node, line: string) =>
-  outsideOfTexts(root, line, /[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g).length > 0
+  matchOutsideStrings(root, line, /[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g).length > 0
 
 /** The matches of a pattern, except in raw strings and quoted here-documents, where the shell expands nothing. */
-export function outsideOfTexts(root: Node, line: string, pattern: RegExp) {
+export function matchOutsideStrings(root: Node, line: string, pattern: RegExp) {
   const verbatim = root
     .descendantsOfType(["raw_string", "heredoc_body"])
     .filter((node) => node.type === "raw_string" || isQuoted(node.parent!))

@@ -5,10 +5,16 @@ import { setFlagsFromString } from "node:v8"
 import type { Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell/bash.ts"
 import { isMisreadCmd, readCmd } from "#server/tool/shell/cmd.ts"
-import { type ShellCommand, type ShellGrammar, type ShellStep, statement, vague } from "#server/tool/shell/command.ts"
+import {
+  type ShellCommand,
+  type ShellGrammar,
+  type ShellStep,
+  statement,
+  vagueStatement
+} from "#server/tool/shell/command.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
-import { hidesSeparator, mayAct, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
-import { unwrap } from "#server/tool/shell/wrapper.ts"
+import { hidesSeparator, sideEffectPattern, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
+import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 
 export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {
   const missing = new Set<ParsedGrammar>()
@@ -39,11 +45,11 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
   }
 
   const open = (command: ShellCommand, outer: ShellGrammar): readonly ShellStep[] => {
-    const { commands, lines, inSameShell } = unwrap(command)
+    const { commands, lines, inSameShell } = unwrapCommand(command)
     const steps = lines.flatMap(({ code, grammar = outer }) => {
       // PowerShell can build the code to run from variables and expressions.
       const isMade = grammar === "powershell" && inSameShell && /[$(]/.test(code)
-      return [...read(code, grammar), ...(isMade ? [vague(code)] : [])]
+      return [...read(code, grammar), ...(isMade ? [vagueStatement(code)] : [])]
     })
     const apart = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
     return [command, ...commands.flatMap((one) => open(one, outer)), ...apart]
@@ -57,7 +63,7 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
 
 /** Splits a line that can't be parsed reliably: the whole line, and every piece that might be a command. */
 function piecesOf(code: string, grammar: ShellGrammar) {
-  const action = grammar === "powershell" ? code.search(mayAct) : -1
+  const action = grammar === "powershell" ? code.search(sideEffectPattern) : -1
   return [code, ...code.split(/[\r\n;&|(){}`]+/), action < 0 ? "" : code.slice(action)]
     .map((piece) => piece.trim())
     .filter((piece) => piece !== "")
@@ -70,7 +76,7 @@ const guess =
     ...statement(text),
     words: (text.match(/("[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => wordOf(word)),
     isGuess: true,
-    isVague: grammar === "powershell" && mayAct.test(text),
+    isVague: grammar === "powershell" && sideEffectPattern.test(text),
     ignoresCase: grammar === "powershell" || grammar === "cmd",
     hasSlashOptions: grammar === "cmd"
   })

@@ -2,7 +2,7 @@
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
-import { nameOf, type ShellStep, type ShellWord, unknown, vague } from "#server/tool/shell/command.ts"
+import { nameOf, type ShellStep, type ShellWord, unknown, vagueStatement } from "#server/tool/shell/command.ts"
 
 export function readPowerShell(root: Node): readonly ShellStep[] {
   const steps: ShellStep[] = []
@@ -21,7 +21,7 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
       add(node, [], node.namedChildren)
     }
     const effect = effectOf(node)
-    if (effect !== undefined) steps.push(vague(effect))
+    if (effect !== undefined) steps.push(vagueStatement(effect))
     node.namedChildren.forEach(read)
   }
 
@@ -94,7 +94,8 @@ function effectOf(node: Node) {
 }
 
 /** Matches expressions with effects in a line that could not be parsed. */
-export const mayAct = /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\b|[$@]\{?(?!env:)\w+:|\.\w+\s*[-+*/%]?=/i
+export const sideEffectPattern =
+  /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\b|[$@]\{?(?!env:)\w+:|\.\w+\s*[-+*/%]?=/i
 
 const word = ({ text }: Node) => wordOf(text.trim())
 

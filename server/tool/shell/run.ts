@@ -4,7 +4,7 @@ import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
 import type { ChildProcess, ChildProcessSpawner } from "effect/process"
 import { innermost } from "#server/runtime/error/text.ts"
-import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
+import { type AppProcess, sleepInSteps, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -56,7 +56,7 @@ export const runCommand = Effect.fnUntraced(function* (
     Effect.andThen(Fiber.join(reading), Effect.never)
   ])
   if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
-  yield* Effect.raceFirst(Fiber.join(reading), awakeFor(250, 10))
+  yield* Effect.raceFirst(Fiber.join(reading), sleepInSteps(250, 10))
   isOver = true
   return end
 }, Effect.scoped)

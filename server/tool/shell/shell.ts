@@ -8,14 +8,14 @@ import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
-import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
+import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
-import { render } from "#server/tool/shell/description.ts"
+import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
@@ -77,7 +77,7 @@ export const ShellTool = define(
         onOutput: (text) => Effect.andThen(output.add(text), show),
         stopWhen: Effect.raceFirst(
           Effect.as(untilAborted(context.abort), "User aborted the command"),
-          Effect.as(awakeFor(timeoutMs + 100, 1000), expired(timeoutMs))
+          Effect.as(sleepInSteps(timeoutMs + 100, 1000), expired(timeoutMs))
         )
       })
       return resultOf(command, end, yield* output.finish)
@@ -94,7 +94,7 @@ export const ShellTool = define(
     }, oneAtATime.withPermit)
 
     return {
-      description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+      description: renderDescription(Shell.name(shell), platform(), limits, defaultTimeoutMs),
       parameters: parameterSchema,
       lingerMs: 4000,
       announcesChanges: true,

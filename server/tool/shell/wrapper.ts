@@ -24,14 +24,14 @@ interface ShellCode {
   readonly grammar?: ShellGrammar
 }
 
-export function unwrap({ words, input, hasSlashOptions: isInCmd = false }: ShellCommand): WrappedCommands {
+export function unwrapCommand({ words, input, hasSlashOptions: isInCmd = false }: ShellCommand): WrappedCommands {
   const name = bareName(words[0]?.value ?? "").toLowerCase()
   const args = words.slice(1)
   const line = name === "cmd" ? cmdLineOf(args, isInCmd) : lineOf(name, args, input)
   // These append the names of files, or the lines of their input.
   const isVague = /^(find|xargs|%|foreach(-object)?)$/.test(name)
   return {
-    commands: [...argumentsOf(name, args, isInCmd), ...found(name, args)]
+    commands: [...argumentsOf(name, args, isInCmd), ...execArguments(name, args)]
       .flatMap(commandOf)
       .map((command) => ({ ...command, isVague })),
     lines: line === undefined ? [] : [line],
@@ -91,7 +91,7 @@ function argumentsOf(name: string, args: readonly ShellWord[], isInCmd: boolean)
 }
 
 /** `find` runs the words between "-exec" and ";" or "+". PowerShell's `%` can call a method of each item. */
-function found(name: string, args: readonly ShellWord[]) {
+function execArguments(name: string, args: readonly ShellWord[]) {
   if (/^(%|foreach(-object)?)$/.test(name)) {
     const method = args.slice(/^-m/i.test(args[0]?.value ?? "") ? 1 : 0)
     return method.length > 0 && /^\w/.test(method[0]!.value) ? [method] : []

@@ -10,10 +10,7 @@ import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import type { ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 /** Registers a tool in a location until its services are closed. */
-export const registering = <E, R>(
-  name: AgentToolName | AgentToolAlias,
-  make: Effect.Effect<ToolV2 | undefined, E, R>
-) =>
+export const toolLayer = <E, R>(name: AgentToolName | AgentToolAlias, make: Effect.Effect<ToolV2 | undefined, E, R>) =>
   Layer.effectDiscard(
     Effect.gen(function* () {
       const tools = yield* ToolsV2
@@ -33,7 +30,7 @@ interface Request extends Pick<PermissionAssertInput, "action" | "resources" | "
 }
 
 /** Checks the rules for a call and asks the user if necessary. Fails if the call is refused. */
-export const assertFor = (
+export const assertPermission = (
   { sessionID, agent, assistantMessageID, toolCallID }: ToolContextV2,
   permission: PermissionV2["Service"],
   request: Request
@@ -49,7 +46,7 @@ export const assertFor = (
  * Replaces any error by this message for the model, and logs the reason. A `ToolFailure` of the call itself stays as it
  * is, because the model can do something about it.
  */
-export const failingAs =
+export const withFailureMessage =
   (message: string) =>
   <A, E, R>(call: Effect.Effect<A, E, R>): Effect.Effect<A, ToolFailure, R> =>
     Effect.catchCause(call, (cause) => {
@@ -60,7 +57,7 @@ export const failingAs =
     })
 
 /** Passes the messages of these errors on to the model, which can correct its patch or text. */
-export const explaining = (...kinds: readonly (abstract new (...fields: never) => Error)[]) =>
+export const passErrorsToModel = (...kinds: readonly (abstract new (...fields: never) => Error)[]) =>
   Effect.mapError(<E>(error: E) =>
     error instanceof Error && kinds.some((Kind) => error instanceof Kind)
       ? new ToolFailure({ message: error.message, error })

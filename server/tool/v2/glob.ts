@@ -6,7 +6,7 @@ import { FileEntry } from "#common/file.ts"
 import { Search } from "#server/project/file/search.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
@@ -30,7 +30,7 @@ const mostFiles = 20_000
 
 export const globTool = LayerNode.makeLocationNode({
   name: "tool/glob",
-  layer: registering("glob", Effect.gen(make)),
+  layer: toolLayer("glob", Effect.gen(make)),
   dependencies: [Location.node, PermissionV2.node, Search.node, ToolsV2.node]
 })
 
@@ -51,10 +51,15 @@ function* make() {
     execute: (args, context) =>
       Effect.gen(function* () {
         const metadata = { root: args.path ?? ".", ...args }
-        yield* assertFor(context, permission, { action: "glob", resources: [args.pattern], save: ["*"], metadata })
+        yield* assertPermission(context, permission, {
+          action: "glob",
+          resources: [args.pattern],
+          save: ["*"],
+          metadata
+        })
         const rules = yield* fileRules(context, permission, directory)
         const { name: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
         return yield* search.glob({ ...args, limit: Math.min(args.limit ?? mostFiles, mostFiles), accept })
-      }).pipe(failingAs(`Unable to find files matching ${args.pattern}`))
+      }).pipe(withFailureMessage(`Unable to find files matching ${args.pattern}`))
   })
 }

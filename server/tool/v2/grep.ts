@@ -11,7 +11,7 @@ import { Location } from "#server/runtime/location.ts"
 import { isOnOtherHost } from "#server/tool/external-directory.ts"
 import { shownLine } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { searchPath } from "#server/tool/v2/glob.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -36,7 +36,7 @@ const mostMatches = 5000
 
 export const grepTool = LayerNode.makeLocationNode({
   name: "tool/grep",
-  layer: registering("grep", Effect.gen(make)),
+  layer: toolLayer("grep", Effect.gen(make)),
   dependencies: [FSUtil.node, Location.node, PermissionV2.node, Ripgrep.node, Search.node, ToolsV2.node]
 })
 
@@ -62,7 +62,7 @@ function* make() {
       Effect.gen(function* () {
         const { pattern, path = "." } = args
         const metadata = { root: ".", ...args }
-        yield* assertFor(context, permission, { action: "grep", resources: [pattern], save: ["*"], metadata })
+        yield* assertPermission(context, permission, { action: "grep", resources: [pattern], save: ["*"], metadata })
         const limit = Math.min(args.limit ?? mostMatches, mostMatches)
         if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, pattern, limit)
 
@@ -79,9 +79,15 @@ function* make() {
         const matches = yield* name("") ? found : Effect.orElseSucceed(found, () => [])
         // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
-        yield* assertFor(context, permission, { action: "read", resources, save: ["*"], metadata, root: directory })
+        yield* assertPermission(context, permission, {
+          action: "read",
+          resources,
+          save: ["*"],
+          metadata,
+          root: directory
+        })
         return matches
-      }).pipe(failingAs(`Unable to grep for ${args.pattern}`))
+      }).pipe(withFailureMessage(`Unable to grep for ${args.pattern}`))
   })
 }
 

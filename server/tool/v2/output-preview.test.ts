@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { boundedPreview, excerpt, preview } from "#server/tool/v2/output-preview.ts"
+import { boundedPreview, shortenData, preview } from "#server/tool/v2/output-preview.ts"
 
 describe("preview keeps the beginning and the end", () => {
   it.each<[string, number, number, string, string]>([
@@ -36,5 +36,5 @@ describe("preview keeps the beginning and the end", () => {
 
 it("excerpt shortens data without changing its structure", () => {
   const data = { name: "甲".repeat(6), list: ["1234", "5678", "9"], last: true }
-  assert.deepStrictEqual(excerpt(data, 14), { name: "甲".repeat(6), list: ["1234", "56"], last: true })
+  assert.deepStrictEqual(shortenData(data, 14), { name: "甲".repeat(6), list: ["1234", "56"], last: true })
 })

@@ -26,7 +26,7 @@ export function boundedPreview(text: string, marker: string, maxLines: number, m
 }
 
 /** Shortens texts and lists in JSON data to about `length` characters in total. */
-export function excerpt(data: unknown, length: number) {
+export function shortenData(data: unknown, length: number) {
   let room = length
   const take = (value: unknown): unknown => {
     if (isRecord(value)) return Record.map(value, take)

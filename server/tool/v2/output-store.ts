@@ -9,7 +9,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { breakJsonLines } from "#server/tool/json-lines.ts"
 import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
 import { saveOutput } from "#server/tool/saved-output.ts"
-import { boundedPreview, excerpt } from "#server/tool/v2/output-preview.ts"
+import { boundedPreview, shortenData } from "#server/tool/v2/output-preview.ts"
 
 export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutputStore.StorageError", {
   operation: Schema.Literals(["encode", "write"]),
@@ -62,7 +62,8 @@ function* make() {
       yield* Effect.annotateCurrentSpan({ "session.id": sessionID, "tool.call_id": toolCallID })
       const { maxLines, maxBytes } = yield* limits()
       const json = yield* toJson(output.structured)
-      const structured = json.length > maxData ? (excerpt(output.structured, maxData) as JsonRecord) : output.structured
+      const structured =
+        json.length > maxData ? (shortenData(output.structured, maxData) as JsonRecord) : output.structured
       const text = output.content.length === 0 ? json : textOf(output)
       if (fits(text, { maxLines, maxBytes })) return { output: { ...output, structured }, outputPaths: [] }
 

@@ -9,22 +9,22 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
+import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
-import { render } from "#server/tool/shell/description.ts"
+import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
 import { parameterSchema } from "#server/tool/shell/shell.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
@@ -51,7 +51,7 @@ const shownLength = 2048
 
 export const shellTool = LayerNode.makeLocationNode({
   name: "tool/shell",
-  layer: registering("shell", Effect.gen(make)),
+  layer: toolLayer("shell", Effect.gen(make)),
   dependencies: [
     AppProcess.node,
     ConfigV2.node,
@@ -96,7 +96,7 @@ function* make() {
     const line = shellCommand(shell, command, { cwd, env })
     const end = yield* runCommand(processes, line, {
       onOutput: output.add,
-      stopWhen: Effect.as(awakeFor(timeoutMs + 100, 1000), "timeout")
+      stopWhen: Effect.as(sleepInSteps(timeoutMs + 100, 1000), "timeout")
     })
     const { text, notice } = yield* output.finish
     return {
@@ -109,7 +109,7 @@ function* make() {
 
   // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
   const oneAtATime = Semaphore.makeUnsafe(1)
-  const judge = Effect.fnUntraced(function* (command: string, workdir: string) {
+  const scanCommand = Effect.fnUntraced(function* (command: string, workdir: string) {
     const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
     if (!isOnOtherHost({ directory }, cwd) && !(yield* fs.isDir(cwd)))
       return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
@@ -118,7 +118,7 @@ function* make() {
   }, oneAtATime.withPermit)
 
   return ToolV2.make({
-    description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+    description: renderDescription(Shell.name(shell), platform(), limits, defaultTimeoutMs),
     permission: "bash",
     input: parameterSchema,
     output: Run,
@@ -127,15 +127,15 @@ function* make() {
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
-        const { cwd, scan } = yield* judge(command, workdir)
+        const { cwd, scan } = yield* scanCommand(command, workdir)
         const asking = {
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
-            assertFor(context, permission, { action, resources, save, metadata })
+            assertPermission(context, permission, { action, resources, save, metadata })
         }
         const git = yield* scanGit(directory, scan)
         yield* ask(asking, command, scan, git)
         return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
-      }).pipe(explainingRefusal, failingAs(`Unable to run ${command}`))
+      }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
   })
 }
 

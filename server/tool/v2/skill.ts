@@ -8,7 +8,7 @@ import { SkillV2 } from "#server/config/v2/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { description, fileTag, formatSkillContent, sampleSize } from "#server/tool/skill.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
@@ -19,7 +19,7 @@ const input = Schema.Struct({
 
 export const skillTool = LayerNode.makeLocationNode({
   name: "tool/skill",
-  layer: registering("skill", Effect.gen(make)),
+  layer: toolLayer("skill", Effect.gen(make)),
   dependencies: [FSUtil.node, PermissionV2.node, SkillV2.node, ToolsV2.node]
 })
 
@@ -47,10 +47,10 @@ function* make() {
       Effect.gen(function* () {
         const skill = (yield* skills.list()).find((one) => one.name === name)
         if (skill === undefined) return yield* Effect.fail(new Error("There is no such skill"))
-        yield* assertFor(context, permission, { action: "skill", resources: [name], save: [name] })
+        yield* assertPermission(context, permission, { action: "skill", resources: [name], save: [name] })
         const directory = dirname(skill.location)
         const files = (yield* filesOf(skill)).map(fileTag)
         return { name, directory, output: formatSkillContent(skill, directory, files) }
-      }).pipe(failingAs(`Unable to load the skill "${name}"`))
+      }).pipe(withFailureMessage(`Unable to load the skill "${name}"`))
   })
 }

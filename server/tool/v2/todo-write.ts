@@ -3,14 +3,14 @@ import { Todo } from "#common/session.ts"
 import { SessionTodoV2 } from "#server/history/v2/todo.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { description, countLeft, parameters } from "#server/tool/todo-write.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
 export const todoWriteTool = LayerNode.makeLocationNode({
   name: "tool/todowrite",
-  layer: registering("todowrite", Effect.gen(make)),
+  layer: toolLayer("todowrite", Effect.gen(make)),
   dependencies: [PermissionV2.node, SessionTodoV2.node, ToolsV2.node]
 })
 
@@ -25,9 +25,9 @@ function* make() {
     toModelOutput: ({ output: { todos } }) => [{ type: "text", text: countLeft(todos) }],
     execute: ({ todos }, context) =>
       Effect.gen(function* () {
-        yield* assertFor(context, permission, { action: "todowrite", resources: ["*"], save: ["*"] })
+        yield* assertPermission(context, permission, { action: "todowrite", resources: ["*"], save: ["*"] })
         yield* list.update({ sessionID: context.sessionID, todos })
         return { todos }
-      }).pipe(failingAs("Unable to update todos"))
+      }).pipe(withFailureMessage("Unable to update todos"))
   })
 }

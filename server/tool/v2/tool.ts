@@ -76,7 +76,7 @@ export class ToolV2 {
 const settle = <Input, Output, Encoded, Structured>(tool: Declaration<Input, Output, Encoded, Structured>) =>
   Effect.fnUntraced(function* (raw: unknown, context: ToolContextV2): Effect.fn.Return<ToolOutput, Error> {
     const input = yield* Schema.decodeUnknownEffect(Schema.toCodecJson(tool.input))(raw, { errors: "all" }).pipe(
-      failing("Invalid tool input")
+      mapToToolFailure("Invalid tool input")
     )
     const output = yield* encode(tool.output, yield* tool.execute(input, context))
     const { structured, toStructuredOutput, toModelOutput } = tool
@@ -88,9 +88,9 @@ const settle = <Input, Output, Encoded, Structured>(tool: Declaration<Input, Out
   })
 
 const encode = <Value, Encoded>(codec: Codec<Value, Encoded>, value: Value) =>
-  Schema.encodeEffect(codec)(value).pipe(failing("Tool returned an invalid value for its output schema"))
+  Schema.encodeEffect(codec)(value).pipe(mapToToolFailure("Tool returned an invalid value for its output schema"))
 
-const failing = (what: string) =>
+const mapToToolFailure = (what: string) =>
   Effect.mapError((error: Schema.SchemaError) => new ToolFailure({ message: `${what}: ${error.message}`, error }))
 
 function toContent(part: ModelPart): ToolContent {

@@ -3,7 +3,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
-import { callOf, explaining, failingAs, registering } from "#server/tool/v2/call.ts"
+import { callOf, passErrorsToModel, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
@@ -31,7 +31,7 @@ const output = Schema.Struct({
 
 export const writeTool = LayerNode.makeLocationNode({
   name: "tool/write",
-  layer: registering("write", Effect.gen(make)),
+  layer: toolLayer("write", Effect.gen(make)),
   dependencies: [FileMutationV2.node, Location.node, LocationMutation.node, PermissionV2.node, ToolsV2.node]
 })
 
@@ -57,6 +57,9 @@ function* make() {
         if (yield* rules.isDenied("edit", target.canonical)) return yield* Effect.fail(new Error(`No edits of ${path}`))
         const agree = assertEdit({ context, permission }, [target.resource], { directory })
         return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, agree })
-      }).pipe(explaining(FileChangedError, TextFileError, UnreadFileError), failingAs(`Unable to write ${path}`))
+      }).pipe(
+        passErrorsToModel(FileChangedError, TextFileError, UnreadFileError),
+        withFailureMessage(`Unable to write ${path}`)
+      )
   })
 }

@@ -8,7 +8,7 @@ import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
-import { readBody, request, WebError, withTimeout } from "#server/tool/web/download.ts"
+import { readBody, sendRequest, WebError, withTimeout } from "#server/tool/web/download.ts"
 import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
@@ -139,7 +139,7 @@ const exchange = Effect.fnUntraced(function* (url: string, accept: string) {
 
 const get = Effect.fnUntraced(function* (url: string, accept: string) {
   const getAs = (userAgent: string) =>
-    request(url, {
+    sendRequest(url, {
       redirect: "manual",
       headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
     })

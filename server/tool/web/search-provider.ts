@@ -4,7 +4,7 @@ import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
-import { readBody, request, WebError, withTimeout } from "#server/tool/web/download.ts"
+import { readBody, sendRequest, WebError, withTimeout } from "#server/tool/web/download.ts"
 
 type WebSearchProvider = "exa" | "parallel"
 
@@ -113,7 +113,7 @@ export const callProvider = Effect.fnUntraced(function* (
   const { query, headers = {} } = key ? authorize(key) : {}
   const url = query === undefined ? address : `${address}${address.includes("?") ? "&" : "?"}${query}`
   const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, caller) } }
-  return yield* request(url, {
+  return yield* sendRequest(url, {
     method: "POST",
     headers: { ...headers, Accept: "application/json, text/event-stream", "Content-Type": "application/json" },
     body: JSON.stringify(call)

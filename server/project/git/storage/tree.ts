@@ -12,7 +12,7 @@ import {
 } from "#server/project/git/diff.ts"
 import { joinNames } from "#server/project/git/name.ts"
 import { findBlobs as findObjects, readBlobs as readObjects } from "#server/project/git/objects.ts"
-import { failingAs, inside, type Repository } from "#server/project/git/repository.ts"
+import { mapToOperationError, gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
 import { utf16Changes } from "#server/project/git/utf16.ts"
@@ -39,9 +39,9 @@ interface TreeDiffInput extends Comparison {
 }
 
 export const writeTree = (repository: Repository) =>
-  gitOutput(["write-tree"], inside(repository)).pipe(
+  gitOutput(["write-tree"], gitOptionsFor(repository)).pipe(
     Effect.map((output) => output.toString().trim()),
-    failingAs("write_tree")
+    mapToOperationError("write_tree")
   )
 
 /**
@@ -50,7 +50,7 @@ export const writeTree = (repository: Repository) =>
  */
 export const changedTree = Effect.fnUntraced(
   function* (repository: Repository, tree: string, files: readonly Pick<Change, "path" | "after">[]) {
-    const gitOptions = yield* scratchIndex(inside(repository), repository.gitDirectory)
+    const gitOptions = yield* scratchIndex(gitOptionsFor(repository), repository.gitDirectory)
     yield* gitOutput(["read-tree", "--end-of-options", tree], gitOptions)
     // A deleted file has the mode 0, which removes it from the index.
     const stdin = joinNames(files.map(({ path, after }) => `${after.mode} ${after.id}\t${path}`))
@@ -59,14 +59,14 @@ export const changedTree = Effect.fnUntraced(
     return (yield* gitOutput(["write-tree", "--missing-ok"], gitOptions)).toString().trim()
   },
   Effect.scoped,
-  failingAs("write_tree")
+  mapToOperationError("write_tree")
 )
 
 /** Lists the files that differ between two trees, and with `folders` the folders too. Fails if a tree can't be read. */
 export const changes = Effect.fnUntraced(function* (comparison: Comparison, { folders = false } = {}) {
   const args = ["diff-tree", "-r", ...(folders ? ["-t"] : []), "--no-renames", "-z", ...(yield* trees(comparison))]
-  return parseChanges(yield* gitOutput(args, inside(comparison.repository)))
-}, failingAs("list_files"))
+  return parseChanges(yield* gitOutput(args, gitOptionsFor(comparison.repository)))
+}, mapToOperationError("list_files"))
 
 const side = ({ mode, id }: Change["before"]) => (Number(mode) === 0 ? undefined : id)
 
@@ -80,7 +80,7 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const names = changed.map(({ path }) => path)
   const fitArguments = names.join("").length < 20_000 && names.every((name) => name.isWellFormed())
   // Diffs of texts above 16 MB are useless, and with this limit git needn't read large binary files to recognise them.
-  const gitOptions = { ...inside(repository), config: ["core.bigFileThreshold=16m"] }
+  const gitOptions = { ...gitOptionsFor(repository), config: ["core.bigFileThreshold=16m"] }
   const compare = (compared: readonly string[]) =>
     Effect.all(
       [
@@ -102,7 +102,7 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const binaries = changed.filter(({ path }) => counts.get(path)?.isBinary)
   const texts = yield* utf16Changes(
     binaries.map(({ path, before, after }) => ({ path, before: side(before), after: side(after) })),
-    inside(repository),
+    gitOptionsFor(repository),
     input
   )
   return changed.map(({ path, status }): TreeDiffEntry => {
@@ -111,7 +111,7 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
     const { additions = 0, deletions = 0, isBinary = false } = counts.get(path) ?? {}
     return { path, status, additions, deletions, patch: isBinary ? "" : (patches.get(path) ?? "") }
   })
-}, failingAs("diff"))
+}, mapToOperationError("diff"))
 
 /**
  * Returns what would change in `current` if each file were replaced by its version in the tree that `files` names for
@@ -131,22 +131,22 @@ export const preview = Effect.fnUntraced(function* (input: {
   )
   const target = yield* changedTree(repository, current, taken.flat())
   return yield* treeDiff({ repository, from: current, to: target, context, paths: [...files.keys()] })
-}, failingAs("diff"))
+}, mapToOperationError("diff"))
 
 /** Returns the ids and sizes of the blobs that exist. Each is named by its id, or as "tree:path". */
 export const findBlobs = (repository: Repository, names: readonly string[]) =>
-  findObjects(names, inside(repository)).pipe(failingAs("restore"))
+  findObjects(names, gitOptionsFor(repository)).pipe(mapToOperationError("restore"))
 
 /** Stores a content, and returns its id. */
 export const writeBlob = (repository: Repository, content: Uint8Array) =>
-  gitOutput(["hash-object", "-w", "--stdin"], { ...inside(repository), stdin: content }).pipe(
+  gitOutput(["hash-object", "-w", "--stdin"], { ...gitOptionsFor(repository), stdin: content }).pipe(
     Effect.map((output) => output.toString().trim()),
-    failingAs("write_tree")
+    mapToOperationError("write_tree")
   )
 
 /** Returns the contents of the blobs that exist. */
 export const readBlobs = (repository: Repository, ids: readonly string[]) =>
-  readObjects(ids, inside(repository)).pipe(failingAs("restore"))
+  readObjects(ids, gitOptionsFor(repository)).pipe(mapToOperationError("restore"))
 
 /** Tree ids come from stored message parts, which clients can change. Validating them prevents injected git options. */
 const trees = ({ from, to }: Comparison) =>

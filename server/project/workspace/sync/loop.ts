@@ -5,7 +5,7 @@ import { readEventStream } from "#common/client/event-stream.ts"
 import type { GlobalEvent } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Workspace } from "#common/workspace.ts"
-import { type RemoteTarget, open } from "#server/project/workspace/remote.ts"
+import { type RemoteTarget, openStream } from "#server/project/workspace/remote.ts"
 import type { Statuses } from "#server/project/workspace/status.ts"
 import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
@@ -30,7 +30,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
     const { directory, project, payload } = item
     if ("syncEvent" in payload) {
       const { syncEvent } = payload
-      const taken = yield* Effect.exit(replica.take(syncEvent))
+      const taken = yield* Effect.exit(replica.store(syncEvent))
       if (Exit.isFailure(taken)) {
         yield* Effect.logWarning("failed to replay global event", { workspaceID }, taken.cause)
         // Without this event, every later event of the conversation would be refused too.
@@ -72,7 +72,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
 const eventsOf = Effect.fnUntraced(function* (
   target: RemoteTarget
 ): Effect.fn.Return<Stream.Stream<unknown>, Error, Scope.Scope> {
-  const { signal, response } = yield* open(target, "/global/event")
+  const { signal, response } = yield* openStream(target, "/global/event")
   const items = readEventStream(async () => response, { signal, sseMaxRetryAttempts: 1 })
   return Stream.fromAsyncIterable(items, (error) => error).pipe(Stream.orDie, Stream.timeout(longestSilence))
 })

@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import { addProject } from "#server/project/identity/table.ts"
-import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
+import { type ReplicaContext, resolveConflict } from "#server/project/workspace/sync/resolve-conflict.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 export interface Delivery {
@@ -15,15 +15,15 @@ export interface Delivery {
 
 /** Stores the events of a conversation. They aren't published, since the conversation isn't active here yet. */
 export const receiveEvents = Effect.fn("Workspace.receiveEvents")(function* (
-  copy: Omit<Copy, "ownerID">,
+  context: Omit<ReplicaContext, "ownerID">,
   { events, workspaceID: ownerID, worktree }: Delivery
 ) {
   const [{ data }] = events
   // The other server may use a project identifier that is unknown here.
   const { projectID } = isRecord(data) && isRecord(data["info"]) ? data["info"] : {}
-  if (typeof projectID === "string") yield* addProject(copy.db, { id: projectID, worktree })
+  if (typeof projectID === "string") yield* addProject(context.db, { id: projectID, worktree })
   if (ownerID !== undefined) {
-    const { db } = copy
+    const { db } = context
     // This server may already have a copy, because it is connected to the other server.
     yield* db`
       UPDATE event_sequence SET owner_id = ${ownerID}
@@ -32,7 +32,7 @@ export const receiveEvents = Effect.fn("Workspace.receiveEvents")(function* (
       Effect.orDie
     )
     // The conversation may have been here before, and continued on the other server.
-    yield* Effect.findFirst(events, (event) => makeRoom({ ...copy, ownerID }, event))
+    yield* Effect.findFirst(events, (event) => resolveConflict({ ...context, ownerID }, event))
   }
-  yield* copy.events.replayAll(events, { strictOwner: true, ...(ownerID !== undefined && { ownerID }) })
+  yield* context.events.replayAll(events, { strictOwner: true, ...(ownerID !== undefined && { ownerID }) })
 })

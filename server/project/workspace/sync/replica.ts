@@ -6,8 +6,8 @@ import { isRecord } from "#common/json.ts"
 import type { Workspace } from "#common/workspace.ts"
 import { askForSuccess, type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { readHistory } from "#server/project/workspace/sync/history.ts"
-import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
-import { joiningTransaction } from "#server/runtime/database/database.ts"
+import { type ReplicaContext, resolveConflict } from "#server/project/workspace/sync/resolve-conflict.ts"
+import { joinTransaction } from "#server/runtime/database/database.ts"
 import { deleteEvents } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
@@ -17,14 +17,14 @@ const batchLength = 20
 
 export type Replica = ReturnType<typeof makeReplica>
 
-export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspaceID, projectID }: Workspace) {
+export function makeReplica(surroundings: Omit<ReplicaContext, "ownerID">, { id: workspaceID, projectID }: Workspace) {
   const { db, events } = surroundings
-  const copy = { ...surroundings, ownerID: workspaceID }
+  const context = { ...surroundings, ownerID: workspaceID }
   const oneAtATime = Semaphore.makeUnsafe(1)
   /**
    * The last sequence number of each conversation that the other server has sent but that isn't part of this workspace.
    */
-  const passedOver = new Map<string, number>()
+  const ignoredSequences = new Map<string, number>()
   let count = 0
 
   /**
@@ -40,13 +40,13 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
     return seq === 0 && info["projectID"] === projectID
   })
 
-  const take = Effect.fnUntraced(
+  const storeEvent = Effect.fnUntraced(
     function* (event: SerializedEvent, ours: Set<string> = new Set()) {
       const { aggregateID, seq } = event
       count += 1
-      if (!ours.has(aggregateID) && !(yield* isOurs(event))) return void passedOver.set(aggregateID, seq)
+      if (!ours.has(aggregateID) && !(yield* isOurs(event))) return void ignoredSequences.set(aggregateID, seq)
       ours.add(aggregateID)
-      passedOver.delete(aggregateID)
+      ignoredSequences.delete(aggregateID)
       yield* events.replay(event, { publish: true, ownerID: workspaceID })
       // The other server may not know the identifier of its own workspace.
       if (event.type.startsWith("session."))
@@ -54,65 +54,67 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
       // The sequence number is kept for callers that wait for it.
       if (event.type === sessionDeleted) yield* deleteEvents(db, aggregateID)
     },
-    joiningTransaction(db),
+    joinTransaction(db),
     Effect.orDie
   )
 
   /**
-   * If an event conflicts with a local one, makes room and retries. The other server may have continued from an earlier
+   * If an event conflicts with a local one, resolves the conflict and retries. The other server may have continued from an earlier
    * state, for instance after a power failure.
    */
-  const takeAnyway = (event: SerializedEvent) =>
-    Effect.catchCause(take(event), (cause) =>
-      Effect.flatMap(makeRoom(copy, event), (hasRoom) => (hasRoom ? take(event) : Effect.failCause(cause)))
+  const storeResolvingConflict = (event: SerializedEvent) =>
+    Effect.catchCause(storeEvent(event), (cause) =>
+      Effect.flatMap(resolveConflict(context, event), (isResolved) =>
+        isResolved ? storeEvent(event) : Effect.failCause(cause)
+      )
     )
 
   /** Fetches and stores new events. If a conversation fails, the others are still stored. */
-  const takeHistory = Effect.fnUntraced(function* (target: RemoteTarget, doubtful?: string) {
+  const fetchHistory = Effect.fnUntraced(function* (target: RemoteTarget, doubtful?: string) {
     const rows = yield* Effect.orDie(db<{ id: string; seq: number }>`
       SELECT session.id, seq FROM session JOIN event_sequence ON aggregate_id = session.id
       WHERE workspace_id = ${workspaceID}`)
-    const known = [...passedOver, ...rows.map(({ id, seq }) => [id, seq] as const)]
+    const known = [...ignoredSequences, ...rows.map(({ id, seq }) => [id, seq] as const)]
     const body = Object.fromEntries(known.filter(([id]) => id !== doubtful))
     const path = `/sync/history?${new URLSearchParams({ project: projectID })}`
     const response = yield* askForSuccess(target, { path, body }, "Workspace history HTTP failure: ")
 
     const refused = new Set<string>()
     const ours = new Set<string>()
-    const takeEach = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
+    const storeOneByOne = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
       for (const event of batch) {
         const { aggregateID } = event
-        const taken = refused.has(aggregateID) ? Exit.void : yield* Effect.exit(takeAnyway(event))
+        const taken = refused.has(aggregateID) ? Exit.void : yield* Effect.exit(storeResolvingConflict(event))
         if (Exit.isSuccess(taken)) continue
         if (Cause.hasInterrupts(taken.cause)) return yield* taken
         refused.add(aggregateID)
         yield* Effect.logWarning("failed to replay stored event", { workspaceID, aggregateID }, taken.cause)
       }
     })
-    const takeBatch = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
-      if (refused.size > 0) return yield* takeEach(batch)
+    const storeBatch = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
+      if (refused.size > 0) return yield* storeOneByOne(batch)
       // One transaction per batch is much faster. If it fails, it is rolled back, and the events are stored one by one.
       const together = yield* Effect.exit(
-        db.withTransaction(Effect.forEach(batch, (event) => take(event, ours), { discard: true }))
+        db.withTransaction(Effect.forEach(batch, (event) => storeEvent(event, ours), { discard: true }))
       )
-      if (Exit.isFailure(together)) yield* takeEach(batch)
+      if (Exit.isFailure(together)) yield* storeOneByOne(batch)
     })
     const history = Stream.fromAsyncIterable(readHistory(response), (error) => error as Error)
-    yield* Stream.runForEach(Stream.grouped(history, batchLength), takeBatch)
+    yield* Stream.runForEach(Stream.grouped(history, batchLength), storeBatch)
   })
 
-  const catchUp = Effect.fn("Workspace.syncHistory")(takeHistory, (work) =>
+  const catchUp = Effect.fn("Workspace.syncHistory")(fetchHistory, (work) =>
     work.pipe(Effect.provideService(WorkspaceRef, workspaceID), oneAtATime.withPermit)
   )
 
   return {
     catchUp,
     /** Stores an event that the other server has just published. */
-    take: (event: SerializedEvent) => oneAtATime.withPermit(takeAnyway(event)),
+    store: (event: SerializedEvent) => oneAtATime.withPermit(storeResolvingConflict(event)),
     /** The number of events received so far. */
     count: () => count,
     /** Whether this server ignores the conversation, and will get no more of its events. */
-    isPassedOver: (aggregateID: string) => passedOver.has(aggregateID)
+    isIgnored: (aggregateID: string) => ignoredSequences.has(aggregateID)
   }
 }
 

@@ -24,7 +24,7 @@ export const waitUntilSynced = Effect.fn("Workspace.waitUntilSynced")((
 ) => {
   const synced = Effect.map(
     Effect.forEach(Object.entries(state), ([id, seq]) =>
-      Effect.map(latestSequence(db, id), (own) => own >= seq || replica.isPassedOver(id))
+      Effect.map(latestSequence(db, id), (own) => own >= seq || replica.isIgnored(id))
     ),
     (reached) => reached.every(Boolean)
   )

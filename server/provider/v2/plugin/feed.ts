@@ -17,7 +17,7 @@ import type { EventV2 } from "#server/runtime/event/event.ts"
 import type { Editable } from "#server/runtime/registry/records.ts"
 
 /** How long the first request in a location waits for a slow or missing catalogue. */
-const patienceMs = 3000
+const firstLoadTimeoutMs = 3000
 
 export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: EventV2["Service"]): ProviderPlugin => ({
   id: "catalox",
@@ -32,7 +32,7 @@ export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: Eve
     )
     // If the catalogue is slow, the first request gets only the configured providers, and the others are added later.
     const first = yield* Effect.forkScoped(read)
-    if (Option.isNone(yield* Effect.timeoutOption(Fiber.await(first), patienceMs))) {
+    if (Option.isNone(yield* Effect.timeoutOption(Fiber.await(first), firstLoadTimeoutMs))) {
       yield* Effect.forkScoped(Effect.andThen(Fiber.await(first), reload))
     }
 

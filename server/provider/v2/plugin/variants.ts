@@ -3,7 +3,7 @@
 import type { ModelV2 } from "#common/v2/provider.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
-import { projectedApi } from "#server/provider/v2/catalog.ts"
+import { withApiDefaults } from "#server/provider/v2/catalog.ts"
 
 /** Runs last, and doesn't change variants from the configuration. */
 export const variantPlugin: ProviderPlugin = {
@@ -13,7 +13,9 @@ export const variantPlugin: ProviderPlugin = {
       for (const { provider, models } of draft.provider.list()) {
         for (const model of models.values()) {
           const own = new Set(model.variants.map(({ id }) => id))
-          const more = generate({ id: model.id, api: projectedApi(provider, model) }).filter(({ id }) => !own.has(id))
+          const more = generate({ id: model.id, api: withApiDefaults(provider, model) }).filter(
+            ({ id }) => !own.has(id)
+          )
           if (more.length > 0) draft.model.update(provider.id, model.id, ({ variants }) => void variants.push(...more))
         }
       }

@@ -15,7 +15,7 @@ import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { filtered } from "#server/session/loop/progress.ts"
+import { filteredError } from "#server/session/loop/progress.ts"
 import { mayRepeat } from "#server/session/retry.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
@@ -44,11 +44,11 @@ interface AnswerInput {
 
 /**
  * A failed answer. If the model had begun to write, the message contains that text and the error. Otherwise there is no
- * message until `tell` is run, because another attempt may still succeed.
+ * message until `storeFailure` is run, because another attempt may still succeed.
  */
 export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   readonly error: StoredError
-  readonly tell?: Effect.Effect<void>
+  readonly storeFailure?: Effect.Effect<void>
   readonly mayRepeat: boolean
 }> {}
 
@@ -109,7 +109,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     Effect.asVoid(announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) }))
 
   const errorOf = (exit: Exit.Exit<void, unknown>, reason: string) => {
-    if (Exit.isSuccess(exit)) return reason === "content-filter" ? filtered : undefined
+    if (Exit.isSuccess(exit)) return reason === "content-filter" ? filteredError : undefined
     if (Cause.hasInterrupts(exit.cause)) return new MessageAbortedError({ message: "Aborted" }).toObject()
     return fromError(Cause.squash(exit.cause), { providerID: info.providerID })
   }
@@ -118,7 +118,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
     const error = errorOf(exit, reason)
     if (error !== undefined && !MessageAbortedError.isInstance(error) && !hasBegun) {
-      return new AnswerFailed({ error, tell: Effect.andThen(begin, fail(error)), mayRepeat: mayRepeat(info) })
+      return new AnswerFailed({ error, storeFailure: Effect.andThen(begin, fail(error)), mayRepeat: mayRepeat(info) })
     }
     yield* begin
     yield* publisher.flush

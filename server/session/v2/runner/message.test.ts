@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 import { emptyProvider } from "#common/v2/provider.ts"
 import type { ContentPart } from "#server/llm/message.ts"
-import { goOn } from "#server/provider/message.ts"
+import { continuePrompt } from "#server/provider/message.ts"
 import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }
@@ -107,7 +107,7 @@ it("merges consecutive user messages, and asks to continue after an answer", () 
   )
   assert.deepStrictEqual(
     converted.map(({ content }) => content.map((part) => "text" in part && part.text)),
-    [["一", "二"], ["三"], [goOn]]
+    [["一", "二"], ["三"], [continuePrompt]]
   )
 })
 

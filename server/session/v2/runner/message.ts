@@ -14,8 +14,8 @@ import {
   ToolResultPart
 } from "#server/llm/message.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { cannotRead, goOn, mimeToModality } from "#server/provider/message.ts"
-import { seesPictures } from "#server/provider/model/family.ts"
+import { unreadableFileNote, continuePrompt, mimeToModality } from "#server/provider/message.ts"
+import { canReadImages } from "#server/provider/model/family.ts"
 import { uniqueID } from "#server/session/tool/results.ts"
 
 /**
@@ -32,7 +32,7 @@ export function toLLMMessages(
     if (last?.role !== "user" || next.role !== "user") merged.push(next)
     else merged[merged.length - 1] = { ...last, content: [...last.content, ...next.content] }
   }
-  return merged.at(-1)?.role === "assistant" ? [...merged, Message.user(goOn)] : merged
+  return merged.at(-1)?.role === "assistant" ? [...merged, Message.user(continuePrompt)] : merged
 }
 
 /**
@@ -60,7 +60,7 @@ export function toLLMMessage(
       const { text, files = [], agents = [] } = message
       const metadata = { ...message.metadata, ...(agents.length > 0 && { agents }) }
       const readable = readableBy(model)
-      return [userMessage(message, [textPart(text), ...files.map((file) => attached(file, readable))], metadata)]
+      return [userMessage(message, [textPart(text), ...files.map((file) => filePart(file, readable))], metadata)]
     }
     case "synthetic":
       return [userMessage(message, [textPart(message.text)])]
@@ -71,7 +71,7 @@ export function toLLMMessage(
     case "compaction":
       return [userMessage(message, [textPart(checkpoint(message.summary, message.recent))])]
     case "assistant":
-      return answered(message, message.model.providerID === model.providerID && message.model.id === model.id)
+      return assistantMessages(message, message.model.providerID === model.providerID && message.model.id === model.id)
   }
 }
 
@@ -86,17 +86,17 @@ const userMessage = (
 
 /** For a model that the user has added, often nothing is known but its name. */
 export const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "capabilities">) =>
-  input.length === 0 && seesPictures(api.id) ? ["image"] : input
+  input.length === 0 && canReadImages(api.id) ? ["image"] : input
 
 /** Other files are only named, because their text was added to the conversation when they were attached. */
-function attached({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart {
+function filePart({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart {
   const media = mediaIn({ mime, url: uri, ...(name !== undefined && { filename: name }) })
   if (media === undefined) return textPart(`[Attached ${mime}: ${name ?? uri.slice(0, 200)}]`)
   const { mediaType, data, filename } = media
   const modality = mimeToModality(mediaType)
   // `withPdfText` replaces PDF files by their text.
   if (modality !== undefined && modality !== "pdf" && !readable.includes(modality))
-    return textPart(cannotRead(modality, filename))
+    return textPart(unreadableFileNote(modality, filename))
   return { type: "media", mediaType, data: data.data, ...(filename !== undefined && { filename }) }
 }
 
@@ -112,7 +112,7 @@ ${recent}
 </recent-context>
 </conversation-checkpoint>`
 
-function answered(message: AssistantMessage, isSameModel: boolean): readonly Message[] {
+function assistantMessages(message: AssistantMessage, isSameModel: boolean): readonly Message[] {
   const isReused = isSameModel && message.error === undefined
   const marks = (metadata: ProviderMetadata | undefined) =>
     isReused && metadata !== undefined ? { providerMetadata: metadata } : {}
@@ -129,7 +129,7 @@ function answered(message: AssistantMessage, isSameModel: boolean): readonly Mes
       const isEmpty = text === "" && Object.keys(providerMetadata ?? {}).length === 0
       return isEmpty ? [] : [{ type: "reasoning", text, ...marks(item.providerMetadata) }]
     }
-    const call = ToolCallPart.make({ ...named(item), input: inputOf(item), ...marks(item.provider?.metadata) })
+    const call = ToolCallPart.make({ ...callFields(item), input: inputOf(item), ...marks(item.provider?.metadata) })
     return item.provider?.executed ? [call, resultPart(item, marks)] : [call]
   })
   const results = message.content.flatMap((item) =>
@@ -141,7 +141,7 @@ function answered(message: AssistantMessage, isSameModel: boolean): readonly Mes
 }
 
 /** Claude rejects the call identifiers of some other models. */
-const named = ({ id, name, provider }: ToolItem) => ({
+const callFields = ({ id, name, provider }: ToolItem) => ({
   id: id.replace(/[^\w-]/g, "_"),
   name,
   ...(provider !== undefined && { providerExecuted: provider.executed })
@@ -151,7 +151,7 @@ const inputOf = ({ state }: ToolItem) => (state.status === "pending" ? {} : stat
 
 function resultPart(item: ToolItem, marks: (metadata: ProviderMetadata | undefined) => object) {
   const { metadata, resultMetadata = metadata } = item.provider ?? {}
-  return ToolResultPart.make({ ...named(item), result: resultOf(item), ...marks(resultMetadata) })
+  return ToolResultPart.make({ ...callFields(item), result: resultOf(item), ...marks(resultMetadata) })
 }
 
 /**

@@ -33,12 +33,12 @@ export const makePreparation = Effect.gen(function* () {
   const references = yield* ReferenceGuidance
   const skills = yield* SkillGuidance
   const store = yield* SessionStore
-  const surroundings = yield* SystemContextRegistry
+  const contextRegistry = yield* SystemContextRegistry
   const tools = yield* ToolRegistryV2
 
   return Effect.fnUntraced(function* (session: SessionInfoV2, announce: ReturnType<typeof announceIn>) {
     const agent = yield* agents.select(session.agent)
-    const load = Effect.all([surroundings.load(), references.load(), skills.load({ agent: agent.info })], {
+    const load = Effect.all([contextRegistry.load(), references.load(), skills.load({ agent: agent.info })], {
       concurrency: "unbounded"
     }).pipe(Effect.map(SystemContext.combine))
     const [{ model, info }, epoch] = yield* Effect.all(
@@ -73,7 +73,7 @@ export const makePreparation = Effect.gen(function* () {
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
       messages: yield* convert(sentMessages),
-      tools: mayCall(info) ? offered.definitions : [],
+      tools: canCallTools(info) ? offered.definitions : [],
       http: agent.info?.request
     })
 
@@ -96,7 +96,7 @@ export const makePreparation = Effect.gen(function* () {
 })
 
 /** Whether the model can call tools. Assumed for a model that the user has added, of which often nothing is known. */
-const mayCall = ({ capabilities }: ModelV2) => capabilities.tools || capabilities.input.length === 0
+const canCallTools = ({ capabilities }: ModelV2) => capabilities.tools || capabilities.input.length === 0
 
 /**
  * Leaves out failed answers without tool calls, because the next attempt writes them again. Answers that the user has

@@ -20,40 +20,43 @@ export interface Settlement {
 }
 
 export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>, assistantMessageID: string) {
-  const tell = <Definition extends EventDefinition>(
+  const publish = <Definition extends EventDefinition>(
     definition: Definition,
     data: Omit<EventData<Definition>, "sessionID" | "timestamp" | "assistantMessageID">
   ) => Effect.asVoid(announce(definition, { assistantMessageID, ...data } as never))
 
-  const isStored = (type: "text" | "reasoning", id: string) =>
+  const forgetLiveText = (type: "text" | "reasoning", id: string) =>
     Effect.sync(() => forgetText(liveKey(assistantMessageID, type, id)))
   const texts = fragments("Text", (textID, text, metadata) =>
-    Effect.andThen(tell(SessionEvent.TextEnded, { textID, text, ...marked(metadata) }), isStored("text", textID))
+    Effect.andThen(
+      publish(SessionEvent.TextEnded, { textID, text, ...marked(metadata) }),
+      forgetLiveText("text", textID)
+    )
   )
   const reasonings = fragments("Reasoning", (reasoningID, text, metadata) =>
     Effect.andThen(
-      tell(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) }),
-      isStored("reasoning", reasoningID)
+      publish(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) }),
+      forgetLiveText("reasoning", reasoningID)
     )
   )
-  const inputs = fragments("Tool input", (callID, text) => tell(SessionEvent.ToolInputEnded, { callID, text }))
+  const inputs = fragments("Tool input", (callID, text) => publish(SessionEvent.ToolInputEnded, { callID, text }))
   /** Calls whose input has begun to arrive. */
   const begun = new Set<string>()
 
   const startInput = (callID: string, name: string) => {
     begun.add(callID)
-    return Effect.andThen(inputs.start(callID), tell(SessionEvent.ToolInputStarted, { callID, name }))
+    return Effect.andThen(inputs.start(callID), publish(SessionEvent.ToolInputStarted, { callID, name }))
   }
   const call = Effect.fnUntraced(function* ({ id, name, input, ...event }: LLMEvent & { readonly type: "tool-call" }) {
     // Not every protocol streams the input of a call.
     if (!begun.delete(id)) yield* startInput(id, name)
     if (inputs.isOpen(id)) yield* inputs.end(id)
     begun.delete(id)
-    yield* tell(SessionEvent.ToolCalled, {
+    yield* publish(SessionEvent.ToolCalled, {
       callID: id,
       tool: name,
       input: isRecord(input) ? input : {},
-      provider: ran(event)
+      provider: providerOf(event)
     })
   })
 
@@ -61,16 +64,20 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     const settled = settledOutput(settlement)
     // The results of the provider's own tools have to be sent back to it unchanged.
     const raw = provider.executed ? { result: settlement.result } : {}
-    if ("error" in settled) return tell(SessionEvent.ToolFailed, { callID, ...settled, ...raw, provider })
+    if ("error" in settled) return publish(SessionEvent.ToolFailed, { callID, ...settled, ...raw, provider })
     const { outputPaths = [] } = settlement
     const savedOutput = outputPaths.length > 0 ? { outputPaths } : {}
-    return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...savedOutput, ...raw, provider })
+    return publish(SessionEvent.ToolSuccess, { callID, ...settled, ...savedOutput, ...raw, provider })
   }
 
   /**
    * Updates the text in memory before the event is published, so that a listener who reads the message finds it there.
    */
-  const grown = (type: "text" | "reasoning", event: { readonly id: string; readonly text: string }, whole: string) => {
+  const updateLiveText = (
+    type: "text" | "reasoning",
+    event: { readonly id: string; readonly text: string },
+    whole: string
+  ) => {
     rememberText(liveKey(assistantMessageID, type, event.id), whole)
     return { delta: event.text, offset: whole.length - event.text.length }
   }
@@ -80,22 +87,22 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
       case "text-start":
         return Effect.andThen(
           texts.start(event.id),
-          tell(SessionEvent.TextStarted, { textID: event.id, ...marked(event.providerMetadata) })
+          publish(SessionEvent.TextStarted, { textID: event.id, ...marked(event.providerMetadata) })
         )
       case "text-delta":
         return Effect.flatMap(texts.append(event.id, event.text), (text) =>
-          tell(SessionEvent.TextDelta, { textID: event.id, ...grown("text", event, text) })
+          publish(SessionEvent.TextDelta, { textID: event.id, ...updateLiveText("text", event, text) })
         )
       case "text-end":
         return texts.end(event.id, event.providerMetadata)
       case "reasoning-start":
         return Effect.andThen(
           reasonings.start(event.id),
-          tell(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...marked(event.providerMetadata) })
+          publish(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...marked(event.providerMetadata) })
         )
       case "reasoning-delta":
         return Effect.flatMap(reasonings.append(event.id, event.text), (text) =>
-          tell(SessionEvent.ReasoningDelta, { reasoningID: event.id, ...grown("reasoning", event, text) })
+          publish(SessionEvent.ReasoningDelta, { reasoningID: event.id, ...updateLiveText("reasoning", event, text) })
         )
       case "reasoning-end":
         return reasonings.end(event.id, event.providerMetadata)
@@ -104,14 +111,14 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
       case "tool-input-delta":
         return Effect.andThen(
           inputs.append(event.id, event.text),
-          tell(SessionEvent.ToolInputDelta, { callID: event.id, delta: event.text })
+          publish(SessionEvent.ToolInputDelta, { callID: event.id, delta: event.text })
         )
       case "tool-input-end":
         return inputs.end(event.id)
       case "tool-call":
         return call(event)
       case "tool-result":
-        return settle(event.id, event, ran(event))
+        return settle(event.id, event, providerOf(event))
       case "tool-error":
         return settle(event.id, { result: { type: "error", value: event.message } })
       default:
@@ -126,8 +133,10 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     keep: Effect.suspend(() =>
       Effect.all(
         [
-          ...reasonings.takeNews().map(({ id, text }) => tell(SessionEvent.ReasoningKept, { reasoningID: id, text })),
-          ...texts.takeNews().map(({ id, text }) => tell(SessionEvent.TextKept, { textID: id, text }))
+          ...reasonings
+            .takeNews()
+            .map(({ id, text }) => publish(SessionEvent.ReasoningKept, { reasoningID: id, text })),
+          ...texts.takeNews().map(({ id, text }) => publish(SessionEvent.TextKept, { textID: id, text }))
         ],
         { discard: true }
       )
@@ -142,7 +151,7 @@ interface Provider {
   readonly metadata?: ProviderMetadata
 }
 
-const ran = ({
+const providerOf = ({
   providerExecuted: executed = false,
   providerMetadata: metadata
 }: {

@@ -29,7 +29,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { isRemark, mostFailedSteps, onlyFailures, tooLong } from "#server/session/loop/progress.ts"
+import { isRemark, mostFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
 import { mayConcernFile, policy } from "#server/session/retry.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
@@ -163,23 +163,23 @@ function* make() {
       if (outcome === "compacted" || outcome === "answered") summariesInVain = 0
       if (outcome === "compacted in vain") summariesInVain += 1
       // A model that reads more than it can hold would read it again after each summary.
-      if (summariesInVain === 3) return yield* Effect.fail(tooLong)
+      if (summariesInVain === 3) return yield* Effect.fail(tooLongError)
       // A model that learns nothing from the errors of its calls would never end.
-      if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailures)
+      if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailuresError)
     }
   })
 
   /** Retries a step that failed. Only the last failure is stored in the conversation. */
   const stepWithRetries = (session: SessionInfoV2, announce: Announce, options: StepOptions) =>
     Effect.suspend(() => {
-      let untold = Effect.void
+      let storeLastFailure = Effect.void
       const attempt = Effect.gen(function* () {
-        untold = Effect.void
+        storeLastFailure = Effect.void
         // The user may have chosen another model since the last attempt.
         const current = (yield* store.get(session.id)) ?? session
         const result = yield* Effect.result(takeStep(current, announce, options))
         if (Result.isFailure(result) && result.failure instanceof AnswerFailed) {
-          untold = result.failure.tell ?? Effect.void
+          storeLastFailure = result.failure.storeFailure ?? Effect.void
         }
         return yield* Effect.fromResult(result)
       })
@@ -191,7 +191,7 @@ function* make() {
         set: ({ attempt, message, next: at }) =>
           announce(SessionEvent.RetryScheduled, { attempt, error: { type: "retry", message }, at })
       })
-      return Effect.onError(Effect.retry(attempt, retries), () => untold)
+      return Effect.onError(Effect.retry(attempt, retries), () => storeLastFailure)
     })
 
   const takeStep = Effect.fn("SessionRunner.step")(function* (
@@ -232,8 +232,8 @@ function* make() {
       })
     /** A refusal may be about a new file. Only if the model answers without it, the file was the reason. */
     const leaveOutFiles = Effect.fnUntraced(function* (failure: AnswerFailed) {
-      const { error, tell } = failure
-      const isAboutFile = tell !== undefined && mayConcernFile(error) && "message" in error.data
+      const { error, storeFailure } = failure
+      const isAboutFile = storeFailure !== undefined && mayConcernFile(error) && "message" in error.data
       const other = isAboutFile ? yield* withoutNewFiles(`${error.data.message}`) : undefined
       return yield* other === undefined ? failure : Effect.tap(attempt(other.request), other.store)
     })
@@ -285,7 +285,7 @@ function* make() {
   })
 
   /** Stores an error that occurred before the model was asked, like a failed answer. */
-  const writeDown = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
+  const storeError = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
     const session = yield* store.get(id)
     if (session === undefined) return
     const announce = announceIn(events, session)
@@ -303,7 +303,7 @@ function* make() {
       // Attachments can't be read yet, so prompts with some wait for the next run.
       yield* showWaiting(sessionID, ({ prompt }) => !prompt.files?.length && !prompt.agents?.length)
       yield* Effect.ensuring(
-        writeDown(session, error),
+        storeError(session, error),
         announceIn(events, session)(SessionEvent.ExecutionFailed, { error })
       )
     }),
@@ -326,7 +326,7 @@ function* make() {
         const error = failureOf(exit.cause)
         const isReported = Cause.squash(exit.cause) instanceof AnswerFailed
         return Effect.ensuring(
-          isReported ? Effect.void : writeDown(session, error),
+          isReported ? Effect.void : storeError(session, error),
           announce(SessionEvent.ExecutionFailed, { error })
         )
       })

@@ -4,9 +4,9 @@ import { Effect } from "effect"
 import type { AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 import { isAskedAgain } from "#server/session/loop/final-answer.ts"
 import { isStuck } from "#server/session/tool/repetition.ts"
-import { assertFor } from "#server/tool/v2/call.ts"
+import { assertPermission } from "#server/tool/v2/call.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
 
 const answersIn = (messages: readonly SessionMessage[]) =>
@@ -34,5 +34,10 @@ export const askAboutRepetition = Effect.fnUntraced(function* (
     )
   if (!isStuck(finished, call)) return
   const { tool } = call
-  yield* assertFor(context, permission, { action: "doom_loop", resources: [tool], save: [tool], metadata: { ...call } })
-}, explainingRefusal)
+  yield* assertPermission(context, permission, {
+    action: "doom_loop",
+    resources: [tool],
+    save: [tool],
+    metadata: { ...call }
+  })
+}, passRefusalToModel)

@@ -3,8 +3,8 @@
 import { basename, dirname, isAbsolute, join, relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { contains, slashed } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { contains, withSlashes } from "#server/runtime/file/path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -93,18 +93,18 @@ function* make() {
       const isElsewhere = isOnOtherHost({ directory }, absolute)
       const canonical = yield* Effect.promise(async () => {
         if (isElsewhere) return absolute
-        return keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)
+        return keepsLink ? join(await resolveLinks(dirname(absolute)), basename(absolute)) : resolveLinks(absolute)
       })
       const folder = isElsewhere ? folderByName(absolute) : yield* folderOf(absolute, canonical)
       // Compares real paths, so that links to the location's own files are inside too.
-      if (contains(root, canonical)) return { canonical, resource: slashed(relative(root, canonical)) || "." }
+      if (contains(root, canonical)) return { canonical, resource: withSlashes(relative(root, canonical)) || "." }
       if (isWithin) return yield* new PathError({ path, reason: "location_escape" })
 
       // For a file in the root folder, "always" must not allow the whole disk.
-      const resource = slashed(dirname(folder) === folder ? canonical : join(folder, "*"))
+      const resource = withSlashes(dirname(folder) === folder ? canonical : join(folder, "*"))
       return {
         canonical,
-        resource: slashed(canonical),
+        resource: withSlashes(canonical),
         externalDirectory: { action: "external_directory", directory: folder, resource, save: resource }
       }
     })

@@ -9,7 +9,7 @@ import { Location } from "#server/runtime/location.ts"
 import type { FileChange } from "#server/tool/file/change.ts"
 import { type FileChangedError, replaceWhole, type UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import type { TextFileError } from "#server/tool/file/text.ts"
-import { changeFiles, holding, type Plan } from "#server/tool/file/transaction.ts"
+import { changeFiles, withFileLocks, type Plan } from "#server/tool/file/transaction.ts"
 import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {
@@ -84,7 +84,7 @@ function* make() {
 
   return FileMutationV2.of({
     write: ({ target, content }) =>
-      alone(
+      runMutation(
         target,
         "write",
         Effect.tap(fs.exists(target.canonical), () => fs.writeWithDirs(target.canonical, content))
@@ -104,11 +104,11 @@ function* make() {
         Effect.catchReason("PlatformError", "NotFound", () => Effect.andThen(fs.ensureDir(dirname(path)), create)),
         Effect.catchReason("PlatformError", "AlreadyExists", () => new TargetExistsError({ path }))
       )
-      return alone(target, "write", Effect.as(work, false))
+      return runMutation(target, "write", Effect.as(work, false))
     },
 
     writeIfUnchanged: ({ target, expected, content }) =>
-      alone(
+      runMutation(
         target,
         "write",
         Effect.gen(function* () {
@@ -120,7 +120,7 @@ function* make() {
       ),
 
     remove: ({ target }) =>
-      alone(
+      runMutation(
         target,
         "remove",
         Effect.tap(fs.exists(target.canonical), () => fs.remove(target.canonical))
@@ -131,7 +131,7 @@ function* make() {
 }
 
 /** `work` returns whether the file existed before. */
-const alone = <Operation, E>(
+const runMutation = <Operation, E>(
   { canonical, resource }: WriteTarget,
   operation: Operation,
   work: Effect.Effect<boolean, E>
@@ -139,5 +139,5 @@ const alone = <Operation, E>(
   work.pipe(
     Effect.map((existed) => ({ operation, target: canonical, resource, existed })),
     Effect.uninterruptible,
-    holding([canonical])
+    withFileLocks([canonical])
   )

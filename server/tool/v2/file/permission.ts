@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { needsOwnPermission } from "#server/tool/file/rules.ts"
-import { assertFor } from "#server/tool/v2/call.ts"
+import { assertPermission } from "#server/tool/v2/call.ts"
 import { externalDirectoryPermission, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
@@ -19,7 +19,8 @@ export const assertFolders = Effect.fnUntraced(function* (
   targets: readonly ResolvedTarget[]
 ) {
   const folders = new Map(targets.flatMap(({ externalDirectory: one }) => (one ? [[one.resource, one] as const] : [])))
-  for (const folder of folders.values()) yield* assertFor(context, permission, externalDirectoryPermission(folder))
+  for (const folder of folders.values())
+    yield* assertPermission(context, permission, externalDirectoryPermission(folder))
 })
 
 /** Asks for the files. Some need a second permission, because the agent could run programs or grant itself rights. */
@@ -29,8 +30,8 @@ export const assertEdit = Effect.fnUntraced(function* (
   { directory, metadata }: { readonly directory: string; readonly metadata?: JsonRecord }
 ) {
   const about = { root: directory, ...(metadata && { metadata }) }
-  yield* assertFor(context, permission, { action: "edit", resources, save: ["*"], ...about })
+  yield* assertPermission(context, permission, { action: "edit", resources, save: ["*"], ...about })
   const settings = resources.filter((resource) => needsOwnPermission(resource, ""))
   if (settings.length === 0) return
-  yield* assertFor(context, permission, { action: "settings", resources: settings, save: settings, ...about })
+  yield* assertPermission(context, permission, { action: "settings", resources: settings, save: settings, ...about })
 })

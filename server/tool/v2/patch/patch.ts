@@ -11,20 +11,20 @@ import { TextFileError } from "#server/tool/file/text.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { PatchError } from "#server/tool/patch/parser.ts"
 import { description, parameters } from "#server/tool/patch/patch.ts"
-import { callOf, explaining, failingAs, registering } from "#server/tool/v2/call.ts"
+import { callOf, passErrorsToModel, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
 import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
 export const patchTool = LayerNode.makeLocationNode({
   name: "tool/apply_patch",
-  layer: registering("apply_patch", Effect.gen(make)),
+  layer: toolLayer("apply_patch", Effect.gen(make)),
   dependencies: [FileMutationV2.node, Location.node, LocationMutation.node, PermissionV2.node, ToolsV2.node]
 })
 
@@ -53,7 +53,7 @@ function* make() {
         for (const hunk of hunks) {
           for (const path of pathsOf(hunk)) {
             const target = places.resolve(path, { keepsLink: hunk.type === "delete" })
-            targets.set(path, yield* target.pipe(failingAs(`Unable to change ${path}`)))
+            targets.set(path, yield* target.pipe(withFailureMessage(`Unable to change ${path}`)))
           }
         }
         const rules = yield* fileRules(context, permission, directory)
@@ -85,9 +85,9 @@ function* make() {
         })
         return { files: changes.map(named) }
       }).pipe(
-        explainingRefusal,
-        explaining(FileChangedError, PatchError, TextFileError, UnreadFileError),
-        failingAs("Unable to apply the patch")
+        passRefusalToModel,
+        passErrorsToModel(FileChangedError, PatchError, TextFileError, UnreadFileError),
+        withFailureMessage("Unable to apply the patch")
       )
   })
 }

@@ -15,7 +15,7 @@ import {
 } from "#server/tool/v2/permission/error.ts"
 
 /** Used by tools whose refusal the model has to understand, with the user's feedback. */
-export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
+export const passRefusalToModel = <A, E, R>(call: Effect.Effect<A, E, R>) =>
   Effect.mapError(call, (error) => {
     const runtimeError = firstRuntimeError(error)
     return runtimeError === undefined ? error : new ToolFailure({ message: runtimeError.message, error })

@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { QuestionAnswer } from "#common/question.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { answersText, description, parameters } from "#server/tool/question/tool.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
@@ -10,7 +10,7 @@ import { ToolV2 } from "#server/tool/v2/tool.ts"
 
 export const questionTool = LayerNode.makeLocationNode({
   name: "tool/question",
-  layer: registering("question", Effect.gen(make)),
+  layer: toolLayer("question", Effect.gen(make)),
   dependencies: [PermissionV2.node, QuestionV2.node, ToolsV2.node]
 })
 
@@ -26,8 +26,8 @@ function* make() {
       { type: "text", text: answersText(questions, answers) }
     ],
     execute: Effect.fnUntraced(function* ({ questions }, context) {
-      yield* assertFor(context, permission, { action: "question", resources: ["*"] }).pipe(
-        failingAs("Permission denied: question")
+      yield* assertPermission(context, permission, { action: "question", resources: ["*"] }).pipe(
+        withFailureMessage("Permission denied: question")
       )
       const { sessionID, assistantMessageID: messageID, toolCallID: callID } = context
       // A dismissed question ends the step, so that the model doesn't go on by guessing.

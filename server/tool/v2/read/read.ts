@@ -9,20 +9,20 @@ import { KnownFiles } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { isSkillFile } from "#server/tool/external-directory.ts"
 import { versionOf } from "#server/tool/file/version.ts"
 import { MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
-import { assertFor, callOf, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, callOf, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { assertFolders } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ListPage, MAX_READ_LINES, ReadToolFileSystem, TextPage } from "#server/tool/v2/read/file-system.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
@@ -61,7 +61,7 @@ const MediaWithData = Schema.Struct({ ...picture, data: Schema.String })
 
 export const readTool = LayerNode.makeLocationNode({
   name: "tool/read",
-  layer: registering("read", Effect.gen(make)),
+  layer: toolLayer("read", Effect.gen(make)),
   dependencies: [
     FSUtil.node,
     ImageV2.node,
@@ -93,7 +93,7 @@ function* make() {
   ) {
     if (externalDirectory === undefined || isSavedOutput(canonical)) return true
     const own = (yield* skills.list()).filter(({ location }) => basename(location) === skillFile)
-    const folders = yield* Effect.promise(() => Promise.all(own.map(({ location }) => landing(dirname(location)))))
+    const folders = yield* Effect.promise(() => Promise.all(own.map(({ location }) => resolveLinks(dirname(location)))))
     const rules = [...(yield* permission.rules(context)), ...folders.map(skillFolderRule)]
     return isSkillFile(rules, externalDirectory.resource, canonical)
   })
@@ -138,7 +138,7 @@ function* make() {
     toStructuredOutput: ({ output }) => ("data" in output ? Struct.omit(output, ["data"]) : output),
     toModelOutput: ({ output }) => {
       if ("data" in output) return [{ type: "text", text: "The file is attached." }, output]
-      return [{ type: "text", text: shown(output) }]
+      return [{ type: "text", text: toText(output) }]
     },
     execute: ({ path, ...wanted }, context) =>
       Effect.gen(function* () {
@@ -146,7 +146,7 @@ function* make() {
         const { canonical, resource } = target
         if (!(yield* mayEnter(target, context))) yield* assertFolders({ context, permission }, [target])
         const metadata = { path, ...wanted }
-        yield* assertFor(context, permission, {
+        yield* assertPermission(context, permission, {
           action: "read",
           resources: [resource],
           save: ["*"],
@@ -168,13 +168,13 @@ function* make() {
           ),
           Effect.mapError((error) => (isRefusal(error) ? new ToolFailure({ message: error.message }) : error))
         )
-      }).pipe(explainingRefusal, failingAs(`Unable to read ${path}`))
+      }).pipe(passRefusalToModel, withFailureMessage(`Unable to read ${path}`))
   })
 }
 
 const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\.|^UnreadableDocument/.test(_tag)
 
-function shown(output: TextPage | ListPage) {
+function toText(output: TextPage | ListPage) {
   const text =
     "entries" in output
       ? output.entries.map((entry) => entry.path).join("\n") || "The folder is empty."

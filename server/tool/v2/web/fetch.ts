@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
@@ -34,7 +34,7 @@ const input = Schema.Struct({
 
 export const webFetchTool = LayerNode.makeLocationNode({
   name: "tool/webfetch",
-  layer: registering("webfetch", Effect.gen(make)),
+  layer: toolLayer("webfetch", Effect.gen(make)),
   dependencies: [PermissionV2.node, ToolsV2.node]
 })
 
@@ -53,7 +53,7 @@ function* make() {
         const asker = {
           rules: yield* permission.rules(context),
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
-            assertFor(context, permission, { action, resources, save, metadata })
+            assertPermission(context, permission, { action, resources, save, metadata })
         }
         const { accept } = formats[format]
         const { body, contentType } = yield* fetchAfterAsk(asker, { ...args, format }, { accept, seconds: timeout })
@@ -63,7 +63,7 @@ function* make() {
         const isHtml = contentType.toLowerCase().includes("text/html")
         const output = isHtml ? yield* Effect.promise(() => formats[format].fromHtml(text)) : text
         return { url, contentType, format, output }
-      }).pipe(failingAs(`Unable to fetch ${args.url}`))
+      }).pipe(withFailureMessage(`Unable to fetch ${args.url}`))
   })
 }
 

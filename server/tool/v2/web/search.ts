@@ -3,9 +3,9 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
+import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 import { callProvider, selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
@@ -13,7 +13,7 @@ import { description, nothingFound, parameters } from "#server/tool/web/search.t
 
 export const webSearchTool = LayerNode.makeLocationNode({
   name: "tool/websearch",
-  layer: registering("websearch", Effect.gen(make)),
+  layer: toolLayer("websearch", Effect.gen(make)),
   dependencies: [PermissionV2.node, RuntimeFlags.node, ToolsV2.node]
 })
 
@@ -33,9 +33,14 @@ function* make() {
         const { sessionID } = context
         const provider = selectWebSearchProvider(sessionID, { exa, parallel })
         const metadata = { ...args, provider }
-        yield* assertFor(context, permission, { action: "websearch", resources: [args.query], save: ["*"], metadata })
+        yield* assertPermission(context, permission, {
+          action: "websearch",
+          resources: [args.query],
+          save: ["*"],
+          metadata
+        })
         const found = yield* callProvider(provider, args, { sessionID, extra: {} })
         return { provider, output: found ?? nothingFound }
-      }).pipe(explainingRefusal, failingAs(`Unable to search the web for ${args.query}`))
+      }).pipe(passRefusalToModel, withFailureMessage(`Unable to search the web for ${args.query}`))
   })
 }

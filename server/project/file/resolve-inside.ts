@@ -6,10 +6,10 @@ import { contains } from "#server/runtime/file/path.ts"
 /**
  * Returns the real path of a file in a directory. Dies if the path leaves the directory, directly or through a link.
  */
-export const confine = Effect.fnUntraced(function* (fs: FSUtil["Service"], directory: string, path: string) {
-  const absolute = yield* inside(directory, resolve(directory, path))
-  return yield* inside(yield* fs.realPath(directory), yield* fs.realPath(absolute))
+export const resolveInside = Effect.fnUntraced(function* (fs: FSUtil["Service"], directory: string, path: string) {
+  const absolute = yield* assertInside(directory, resolve(directory, path))
+  return yield* assertInside(yield* fs.realPath(directory), yield* fs.realPath(absolute))
 }, Effect.orDie)
 
-export const inside = (directory: string, path: string) =>
+export const assertInside = (directory: string, path: string) =>
   contains(directory, path) ? Effect.succeed(path) : Effect.die(new Error("Path escapes the location"))

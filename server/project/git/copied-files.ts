@@ -6,7 +6,7 @@ import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isFile, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
+import { contentOf, isFile, isTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
@@ -14,21 +14,21 @@ import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /** Maps each file of a patch to its content id if the copy was complete, or else to undefined. */
-type Carried = ReadonlyMap<string, string | undefined>
+type CopiedFiles = ReadonlyMap<string, string | undefined>
 
 /**
  * Compares the files of a patch with their copies. Git may convert line ends and apply filters on the way: if git
  * considers two files equal, the copy is replaced with the exact bytes.
  */
 export const confirmCopies = Effect.fnUntraced(function* (from: string, to: string, changes: string) {
-  const carried = new Map<string, string | undefined>()
+  const copied = new Map<string, string | undefined>()
   const unlike = new Map<string, { readonly copy: string; readonly captured: string | undefined }>()
   for (const patch of splitGitPatch({ bytes: Buffer.from(changes), truncated: false })) {
     const name = fileFromPatchChunk(patch)
     if (name === undefined) continue
     const original = contentOf(from, name)
     const copy = contentOf(to, name)
-    carried.set(name, original === copy ? original : undefined)
+    copied.set(name, original === copy ? original : undefined)
     if (original === copy || !isFile(original) || !isFile(copy) || !canHash(name)) continue
     unlike.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })
   }
@@ -41,11 +41,11 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
     // is unchanged since its patch was made.
     const isSame = ids.get(name) === copyIDs.get(name)
     const isWhole = isSame ? replace(from, to, name, copy) && original === contentOf(to, name) : original === captured
-    if (isWhole) carried.set(name, original)
+    if (isWhole) copied.set(name, original)
   }
-  const files = [...carried].flatMap(([name, content]) => (isFile(content) ? name : []))
+  const files = [...copied].flatMap(([name, content]) => (isFile(content) ? name : []))
   yield* Effect.forEach(files, (name) => Effect.promise(() => flush(pathOf(to, name))), { concurrency: 16 })
-  return carried as Carried
+  return copied as CopiedFiles
 })
 
 /**
@@ -55,12 +55,12 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
 export const removeOriginals = Effect.fnUntraced(function* (
   worktree: string,
   scope: string,
-  carried: Carried
+  copied: CopiedFiles
 ): Effect.fn.Return<readonly string[], GitError> {
   const gitOptions = { cwd: worktree }
   const list = (args: readonly string[]) =>
     Effect.map(gitOutput([...args, "-z", "--", scope], { ...gitOptions, config: onlyRealChanges }), (output) =>
-      splitNames(output).filter((name) => carried.has(name))
+      splitNames(output).filter((name) => copied.has(name))
     )
   // Files that git was told to ignore are not in the patch either.
   const pending = Effect.all([
@@ -69,15 +69,15 @@ export const removeOriginals = Effect.fnUntraced(function* (
   ])
 
   const [changed, untracked] = yield* pending
-  const aside = makeAside(worktree)
-  const hasArrived = (name: string) => aside.take(name, carried.get(name))
+  const backup = makeBackupFolder(worktree)
+  const hasArrived = (name: string) => backup.take(name, copied.get(name))
   removeEmptyFolders(worktree, untracked.filter(hasArrived))
   const restored = changed.filter(hasArrived)
   // Without "--force", git doesn't overwrite existing files.
   const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, stdin: joinNames(restored) })
   yield* Effect.ignore(restore, { log: "Warn" })
-  for (const name of restored) if (aside.taken.has(name) && !isTaken(worktree, name)) aside.putBack(name)
-  const putBackNames = yield* aside.drop
+  for (const name of restored) if (backup.taken.has(name) && !isTaken(worktree, name)) backup.putBack(name)
+  const putBackNames = yield* backup.drop
   return [...new Set([...putBackNames, ...(yield* pending).flat()])]
 })
 

@@ -7,7 +7,7 @@ import { Effect, Fiber, Latch, Semaphore } from "effect"
 import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
 import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { sameBytes } from "#server/tool/file/stored-files.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -65,15 +65,15 @@ interface Period {
 }
 
 /** After this time, the user is told why a tool doesn't start yet. */
-const patienceMs = 1000
+const noticeDelayMs = 1000
 
 const noReports: CallReports = { onBegin: Effect.void, tell: () => Effect.void }
 
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
-export function watchWriting({ snapshots, capture, open }: Options) {
-  const door = Semaphore.makeUnsafe(1)
+export function watchToolChanges({ snapshots, capture, open }: Options) {
+  const lock = Semaphore.makeUnsafe(1)
   const allDone = Latch.makeUnsafe(true)
   let working = 0
   let hasEnded = false
@@ -94,10 +94,10 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       call.ended = Infinity
       working++
       allDone.closeUnsafe()
-    }).pipe(door.withPermit, explainDelay(call), Effect.uninterruptible)
+    }).pipe(lock.withPermit, explainDelay(call), Effect.uninterruptible)
 
   /** Interrupts a call that was stopped while it waited to start, because its changes would no longer be recorded. */
-  const goOn = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
+  const interruptIfEnded = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
 
   const leave = (call: Call, isPaused: boolean) =>
     Effect.suspend(() => {
@@ -158,12 +158,12 @@ export function watchWriting({ snapshots, capture, open }: Options) {
                 Effect.tap(() => {
                   call.hasWaited = true
                   const isStill = call.isWorking || (isAnnounced && call.began === 0)
-                  return isStill ? Effect.void : Effect.andThen(enter(call), goOn)
+                  return isStill ? Effect.void : Effect.andThen(enter(call), interruptIfEnded)
                 })
               )
             ),
           begins: Effect.suspend(() => {
-            if (!call.isWorking) return Effect.andThen(begin, goOn)
+            if (!call.isWorking) return Effect.andThen(begin, interruptIfEnded)
             call.began = Date.now()
             return Effect.void
           }),
@@ -185,7 +185,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
         }
         return Effect.acquireUseRelease(
           isAnnounced ? Effect.void : begin,
-          () => Effect.andThen(goOn, Effect.provideService(work, ToolWatch, watch)),
+          () => Effect.andThen(interruptIfEnded, Effect.provideService(work, ToolWatch, watch)),
           () => leave(call, false)
         )
       },
@@ -205,7 +205,7 @@ const explainDelay =
   ({ tell }: Call) =>
   <A, E>(work: Effect.Effect<A, E>) =>
     Effect.acquireUseRelease(
-      Effect.forkChild(Effect.interruptible(Effect.delay(tell("saving"), patienceMs))),
+      Effect.forkChild(Effect.interruptible(Effect.delay(tell("saving"), noticeDelayMs))),
       () => work,
       (notice) => Effect.andThen(Fiber.interrupt(notice), tell(undefined))
     )
@@ -233,7 +233,7 @@ const ownPart = Effect.fnUntraced(function* (
   const known = new Map<string, KnownEdits>()
 
   const isOwn = Effect.fnUntraced(function* (file: string) {
-    const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => landing(file))
+    const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => resolveLinks(file))
     const edits = own.get(place) ?? []
     if (edits.length === 0 && (isExact || others.has(place))) return false
     const name = JSON.stringify(basename(file)).slice(1, -1)

@@ -7,7 +7,7 @@ import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
-export interface Copy {
+export interface ReplicaContext {
   readonly db: SqlClient.SqlClient
   readonly events: EventBus
   /** The workspace for which events are stored. */
@@ -20,8 +20,8 @@ export interface Copy {
  * If a local event has the sequence number of an event from the conversation's own server, deletes the local one and
  * all after it. If they contain messages, a copy of the conversation is kept. Changes of its record alone are dropped.
  */
-export const makeRoom = Effect.fn("Workspace.makeRoom")(function* (
-  { db, events, ownerID, keep }: Copy,
+export const resolveConflict = Effect.fn("Workspace.resolveConflict")(function* (
+  { db, events, ownerID, keep }: ReplicaContext,
   { id, aggregateID, seq }: SerializedEvent
 ) {
   const [other] = yield* Effect.orDie(db`

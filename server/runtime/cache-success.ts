@@ -1,7 +1,7 @@
 import { type Context, Effect, Fiber } from "effect"
 
 /** Concurrent callers share one run, which continues if the first caller is interrupted. Retries failed work. */
-export function once<A, E, R>(context: Context.Context<R>, work: Effect.Effect<A, E, R>): Effect.Effect<A, E> {
+export function cacheSuccess<A, E, R>(context: Context.Context<R>, work: Effect.Effect<A, E, R>): Effect.Effect<A, E> {
   let begun: Fiber.Fiber<A, E> | undefined
   return Effect.suspend(() => {
     if (begun === undefined || begun.pollUnsafe()?._tag === "Failure") begun = Effect.runForkWith(context)(work)

@@ -25,7 +25,7 @@ const areSame = (some: readonly string[], others: readonly string[]) =>
  * Returns the new text with the file's marks wherever the model has not changed them. White space is as in the new text,
  * except for blanks that nobody types by accident, such as those before a Chinese paragraph.
  */
-export function amend(own: string, quoted: string, changed: string) {
+export function keepFileMarks(own: string, quoted: string, changed: string) {
   if (own === quoted) return changed
   const actual = split(own)
   const old = split(quoted)

@@ -6,7 +6,7 @@ import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
 /** Like `fetch`, but without a timeout. Node's own gives up after five minutes without data. */
-export const send: typeof fetch = async (input, init) => {
+export const fetchWithoutTimeout: typeof fetch = async (input, init) => {
   const proxy = proxyFor("https", process.env)
   // The proxy can change while the server runs: the desktop sets it when the system's proxy is switched on.
   if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport() }

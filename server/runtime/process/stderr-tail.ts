@@ -5,7 +5,7 @@ import { readableText } from "#server/runtime/file/encoding.ts"
  * Reads a program's error output to the end, so that a full pipe never blocks it. Returns a function that returns its
  * last part. Guesses the encoding, because messages of Windows itself are not in UTF-8.
  */
-export function lastWords(output: Readable, maxBytes = 2000) {
+export function captureStderrTail(output: Readable, maxBytes = 2000) {
   let bytes = Buffer.alloc(0)
   output.on("data", (chunk: Buffer) => (bytes = Buffer.from(Buffer.concat([bytes, chunk]).subarray(-maxBytes))))
   // The first character may be incomplete.

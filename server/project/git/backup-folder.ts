@@ -5,11 +5,11 @@ import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync, rmSync } f
 import { dirname, join, parse } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { foldersOf, pathOf } from "#server/project/git/name.ts"
+import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 
 /** The files are moved to a folder inside the working tree, which `drop` deletes. */
-export function makeAside(worktree: string) {
+export function makeBackupFolder(worktree: string) {
   const folder = `.kestrune-moved-${randomUUID()}`
   const taken = new Map<string, string>()
   const folders = new Set<string>()
@@ -86,7 +86,7 @@ export const isTaken = (worktree: string, name: string) =>
 
 /** Removes the folders above the given names if they are empty. Git doesn't track empty folders. */
 export function removeEmptyFolders(worktree: string, names: Iterable<string>) {
-  const folders = [...new Set(Array.from(names, foldersOf).flat())]
+  const folders = [...new Set(Array.from(names, parentFoldersOf).flat())]
   for (const folder of folders.toSorted((one, other) => other.length - one.length)) {
     try {
       rmdirSync(pathOf(worktree, folder))

@@ -4,7 +4,7 @@
 import { Cause, Effect } from "effect"
 
 /** Logs unhandled rejections with their stacks until the scope closes. */
-export const surviveStrayRejections = Effect.gen(function* () {
+export const logUnhandledRejections = Effect.gen(function* () {
   const fork = Effect.runForkWith(yield* Effect.context<never>())
   const log = (reason: unknown) => void fork(Effect.logError("unhandled rejection", Cause.die(reason)))
   yield* Effect.acquireRelease(

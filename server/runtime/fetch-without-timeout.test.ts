@@ -2,7 +2,7 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { afterEach, assert, it, onTestFinished, vi } from "vitest"
-import { openTransport, send } from "#server/runtime/send.ts"
+import { openTransport, fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -29,9 +29,9 @@ it.each(["http://", ""])("uses the environment's proxy, except for this computer
 
 it("uses a proxy that is set after the first request", async () => {
   const { requests, address } = await startProxy()
-  await send(`${address}/here`)
+  await fetchWithoutTimeout(`${address}/here`)
   for (const name of ["http_proxy", "https_proxy"]) vi.stubEnv(name, address)
   vi.stubEnv("no_proxy", "")
-  await send("http://provider.test/there")
+  await fetchWithoutTimeout("http://provider.test/there")
   assert.deepStrictEqual(requests, ["/here", "http://provider.test/there"])
 })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { onlyOffersGit } from "#common/apple-git.ts"
+import { isGitPlaceholder } from "#common/apple-git.ts"
 
 beforeEach(() => void vi.spyOn(process, "platform", "get").mockReturnValue("darwin"))
 afterEach(() => void vi.restoreAllMocks())
@@ -12,5 +12,5 @@ test.each([
 ])("on a Mac that %s, git only offers an installation: %s", (_, found, expected) => {
   const files = ["/usr/bin/git", ...found]
   const searchPath = "/opt/homebrew/bin:/usr/bin:/bin:/usr/local/bin"
-  expect(onlyOffersGit(searchPath, (path) => files.includes(path))).toBe(expected)
+  expect(isGitPlaceholder(searchPath, (path) => files.includes(path))).toBe(expected)
 })

@@ -8,7 +8,7 @@ const PLACEHOLDER = "/usr/bin/git"
 const DEVELOPER_TOOLS = ["/Library/Developer/CommandLineTools", "/var/db/xcode_select_link", "/Applications/Xcode.app"]
 
 /** Returns whether "git" would open the offer. Doesn't start any program, as that would open it too. */
-export function onlyOffersGit(searchPath = "", exists: (path: string) => boolean = existsSync) {
+export function isGitPlaceholder(searchPath = "", exists: (path: string) => boolean = existsSync) {
   if (process.platform !== "darwin") return false
   const git = searchPath.split(":").map((folder) => join(folder, "git"))
   return git.find(exists) === PLACEHOLDER && !DEVELOPER_TOOLS.some(exists)

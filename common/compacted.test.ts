@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { countNeeded, summaryFirst } from "#common/compacted.ts"
+import { countNeededMessages, moveSummaryFirst } from "#common/compacted.ts"
 import type { StoredMessage } from "#common/message.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"
@@ -47,8 +47,8 @@ describe("the messages that a model needs of a conversation", () => {
   for (const { name, letters, read, ...summary } of cases) {
     it(name, () => {
       const messages = conversation(letters, summary)
-      const needed = countNeeded(messages.toReversed()) ?? messages.length
-      assert.strictEqual(names(summaryFirst(messages.slice(-needed))), read)
+      const needed = countNeededMessages(messages.toReversed()) ?? messages.length
+      assert.strictEqual(names(moveSummaryFirst(messages.slice(-needed))), read)
     })
   }
 })
@@ -57,7 +57,7 @@ it("an earlier summary stays in place if the next one failed", () => {
   const earlier = conversation("BbCSDd", { tail: "B" })
   const request = stored(question("K", "s", 7), { type: "compaction", auto: true, tail_start_id: "D" })
   const failed = stored(answer("F", "K", { created: 8, summary: true }))
-  assert.strictEqual(names(summaryFirst([...earlier, request, failed])), "KFCSBbDd")
+  assert.strictEqual(names(moveSummaryFirst([...earlier, request, failed])), "KFCSBbDd")
 })
 
 describe("latest", () => {

@@ -7,7 +7,7 @@ export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
 /** Returns how many of the newest messages the model needs, or undefined if it needs older ones than the list has. */
-export function countNeeded(newestFirst: readonly StoredMessage[]): number | undefined {
+export function countNeededMessages(newestFirst: readonly StoredMessage[]): number | undefined {
   const summarised = new Set<string>()
   let oldest: string | undefined
   for (const [index, { info, parts }] of newestFirst.entries()) {
@@ -20,7 +20,7 @@ export function countNeeded(newestFirst: readonly StoredMessage[]): number | und
 }
 
 /** Moves the newest summary in front of the recent messages that it doesn't cover. */
-export function summaryFirst(messages: readonly StoredMessage[]): readonly StoredMessage[] {
+export function moveSummaryFirst(messages: readonly StoredMessage[]): readonly StoredMessage[] {
   const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
   const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
   const summary = messages.findLast(
@@ -31,7 +31,7 @@ export function summaryFirst(messages: readonly StoredMessage[]): readonly Store
   const at = messages.indexOf(request)
   if (from >= at || messages.indexOf(summary) < at) return messages
   // A failed summary replaces nothing, so everything before it stays.
-  const kept = isSummary(summary.info) ? messages.slice(from, at) : summaryFirst(messages.slice(0, at))
+  const kept = isSummary(summary.info) ? messages.slice(from, at) : moveSummaryFirst(messages.slice(0, at))
   // The user may have written more before a second attempt at the summary succeeded. Those messages are newer than the
   // kept ones.
   return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]

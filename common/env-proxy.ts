@@ -23,7 +23,7 @@ export function ensureLoopbackNoProxy(environment = process.env) {
 }
 
 /** Sets the proxy for all programs that this one starts. */
-export function nameProxy(address: string, environment = process.env) {
+export function setProxyVariables(address: string, environment = process.env) {
   for (const name of ["http_proxy", "https_proxy"]) environment[name] = environment[name.toUpperCase()] = address
   ensureLoopbackNoProxy(environment)
 }

@@ -23,7 +23,7 @@ const reading =
 export const noHooks = process.platform === "win32" ? "?" : "/dev/null"
 
 /** Whether a git command changes neither files nor the history. */
-export const isReader = (command: string) => new RegExp(`^(${reading})$`).test(command)
+export const isReadOnlyGitCommand = (command: string) => new RegExp(`^(${reading})$`).test(command)
 
 // A name that isn't git's own may stand for any command, so the next three tell what is not meant.
 const allBut = (...others: readonly string[]) => new RegExp(`^(?!(${[reading, ...others].join("|")})$)`)

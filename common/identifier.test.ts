@@ -1,7 +1,7 @@
 import { assert, it, vi } from "@effect/vitest"
-import { create, generateID } from "#common/identifier.ts"
+import { generateIDSuffix, generateID } from "#common/identifier.ts"
 
-const timeField = (descending: boolean, timestamp: number) => create(descending, timestamp).slice(0, 12)
+const timeField = (descending: boolean, timestamp: number) => generateIDSuffix(descending, timestamp).slice(0, 12)
 
 it("identifiers of one millisecond are counted, descending ones backwards, and the time field wraps around", () => {
   assert.deepStrictEqual(

@@ -26,7 +26,7 @@ let lastTimestamp = 0
 let counter = 0
 
 /** Returns the 26 characters after the prefix: 12 hexadecimal digits of time and counter, and a random tail. */
-export function create(descending: boolean, timestamp = Date.now()) {
+export function generateIDSuffix(descending: boolean, timestamp = Date.now()) {
   if (timestamp !== lastTimestamp) {
     lastTimestamp = timestamp
     counter = 0
@@ -62,5 +62,5 @@ export function generateID(
   order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
 ) {
   latest = Math.max(latest, Date.now())
-  return `${prefixes[kind]}_${create(order === "descending", latest)}`
+  return `${prefixes[kind]}_${generateIDSuffix(order === "descending", latest)}`
 }

@@ -1,6 +1,6 @@
 // Lists the models of an OpenAI-compatible service. Runs in the main process, or in the page if that runs in a browser.
 
-import { isForConversation } from "#common/model-use.ts"
+import { isChatModel } from "#common/model-use.ts"
 
 export interface DiscoveryInput {
   baseURL: string
@@ -143,7 +143,7 @@ function modelsOf(items: unknown[], idField: string): DiscoveryResult {
     if (id && !models.has(id)) models.set(id, { id, name: trimmed(member(item, "name")) || id })
   }
   if (items.length > 0 && models.size === 0) return { error: "invalidResponse" }
-  const offered = [...models.values()].filter(({ id }) => isForConversation(id))
+  const offered = [...models.values()].filter(({ id }) => isChatModel(id))
   return { models: offered.sort((a, b) => a.name.localeCompare(b.name)) }
 }
 

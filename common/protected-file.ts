@@ -36,10 +36,10 @@ export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_F
 export const isRunAutomatically = (path: string) => matches(path, RUN_FOLDERS, RUN_NAMES)
 
 /** Returns whether a change to the file could do more than was approved. Smart approval never allows it. */
-export const isActingPath = (path: string) => isRunAutomatically(path) || matches(path, [], GUIDING_NAMES)
+export const isUsedAutomatically = (path: string) => isRunAutomatically(path) || matches(path, [], GUIDING_NAMES)
 
 function matches(path: string, folders: readonly RegExp[], names: readonly RegExp[]) {
-  const segments = asDisksSeeIt(path).split("/")
+  const segments = normalizeFileNames(path).split("/")
   const name = segments.findLast((segment) => segment !== "" && segment !== ".") ?? ""
   return (
     segments.some((segment) => folders.some((pattern) => pattern.test(segment))) ||
@@ -51,7 +51,7 @@ function matches(path: string, folders: readonly RegExp[], names: readonly RegEx
  * Normalizes the names in a path as file systems do: some ignore case, invisible characters, Unicode forms, and dots,
  * spaces or a stream's type at the end.
  */
-export const asDisksSeeIt = (path: string) => path.split(/[\\/]/).map(normalizeName).join("/")
+export const normalizeFileNames = (path: string) => path.split(/[\\/]/).map(normalizeName).join("/")
 
 const normalizeName = (segment: string) =>
   segment === ".."

@@ -2,4 +2,4 @@
  * Windows searches for a program first in the working directory, and only then on the search path: a "git.exe" in a
  * project would run as soon as the project is opened. This variable disables that for a process, and for cmd.exe.
  */
-export const onlySearchPath = { NoDefaultCurrentDirectoryInExePath: "quorvel" }
+export const searchPathOnlyEnvironment = { NoDefaultCurrentDirectoryInExePath: "quorvel" }

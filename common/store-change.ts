@@ -55,7 +55,7 @@ function mergeLists(baseList: unknown[], myList: unknown[], theirList: unknown[]
   const order = (list: Entries, other: Entries) => [...list.keys()].filter((key) => other.has(key))
   const moved = order(base, mine).join("\0") !== order(mine, base).join("\0")
   const [leading, joining] = moved ? [mine, theirs] : [theirs, mine]
-  return weave(order(leading, merged), order(joining, merged)).map((key) => merged.get(key))
+  return mergeOrders(order(leading, merged), order(joining, merged)).map((key) => merged.get(key))
 }
 
 /** Maps items to unique keys. Identical items are numbered. */
@@ -84,7 +84,7 @@ function identify(item: unknown): string {
 /**
  * Inserts the keys that only `joining` has into `leading`: each after its predecessor, and appended ones at the end.
  */
-function weave(leading: string[], joining: string[]) {
+function mergeOrders(leading: string[], joining: string[]) {
   const known = new Set(leading)
   const after = new Map<string | undefined, string[]>()
   let predecessor: string | undefined

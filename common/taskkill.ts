@@ -3,11 +3,15 @@
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
 
-export const taskkill = (pids: readonly number[]) => [...pids.flatMap((pid) => ["/pid", String(pid)]), "/T", "/F"]
+export const taskkillArguments = (pids: readonly number[]) => [
+  ...pids.flatMap((pid) => ["/pid", String(pid)]),
+  "/T",
+  "/F"
+]
 
 /** Returns false if the process has already ended, or may not be ended. */
 export const killTreeOnWindows = (pid: number) =>
-  promisify(execFile)("taskkill", taskkill([pid]), { windowsHide: true }).then(
+  promisify(execFile)("taskkill", taskkillArguments([pid]), { windowsHide: true }).then(
     () => true,
     () => false
   )

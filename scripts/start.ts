@@ -19,13 +19,15 @@ const args = process.argv.slice(2)
 const firstProject = join(userFolder("DOCUMENTS", "Documents"), "Quorvel")
 const serverData = join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "kestrune")
 
-const folder = (wantsWindow(args) ? [userDataFolder(args)] : [firstProject, serverData]).find((one) => !provide(one))
+const folder = (wantsWindow(args) ? [userDataFolder(args)] : [firstProject, serverData]).find(
+  (one) => !ensureWritable(one)
+)
 if (folder) fail(say("notWritable", { folder }))
 await buildChanged().catch((error: Error) => fail(error.message))
 process.exitCode = await (wantsWindow(args) ? openDesktop(args) : servePages())
 
 /** Returns false if the user can't write to this folder. */
-function provide(wanted: string) {
+function ensureWritable(wanted: string) {
   try {
     // Other users of this computer may not read conversations and keys.
     mkdirSync(wanted, { recursive: true, mode: 0o700 })

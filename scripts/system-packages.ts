@@ -27,7 +27,7 @@ const needs = {
 const LOCK_LIMIT_MS = 600_000
 
 /** Installs the missing programs, and returns whether all are available afterwards. */
-export async function provide(...wanted: Need[]) {
+export async function installMissing(...wanted: Need[]) {
   const missing = () => wanted.filter((need) => !needs[need].isThere())
   const packages = missing().flatMap((need) => needs[need].packages)
   const isDebian = existsSync("/etc/debian_version")
@@ -70,4 +70,5 @@ function succeeds(program: string, ...args: string[]) {
 }
 
 // Run as a command, it provides what the tests need. Tests that need TeX or zsh are skipped without it.
-if (import.meta.main && !(await provide("browser", "tex", "zsh", "shell")) && !needs.browser.isThere()) process.exit(1)
+if (import.meta.main && !(await installMissing("browser", "tex", "zsh", "shell")) && !needs.browser.isThere())
+  process.exit(1)

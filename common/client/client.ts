@@ -5,7 +5,7 @@ import { directoryHeader, refuseHtml, rewrite, workspaceHeader, wrapClientError 
 import {
   Operation,
   type PathParameters,
-  place,
+  placeParameters,
   type Signature,
   type Streamed,
   takesParameters
@@ -118,7 +118,7 @@ function group(table: Table, client: Transport): object {
 
 function method({ route }: Operation, own: Transport) {
   const call = (parameters?: Fields, { client = own, ...options }: CallOptions = {}) => {
-    const places = place(route, parameters)
+    const places = placeParameters(route, parameters)
     const headers = places.headers === undefined ? options.headers : mergeHeaders(options.headers, places.headers)
     const send = route.isStream === true ? client.stream : client.request
     return send({ ...options, ...places, headers, method: route.method, url: route.path })

@@ -100,7 +100,7 @@ interface Places {
  * Sorts the parameters of a call into path, query, headers and body. The name of an unknown parameter can say where it
  * belongs, as in "$query_tag".
  */
-export function place(route: Route, parameters: Fields = {}): Places {
+export function placeParameters(route: Route, parameters: Fields = {}): Places {
   const places: { [Place in keyof Places]: Record<string, unknown> } = {}
   for (const [key, value] of Object.entries(parameters)) {
     if (value === undefined || key === route.body) continue

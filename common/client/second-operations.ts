@@ -17,6 +17,7 @@ import type {
   PermissionRequestV2,
   SavedPermission
 } from "#common/v2/permission.ts"
+import type { PromptPayload, SessionAdmission } from "#common/v2/prompt-payload.ts"
 import type {
   IntegrationAttempt,
   IntegrationAttemptStatus,
@@ -26,7 +27,6 @@ import type {
   ProviderV2
 } from "#common/v2/provider.ts"
 import type { ReferenceInfo } from "#common/v2/reference.ts"
-import type { PromptPayload, SessionAdmission } from "#common/v2/sending.ts"
 import type { LocationRef, RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireEvent, WireMessage } from "#common/v2/wire.ts"
 
@@ -54,7 +54,7 @@ interface SessionQuery {
   limit?: number
   cursor?: string
 }
-type Sending = Omit<PromptPayload, "text" | "agents">
+type PromptOptions = Omit<PromptPayload, "text" | "agents">
 
 const session = "/api/session/{sessionID}"
 const permission = `${session}/permission/{requestID}` as const
@@ -63,7 +63,7 @@ const pty = "/api/pty/{ptyID}"
 const integration = "/api/integration/{integrationID}"
 const attempt = "/api/integration/attempt/{attemptID}"
 const copy = "/experimental/project/{projectID}/copy"
-const sending = ["id", "agent", "model", "variant", "files", "delivery"] as const
+const promptFieldNames = ["id", "agent", "model", "variant", "files", "delivery"] as const
 
 export const secondOperations = {
   health: { get: onServer("GET", "/api/health").answers<GlobalHealth>() },
@@ -117,13 +117,13 @@ export const secondOperations = {
     fork: onServer("POST", `${session}/fork`).body<{ messageID?: string }>("messageID").answers<Data<SessionInfoV2>>(),
     rename: onServer("POST", `${session}/rename`).body<{ title: string }>("title").answers<Nothing>(),
     prompt: onServer("POST", `${session}/prompt`)
-      .body<PromptPayload>(...sending, "text", "agents")
+      .body<PromptPayload>(...promptFieldNames, "text", "agents")
       .answers<Data<SessionAdmission>>(),
     command: onServer("POST", `${session}/command`)
-      .body<Sending & { command: string; arguments?: string }>(...sending, "command", "arguments")
+      .body<PromptOptions & { command: string; arguments?: string }>(...promptFieldNames, "command", "arguments")
       .answers<Data<SessionAdmission>>(),
     compact: onServer("POST", `${session}/compact`)
-      .body<Pick<Sending, "id" | "model">>("id", "model")
+      .body<Pick<PromptOptions, "id" | "model">>("id", "model")
       .answers<Data<SessionAdmission>>(),
     interrupt: onServer("POST", `${session}/interrupt`).answers<Nothing>(),
 

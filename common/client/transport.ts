@@ -1,7 +1,7 @@
 // Sends the requests of a client, and decodes the responses.
 
 import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
-import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
+import { noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
 import { buildUrl, type Fields } from "#common/client/url.ts"
 
 /** Options of a client apply to all of its calls. Options of a call take precedence. */
@@ -36,7 +36,14 @@ export function createTransport(defaults: RequestOptions = {}) {
 
   const prepare = async (input: Call) => {
     const call = { ...defaults, ...input }
-    const { baseUrl: _baseUrl, url: _url, path: _path, query: _query, fetch: send = fetchPatiently, ...init } = call
+    const {
+      baseUrl: _baseUrl,
+      url: _url,
+      path: _path,
+      query: _query,
+      fetch: send = fetchWithoutTimeout,
+      ...init
+    } = call
     const body = call.body === undefined ? null : JSON.stringify(call.body, bigIntegersAsText)
     const json = body === null ? undefined : { "content-type": "application/json" }
     const headers = mergeHeaders(json, defaults.headers, input.headers)
@@ -122,4 +129,4 @@ function jsonOrText(text: string): unknown {
   }
 }
 
-const fetchPatiently = (request: Request) => fetch(request, { dispatcher: patientDispatcher } as object)
+const fetchWithoutTimeout = (request: Request) => fetch(request, { dispatcher: noTimeoutDispatcher } as object)

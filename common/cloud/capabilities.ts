@@ -44,7 +44,7 @@ const inWriting = { document_id: "id" } as const
 const review = "/orrinford/projects/{project_id}"
 const inReview = { project_id: "id" } as const
 
-export const operations = {
+export const capabilities = {
   "account.coin_history": read("/account/coins/history", { ...paging, source: "name?" }),
 
   "latex.projects": read("/latex/projects", slice),
@@ -129,9 +129,9 @@ export const operations = {
   "grants.facets": { ...read("/grants/facets", { filters: "filters" }), method: "POST" }
 } satisfies Record<string, Capability>
 
-export type CapabilityName = keyof typeof operations
+export type CapabilityName = keyof typeof capabilities
 
-export const isCapabilityName = (name: string): name is CapabilityName => Object.hasOwn(operations, name)
+export const isCapabilityName = (name: string): name is CapabilityName => Object.hasOwn(capabilities, name)
 
 export const groupOf = (name: CapabilityName) => name.slice(0, name.indexOf("."))
 

@@ -4,7 +4,7 @@ import { Schema, SchemaTransformation } from "effect"
 import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
 import { ProviderConfig } from "#common/config/provider.ts"
 import { LspConfig, McpEntry } from "#common/config/server.ts"
-import { open, optional, positive, text, texts } from "#common/config/value.ts"
+import { openStruct, optional, positive, text, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { PermissionAction } from "#common/permission.ts"
 
@@ -44,7 +44,7 @@ const ToolSwitches = Schema.Record(text, Schema.Boolean)
 
 const color = /^(#[0-9a-fA-F]{6}|primary|secondary|accent|success|warning|error|info)$/
 
-export const AgentConfig = open({
+export const AgentConfig = openStruct({
   model: optional(text),
   variant: optional(
     text,
@@ -118,7 +118,7 @@ export const ConfigInfo = Schema.Struct({
   ),
   instructions: optional(texts),
   experimental: optional(
-    open({
+    openStruct({
       continue_loop_on_deny: optional(Schema.Boolean),
       mcp_timeout: optional(Schema.Natural, "Timeout in ms for requests to every MCP server that sets none of its own"),
       openTelemetry: optional(Schema.Boolean),

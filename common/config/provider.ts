@@ -1,7 +1,7 @@
 // Configuration of providers and their models.
 
 import { Schema } from "effect"
-import { open, optional, positive, text, textMap, texts } from "#common/config/value.ts"
+import { openStruct, optional, positive, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 
 const prices = {
@@ -42,7 +42,7 @@ const ProviderModelConfig = Schema.Struct({
   options: optional(JsonRecord),
   headers: optional(textMap),
   variants: optional(
-    Schema.Record(text, open({ disabled: optional(Schema.Boolean, "Disable this variant for the model") })),
+    Schema.Record(text, openStruct({ disabled: optional(Schema.Boolean, "Disable this variant for the model") })),
     "Variant-specific configuration"
   )
 })
@@ -59,7 +59,7 @@ export const ProviderConfig = Schema.Struct({
   whitelist: optional(texts),
   blacklist: optional(texts),
   options: optional(
-    open({
+    openStruct({
       apiKey: optional(text),
       baseURL: optional(text),
       enterpriseUrl: optional(text, "GitHub Enterprise URL for copilot authentication"),

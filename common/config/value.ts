@@ -14,5 +14,5 @@ export function optional<Value extends Schema.Top>(value: Value, description?: s
 }
 
 /** An object that may have other members as well. */
-export const open = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
+export const openStruct = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.StructWithRest(Schema.Struct(fields), [Schema.Record(text, Schema.Unknown)])

@@ -4,9 +4,9 @@ import { isUtf8 } from "node:buffer"
 
 /** Common Chinese characters. Nearly every Chinese text has some, and a text that is decoded wrongly has hardly any. */
 const COMMON = /[的一是不了在有和人中大这這为為，、]/g
-const TELLING_BYTES = 65_536
+const SAMPLE_BYTES = 65_536
 
-export const readableText = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes)
+export const decodeAnyEncoding = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes)
 
 /** Chinese Windows writes GB18030 or Big5, or UTF-16 with a byte order mark if the user chooses Unicode. */
 function encodingOf(bytes: Uint8Array) {
@@ -15,14 +15,14 @@ function encodingOf(bytes: Uint8Array) {
   if (isUtf8(bytes)) return "utf-8"
   // Looks at the text from its first non-ASCII byte on, since a long English beginning tells nothing.
   const start = bytes.findIndex((byte) => byte > 0x7f)
-  const telling = bytes.subarray(start, start + TELLING_BYTES)
+  const sample = bytes.subarray(start, start + SAMPLE_BYTES)
   const count = (encoding: string, letters: RegExp) =>
-    new TextDecoder(encoding).decode(telling).match(letters)?.length ?? 0
+    new TextDecoder(encoding).decode(sample).match(letters)?.length ?? 0
   // A UTF-8 text may contain single broken characters, for example in a pasted comment.
   if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 2 * count("utf-8", /\uFFFD/g)) return "utf-8"
   const simplified = count("gb18030", COMMON)
   const traditional = count("big5", COMMON)
-  if (simplified + traditional === 0 && isEuropean(telling)) return "windows-1252"
+  if (simplified + traditional === 0 && isEuropean(sample)) return "windows-1252"
   return traditional > simplified ? "big5" : "gb18030"
 }
 

@@ -1,15 +1,15 @@
 // Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
 // presentations, and spreadsheets.
 
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
-import { remarkedText } from "#common/document/remarks.ts"
+import { textWithRemarks } from "#common/document/remarks.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { type Budget, listZip, readZipEntries } from "#common/document/zip.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
-import { isContainer, isText } from "#common/office/signature.ts"
+import { isOleContainer, isText } from "#common/office/signature.ts"
 import { sheetTexts } from "#common/office/workbook.ts"
 
 const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
@@ -25,19 +25,19 @@ const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged
 
 /** With remarks, the text contains comments and deleted passages, which would disturb a search. */
 export const documentText = (bytes: Uint8Array, hasRemarks = false) =>
-  explained(async () => {
-    if (isContainer(bytes)) return oldText(bytes, hasRemarks)
+  withDocumentFailures(async () => {
+    if (isOleContainer(bytes)) return oldText(bytes, hasRemarks)
     const parts = await partsOf(bytes, (name) =>
       [...DOCUMENT_PARTS, ...(hasRemarks ? REMARK_PARTS : [])].includes(name)
     )
     if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
-    return hasRemarks ? remarkedText(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
+    return hasRemarks ? textWithRemarks(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
   })
 
 /** Returns the text of each slide. */
 export const slideTexts = (bytes: Uint8Array) =>
-  explained(async () => {
-    if (isContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
+  withDocumentFailures(async () => {
+    if (isOleContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
     const parts = await partsOf(bytes, (name) => SLIDE.test(name))
     if (parts.size === 0) throw new Error(BUDGET.damaged)
     const numberOf = (name: string) => Number(SLIDE.exec(name)?.[1])
@@ -46,14 +46,14 @@ export const slideTexts = (bytes: Uint8Array) =>
 
 /** Returns the name and the rows of each sheet. */
 export const tables = (bytes: Uint8Array) =>
-  explained(async () => {
-    if (isText(bytes)) return sheetTexts(readableText(bytes))
+  withDocumentFailures(async () => {
+    if (isText(bytes)) return sheetTexts(decodeAnyEncoding(bytes))
     // Throws if the unpacked file would exceed the budget.
-    if (!isContainer(bytes)) await listZip(bytes, BUDGET)
+    if (!isOleContainer(bytes)) await listZip(bytes, BUDGET)
     return sheetTexts(bytes)
   })
 
-async function explained<Text>(read: () => Promise<Text>) {
+async function withDocumentFailures<Text>(read: () => Promise<Text>) {
   try {
     return await read()
   } catch (error) {

@@ -1,7 +1,7 @@
 // Reads the text of a document: PDF, office files and plain text. Runs in a worker thread, because a large file takes
 // seconds.
 
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
 import type { Metadata } from "#common/document/pdf.ts"
@@ -53,7 +53,7 @@ async function read(
     const { pages, metadata } = await (await import("#common/document/pdf.ts")).readPdf(bytes)
     return { pages: pages.map((text) => ({ text })), metadata }
   }
-  if (!format) return { pages: [{ text: readableText(bytes) }] }
+  if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
   const { documentText, slideTexts, tables } = await import("#common/document/office.ts")
   if (format === "sheets") return { pages: await tables(bytes) }
   const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, hasRemarks)]

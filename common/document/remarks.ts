@@ -9,7 +9,7 @@ const NOTES = [
   { part: "word/endnotes.xml", name: "endnote", prefix: "e" }
 ]
 
-export function remarkedText(parts: ReadonlyMap<string, XmlElement | undefined>) {
+export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefined>) {
   const lineOf = (element: XmlElement) => textIn(element, mark).trim().replace(/\s+/g, " ")
   const comments = new Map(
     children(parts.get("word/comments.xml"), "comment").map((comment) => [comment.attributes["id"], comment])

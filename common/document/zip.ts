@@ -8,7 +8,7 @@ import {
   Uint8ArrayWriter,
   ZipReader
 } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { zipNames } from "#common/latex/zip-names.ts"
+import { decodeZipNames } from "#common/latex/zip-names.ts"
 
 interface ZipFile {
   name: string
@@ -34,7 +34,7 @@ export async function listZip(archive: Uint8Array | BlobReader, { limit, tooLarg
   const entries = await reader.getEntries({ filenameValidation: "tolerant" }).catch((cause: unknown) => {
     throw new Error(damaged, { cause })
   })
-  const names = zipNames(entries)
+  const names = decodeZipNames(entries)
   const files = entries.flatMap((entry, index): ZipFile[] => {
     // Old Windows programs separate folders by backslashes, and mark a folder only by a trailing one.
     const name = (names[index] ?? "").replaceAll("\\", "/").replace(/^\.\//, "")

@@ -24,10 +24,10 @@ export function smallestChange(before: string, after: string): TextChange | unde
   let head = 0
   while (head < shorter && before[head] === after[head]) head++
   // The shared text would store half a surrogate pair as U+FFFD.
-  if (splitsPair(before, head) || splitsPair(after, head)) head--
+  if (splitsSurrogatePair(before, head) || splitsSurrogatePair(after, head)) head--
   let tail = 0
   while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++
-  if (splitsPair(before, before.length - tail) || splitsPair(after, after.length - tail)) tail--
+  if (splitsSurrogatePair(before, before.length - tail) || splitsSurrogatePair(after, after.length - tail)) tail--
   return { from: head, to: before.length - tail, insert: after.slice(head, after.length - tail) }
 }
 
@@ -55,4 +55,4 @@ export function changesOfDelta(delta: readonly DeltaStep[]) {
 }
 
 /** Whether the offset lies between the halves of a surrogate pair. */
-export const splitsPair = (text: string, offset: number) => (text.codePointAt(offset - 1) ?? 0) > 0xffff
+export const splitsSurrogatePair = (text: string, offset: number) => (text.codePointAt(offset - 1) ?? 0) > 0xffff

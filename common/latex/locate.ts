@@ -1,6 +1,6 @@
 // Finds the position of a suggested edit in a text that may have changed since. An ambiguous edit has no position.
 
-import { splitsPair, type TextRange } from "#common/latex/change.ts"
+import { splitsSurrogatePair, type TextRange } from "#common/latex/change.ts"
 
 export interface ReviewPlace {
   /** In code points. Only a hint, which counts if the text there is what the edit expects. */
@@ -49,7 +49,7 @@ export function unitOffsets(text: string, points: readonly number[]) {
   const offsets = new Map<number, number>()
   let [point, unit] = [0, 0]
   for (const wanted of points.filter(Number.isSafeInteger).sort((left, right) => left - right)) {
-    for (; point < wanted && unit < text.length; point++) unit += splitsPair(text, unit + 1) ? 2 : 1
+    for (; point < wanted && unit < text.length; point++) unit += splitsSurrogatePair(text, unit + 1) ? 2 : 1
     if (point === wanted) offsets.set(wanted, unit)
   }
   return offsets

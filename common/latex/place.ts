@@ -1,6 +1,6 @@
 // Describes a range of a text by its context, and updates it while the text is edited.
 
-import { splitsPair, type TextChange, type TextRange } from "#common/latex/change.ts"
+import { splitsSurrogatePair, type TextChange, type TextRange } from "#common/latex/change.ts"
 import { findPlaces, onlyOccurrence, type ReviewPlace } from "#common/latex/locate.ts"
 
 /** The changes of one edit, in order. Their offsets refer to the text before the edit. */
@@ -23,8 +23,8 @@ export function placeOf(text: string, { from, to }: TextRange): ReviewPlace {
   const oldText = text.slice(from, to)
   let [anchorBefore, anchorAfter] = ["", ""]
   for (const width of ANCHOR_WIDTHS) {
-    anchorBefore = text.slice(stepped(text, from, -width), from)
-    anchorAfter = text.slice(to, stepped(text, to, width))
+    anchorBefore = text.slice(offsetByCodePoints(text, from, -width), from)
+    anchorAfter = text.slice(to, offsetByCodePoints(text, to, width))
     if (onlyOccurrence(text, anchorBefore + oldText + anchorAfter) !== undefined) break
   }
   const start = codePointCount(text.slice(0, from))
@@ -114,10 +114,10 @@ export const codePointCount = (text: string) => text.length - (text.match(/[\u{1
  * Returns the offset that is this many code points further on or, if negative, further back. Stops at the ends of the
  * text.
  */
-export function stepped(text: string, offset: number, codePoints: number) {
+export function offsetByCodePoints(text: string, offset: number, codePoints: number) {
   const direction = Math.sign(codePoints)
   const edge = direction < 0 ? 0 : text.length
   for (let left = Math.abs(codePoints); left > 0 && offset !== edge; left--)
-    offset += direction * (splitsPair(text, offset + direction) ? 2 : 1)
+    offset += direction * (splitsSurrogatePair(text, offset + direction) ? 2 : 1)
   return offset
 }

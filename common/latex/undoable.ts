@@ -18,7 +18,7 @@ const MAX_EDITS = 100
 export const undoableEdits = (document: Doc) => document.getArray<UndoableEdit>("undoable")
 
 /** Must be called in the same transaction as the changes. Their offsets refer to the text `before`. */
-export function noteUndoableEdit(document: Doc, before: string, changes: readonly TextChange[]) {
+export function addUndoableEdit(document: Doc, before: string, changes: readonly TextChange[]) {
   let shift = 0
   const replaced = changes.map(({ from, to, insert }) => {
     const place = from + shift

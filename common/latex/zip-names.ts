@@ -10,7 +10,7 @@ const UTF8_THREE_BYTES = 0xe0
  * Decided for the whole archive, because some names such as 图 and 图片 in GB18030 happen to be valid UTF-8 with other
  * characters.
  */
-export function zipNames(entries: readonly Entry[]) {
+export function decodeZipNames(entries: readonly Entry[]) {
   const unmarked = entries.filter((entry) => !isMarked(entry))
   const isUtf8 =
     unmarked.every(({ rawFilename }) => isValidUtf8(rawFilename)) &&

@@ -3,8 +3,8 @@
 import { find, read } from "cfb"
 
 /** Throws an error with the message "legacy" if the file can't be read, or "password" if it is encrypted. */
-export function openContainer(bytes: Uint8Array) {
-  const container = attempt(() => read(bytes, { type: "array" }))
+export function openOleContainer(bytes: Uint8Array) {
+  const container = withOfficeErrors(() => read(bytes, { type: "array" }))
   const stream = (name: string) => {
     const content = find(container, `/${name}`)?.content
     return content && Uint8Array.from(content)
@@ -14,7 +14,7 @@ export function openContainer(bytes: Uint8Array) {
 }
 
 /** The readers throw arbitrary errors for damaged files. */
-export function attempt<Result>(work: () => Result) {
+export function withOfficeErrors<Result>(work: () => Result) {
   try {
     return work()
   } catch (error) {

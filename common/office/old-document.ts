@@ -1,7 +1,7 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
-import { attempt, openContainer } from "#common/office/container.ts"
+import { withOfficeErrors, openOleContainer } from "#common/office/container.ts"
 
 interface OldDocument {
   /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
@@ -16,11 +16,11 @@ const ENCRYPTED = 0x100
 const AS_WRITTEN = { filterUnicode: false }
 
 export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
-  const { stream } = openContainer(bytes)
+  const { stream } = openOleContainer(bytes)
   const content = stream("WordDocument")
   if (!content) throw new Error("legacy")
   const text = new Bytes(content)
-  if (attempt(() => text.readUInt16LE(10)) & ENCRYPTED) throw new Error("password")
+  if (withOfficeErrors(() => text.readUInt16LE(10)) & ENCRYPTED) throw new Error("password")
   try {
     const document = await new Extractor(stream).extractWordDocument(undefined, text)
     return {
@@ -35,7 +35,7 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   }
 }
 
-/** Takes the streams from `openContainer`, because the package's own container reader needs Node. */
+/** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
 

@@ -1,7 +1,7 @@
 // Reads the text of a .ppt file. It consists of nested records. Each save may append new versions of some of them, and
 // a directory maps record numbers to positions.
 
-import { attempt, openContainer } from "#common/office/container.ts"
+import { withOfficeErrors, openOleContainer } from "#common/office/container.ts"
 
 /** The texts are in the order of the slide's shapes. */
 interface OldSlide {
@@ -34,11 +34,11 @@ interface Text {
 }
 
 export function readOldSlides(bytes: Uint8Array): OldSlide[] {
-  const { stream } = openContainer(bytes)
+  const { stream } = openOleContainer(bytes)
   const user = stream("Current User")
   const content = stream("PowerPoint Document")
   if (!user || !content) throw new Error("legacy")
-  return attempt(() => slidesIn(viewOf(content), viewOf(user)))
+  return withOfficeErrors(() => slidesIn(viewOf(content), viewOf(user)))
 }
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

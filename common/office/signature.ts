@@ -3,7 +3,7 @@
 /** Formats from before 2007, and newer files that are encrypted with a password. */
 const CONTAINER = [0xd0, 0xcf, 0x11, 0xe0]
 
-export const isContainer = (bytes: Uint8Array) => CONTAINER.every((byte, index) => bytes[index] === byte)
+export const isOleContainer = (bytes: Uint8Array) => CONTAINER.every((byte, index) => bytes[index] === byte)
 
 /** Whether the bytes look like text, in any encoding. */
 export function isText(bytes: Uint8Array) {

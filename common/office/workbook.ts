@@ -3,12 +3,12 @@
 
 import { read, set_cptable, utils, write } from "@e965/xlsx"
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
-import { attempt, openContainer } from "#common/office/container.ts"
-import { isContainer } from "#common/office/signature.ts"
+import { withOfficeErrors, openOleContainer } from "#common/office/container.ts"
+import { isOleContainer } from "#common/office/signature.ts"
 
-/** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openContainer`. */
-export const modernWorkbook = (source: Uint8Array | string) =>
-  attempt(() => {
+/** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openOleContainer`. */
+export const convertToXlsx = (source: Uint8Array | string) =>
+  withOfficeErrors(() => {
     const workbook = open(source)
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
@@ -18,7 +18,7 @@ export const modernWorkbook = (source: Uint8Array | string) =>
  * save formulas without their results, so those are shown themselves.
  */
 export const sheetTexts = (source: Uint8Array | string) =>
-  attempt(() => {
+  withOfficeErrors(() => {
     const { SheetNames: names, Sheets: sheets } = open(source)
     return names.map((name) => {
       const sheet = sheets[name]!
@@ -33,7 +33,7 @@ function open(source: Uint8Array | string) {
   // Files from before Excel 97 store Chinese in the encoding of the system.
   set_cptable(codePages)
   if (typeof source === "string") return read(source, { type: "string", raw: true })
-  if (isContainer(source)) openContainer(source)
+  if (isOleContainer(source)) openOleContainer(source)
   try {
     return read(source, { type: "array", cellNF: true, cellStyles: true, dateNF: "yyyy/m/d" })
   } catch (error) {

@@ -1,7 +1,7 @@
 // Exports the report of a manuscript review as Markdown.
 
 import { isRecord, recordOf } from "#common/json.ts"
-import { labels } from "#common/review/names.ts"
+import { reviewHeadings } from "#common/review/names.ts"
 import {
   type ReviewDimension,
   reviewHasContent,
@@ -53,7 +53,7 @@ function sections(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap((item) => (isPlain(item) ? paragraph(`- ${item}`) : sections(item)))
   if (isPlain(value)) return paragraph(String(value))
   return Object.entries(value).flatMap(([name, member]) => {
-    const heading = SKIPPED.has(name) ? undefined : labels.get(name)
+    const heading = SKIPPED.has(name) ? undefined : reviewHeadings.get(name)
     return heading ? block(`**${heading}**`, member) : []
   })
 }

@@ -23,7 +23,7 @@ export const reviewDimensionNames: ReadonlyMap<string, string> = new Map([
 ])
 
 /** The headings of an exported report. Members without a heading appear only in the raw result at its end. */
-export const labels: ReadonlyMap<string, string> = new Map([
+export const reviewHeadings: ReadonlyMap<string, string> = new Map([
   ["title", "标题"],
   ["summary", "摘要"],
   ["overview", "概述"],

@@ -3,7 +3,7 @@
 import { isAbsolute } from "node:path"
 import type { ApprovalState } from "#common/bridge/approval.ts"
 import { recordOf } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { readEvidence } from "#desktop/approval/evidence/read.ts"
@@ -84,7 +84,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
       if (open?.projectID !== projectID) return undefined
     }
     signal.throwIfAborted()
-    return { requestID: request.id, decision: "approve_once" as const, reason: say("approval.switchedOn") }
+    return { requestID: request.id, decision: "approve_once" as const, reason: messageText("approval.switchedOn") }
   }
 
   async function authorize(evidence: ApprovalEvidence, signal: AbortSignal) {
@@ -98,7 +98,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     const refused = approvalGate(evidence)
     if (refused) return refused
     const { gateway } = client.config
-    if (!gateway) return approvalFallback(request.id, say("approval.noGateway"))
+    if (!gateway) return approvalFallback(request.id, messageText("approval.noGateway"))
     const key = JSON.stringify([owner, request.sessionID, request.id])
     if (claims.has(key)) return undefined
     if (!claim(key)) throw new Error("Permission already claimed or review limit reached")

@@ -2,16 +2,16 @@
 
 import { randomUUID } from "node:crypto"
 import { isRecord, parseJson, recordOf } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { withLimit } from "#desktop/cloud/deadline.ts"
-import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import { withTimeout } from "#desktop/cloud/deadline.ts"
+import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 
-export const UNFINISHED = say("approval.unfinished")
+export const UNFINISHED = messageText("approval.unfinished")
 
 const TIMEOUT_MS = 20_000
 const MAX_ANSWER_LENGTH = 4096
@@ -50,8 +50,8 @@ export async function reviewPermission(
   signal: AbortSignal
 ) {
   if (!isIdentifier(evidence.turnID)) throw new Error("审批所属轮次无效")
-  return asOneUser(client, "审批期间账号已切换", () =>
-    withLimit(signal, TIMEOUT_MS, (signal) =>
+  return runAsOneUser(client, "审批期间账号已切换", () =>
+    withTimeout(signal, TIMEOUT_MS, (signal) =>
       reviewApproval(evidence, (messages) => askModel(client, gateway, evidence, messages, signal), signal)
     )
   )

@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence, ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
 import { UNFINISHED } from "#desktop/approval/model.ts"
@@ -140,7 +140,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     // A denial would also reject the requests that the user has to decide.
     if (!isAlone)
       return {
-        ...approvalFallback(decision.requestID, say("approval.betterRefused", { reason: decision.reason })),
+        ...approvalFallback(decision.requestID, messageText("approval.betterRefused", { reason: decision.reason })),
         applied: false
       }
     await steps.reply(scope, decision, signal)
@@ -164,7 +164,8 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     if (decision?.decision !== "approve_once") return decision
     // The file or page may have changed while the model was deciding.
     const now = await steps.read(scope, requestID, signal)
-    if (!isDeepStrictEqual(judged(now), judged(evidence))) return approvalFallback(requestID, say("approval.changed"))
+    if (!isDeepStrictEqual(partsToCompare(now), partsToCompare(evidence)))
+      return approvalFallback(requestID, messageText("approval.changed"))
     await steps.reply(scope, decision, signal)
     return decision
   }
@@ -178,7 +179,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
 }
 
 /** Compares only the identity of a page, because other parts, such as advertisements, change all the time. */
-const judged = ({ surface, ...evidence }: ApprovalEvidence) => ({
+const partsToCompare = ({ surface, ...evidence }: ApprovalEvidence) => ({
   ...evidence,
   surface: surface && [surface.identity, surface.risky]
 })

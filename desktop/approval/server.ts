@@ -7,7 +7,7 @@ import { isRecord } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
 import type { PermissionReply } from "#common/permission.ts"
 import type { ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
-import { withLimit } from "#desktop/cloud/deadline.ts"
+import { withTimeout } from "#desktop/cloud/deadline.ts"
 
 export type AgentServer = ReturnType<typeof createAgentServer>
 
@@ -25,7 +25,7 @@ const NOT_FOUND = 404
 
 export function createAgentServer({ connection, identity }: AgentServerInput) {
   /** Returns the signed-in account and its agent server. */
-  const authority = (signal: AbortSignal) => withLimit(signal, TIMEOUT_MS, currentAuthority)
+  const authority = (signal: AbortSignal) => withTimeout(signal, TIMEOUT_MS, currentAuthority)
 
   async function currentAuthority() {
     const [server, { backend, userID }] = await Promise.all([connection(), identity()])
@@ -41,7 +41,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     signal: AbortSignal,
     operation: (client: KestruneClient<true>) => Promise<{ data: Data }>
   ) {
-    return withLimit(signal, TIMEOUT_MS, async (signal) => {
+    return withTimeout(signal, TIMEOUT_MS, async (signal) => {
       const current = await currentAuthority()
       if (current.owner !== owner) throw new Error("Approval account changed")
       signal.throwIfAborted()

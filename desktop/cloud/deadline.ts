@@ -11,7 +11,7 @@ export function withinDeadline<Result>(operation: Promise<Result>, signal: Abort
 }
 
 /** Does the same for work that has a time limit, and passes it a signal that covers both. */
-export async function withLimit<Result>(
+export async function withTimeout<Result>(
   signal: AbortSignal,
   timeoutMs: number,
   work: (signal: AbortSignal) => Promise<Result>

@@ -79,14 +79,14 @@ async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptio
   const { waitMs, busy, signal, unnamedLimitMs = UNNAMED_LOCK_LIMIT_MS } = options
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(busy()), waitMs)
-  const patience = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
+  const waitSignal = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
   try {
-    await withinDeadline(ahead, patience)
+    await withinDeadline(ahead, waitSignal)
     makePrivateDirectory(dirname(lock))
     while (true) {
       const owner = attempt(lock, unnamedLimitMs)
       if (owner) return owner
-      await withinDeadline(sleep(POLL_MS), patience)
+      await withinDeadline(sleep(POLL_MS), waitSignal)
     }
   } finally {
     clearTimeout(timer)

@@ -6,7 +6,7 @@ import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { move } from "#common/file-in-use.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 
 /**
  * Returns the size. The target is replaced atomically. `check` runs before each chunk, and cancels the download by
@@ -21,18 +21,18 @@ export async function saveResponse(response: Response, target: string, check: ()
     const file = createWriteStream(draft, { flags: "wx", flush: true })
     const closed = new Promise<void>((resolve) => file.once("close", resolve))
     // A failed pipeline doesn't wait for the file, which may be created only afterwards.
-    await pipeline(checked(response.body, check), file).finally(() => closed)
+    await pipeline(checkEachChunk(response.body, check), file).finally(() => closed)
     check()
     await move(draft, target)
     return file.bytesWritten
   } catch (error) {
-    discard(response)
+    discardBody(response)
     await rm(draft, { force: true }).catch((cause: unknown) => console.warn("A partial download stays", draft, cause))
     throw error
   }
 }
 
-async function* checked(chunks: AsyncIterable<Uint8Array>, check: () => void) {
+async function* checkEachChunk(chunks: AsyncIterable<Uint8Array>, check: () => void) {
   for await (const chunk of chunks) {
     check()
     yield chunk

@@ -20,7 +20,7 @@ export interface CloudSettings {
   directory: string
 }
 
-interface Means {
+interface CloudDependencies {
   fetch: typeof fetch
   /**
    * Renews a token that a service has refused although it is still valid by its expiry date. Returns whether the user is
@@ -31,7 +31,7 @@ interface Means {
 
 /** The state that all operations share. */
 export interface Cloud {
-  readonly config: CloudSettings & Means
+  readonly config: CloudSettings & CloudDependencies
   /** The normalized address. A saved sign-in is valid only for exactly this text. */
   readonly backend: string
   /** The time at which `modelFetch` last read the account's usage. */

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events"
 
 /** Thrown when a page, window or browser no longer exists. */
-export class Gone extends Error {
+export class DestroyedError extends Error {
   constructor(message = "Object has been destroyed") {
     super(message)
   }
@@ -11,9 +11,9 @@ export class Gone extends Error {
 const usableMembers = new Set(["constructor", "emit", "end", "id", "isDestroyed"])
 
 /** Makes an object that has ended throw on every access, as in Electron. Only its listeners can still be removed. */
-export function retire(object: EventEmitter): void {
+export function throwOnAccess(object: EventEmitter): void {
   const refuse = (): never => {
-    throw new Gone()
+    throw new DestroyedError()
   }
   for (let part: object = object; part !== EventEmitter.prototype; part = Object.getPrototypeOf(part))
     for (const name of Object.getOwnPropertyNames(part))
@@ -25,14 +25,14 @@ export function retire(object: EventEmitter): void {
 /**
  * Returns a `catch` handler for work that isn't awaited. It ignores errors of windows that were closed during the work.
  */
-export function report(doing: string) {
+export function logFailure(doing: string) {
   return (error: unknown): undefined => {
-    if (!(error instanceof Gone)) console.error(`[host] Failed to ${doing}:`, error)
+    if (!(error instanceof DestroyedError)) console.error(`[host] Failed to ${doing}:`, error)
   }
 }
 
 /** Returns the result of `work`, or undefined if the time is up. */
-export async function within<Value>(limitMs: number, work: Promise<Value>): Promise<Value | undefined> {
+export async function resultWithin<Value>(limitMs: number, work: Promise<Value>): Promise<Value | undefined> {
   const late = Promise.withResolvers<undefined>()
   const timer = setTimeout(late.resolve, limitMs, undefined)
   return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))

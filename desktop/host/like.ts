@@ -15,7 +15,7 @@ export function createEvent<Details extends object>(details?: Details) {
 }
 
 /** Emits an event, and returns whether a listener has called `preventDefault`. */
-export function prevented(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
+export function emitAndCheckPrevented(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
   const event = createEvent()
   emitter.emit(name, event, ...args)
   return event.defaultPrevented

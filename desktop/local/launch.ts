@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import { app, utilityProcess } from "electron"
 import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
-import { onlySearchPath } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import type { Ports } from "#desktop/local/process/message.ts"
 import { choosePorts } from "#desktop/local/process/ports.ts"
 import { type Log, supervise } from "#desktop/local/process/supervisor.ts"
@@ -11,7 +11,7 @@ import { type Log, supervise } from "#desktop/local/process/supervisor.ts"
 /** Resolves once the environment variables have the services' addresses. Their process starts in the background. */
 export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {
   const ports = await choosePorts()
-  nameServices(process.env, ports)
+  setServiceVariables(process.env, ports)
   return supervise({
     settings: { directory: join(input.userDataPath, "local"), ports },
     log: input.log,
@@ -19,14 +19,14 @@ export async function startLocalServices(input: { entryPath: string; userDataPat
     prepared: app.whenReady(),
     fork: () =>
       utilityProcess.fork(input.entryPath, [], {
-        env: { ...process.env, ...onlySearchPath },
+        env: { ...process.env, ...searchPathOnlyEnvironment },
         serviceName: "Quorvel local services",
         stdio: "pipe"
       })
   })
 }
 
-function nameServices(environment: NodeJS.ProcessEnv, ports: Ports) {
+function setServiceVariables(environment: NodeJS.ProcessEnv, ports: Ports) {
   // Addresses of a cloud must be removed, or it would get the local tokens.
   for (const name of [...Object.values(PRODUCT_VARIABLES), "QUORVEL_MODEL_GATEWAY_URL", "RZ_ORRINFORD_URL"])
     delete environment[name]

@@ -10,12 +10,12 @@ const parent = process.parentPort
 const send = (report: Report) => parent.postMessage(report)
 let running: ReturnType<typeof start> | undefined
 
-parent.on("message", ({ data }: { data: Command }) => void obey(data).catch(fail))
+parent.on("message", ({ data }: { data: Command }) => void handleCommand(data).catch(fail))
 // Ctrl+C in a terminal sends SIGINT to this process too. It must go on until the main process, which still needs it,
 // stops it.
 process.on("SIGINT", () => undefined)
 
-async function obey(command: Command) {
+async function handleCommand(command: Command) {
   switch (command.type) {
     case "start":
       await (running = start(command))

@@ -11,7 +11,7 @@ export function showTypedCommand(
   const text = `/${sent.command} ${typed}`.trim()
   output.parts = [
     { type: "text", text },
-    ...output.parts.map((part) => (part.type === "text" ? { ...part, synthetic: true } : atItsMention(part, text))),
+    ...output.parts.map((part) => (part.type === "text" ? { ...part, synthetic: true } : linkToMention(part, text))),
     // Comments are already in the prompt, so the model ignores these parts. The window shows each comment as a card,
     // and restores it when the command is undone.
     ...notes
@@ -24,7 +24,7 @@ export function showTypedCommand(
  * Links a file or an agent to the place where the typed text mentions it. Files without a mention are shown below the
  * text.
  */
-function atItsMention(part: RequestPart, text: string): RequestPart {
+function linkToMention(part: RequestPart, text: string): RequestPart {
   if (part.type === "file" && part.source?.type !== "resource") {
     const { source: _, ...file } = part
     const mention = findMention(text, part.filename)

@@ -6,12 +6,12 @@ import { type Environment, productSettings } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { registerDesktopActivity } from "#desktop/workbench/activity/foreground.ts"
-import { confirmAccount } from "#desktop/workbench/as-account.ts"
+import { confirmAccount } from "#desktop/workbench/run-as-account.ts"
 import { type AccountSwitch, createAccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
 import { createSharedCookies, type SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 import { createSignInService } from "#desktop/workbench/sign-in/service.ts"
@@ -124,7 +124,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
       }
     },
     /** Waits for a running refresh, which has to store its new token because the old one is no longer valid. */
-    close: () => within(CLOSE_WAIT_MS, sync.settled())
+    close: () => resolvesWithin(CLOSE_WAIT_MS, sync.settled())
   }
 }
 
@@ -184,7 +184,7 @@ function createAccountPages(windows: () => BrowserWindow[]) {
 
     /** Sends the account to all pages, except outdated ones, which still show the data of the last account. */
     broadcast(account: DesktopAccount | null) {
-      for (const window of windows()) if (!stale.has(window)) push(window, "quorvel.subscribeAccount", account)
+      for (const window of windows()) if (!stale.has(window)) pushEvent(window, "quorvel.subscribeAccount", account)
     }
   }
 }

@@ -22,9 +22,9 @@ const products = Object.keys(sources) as readonly Product[]
 
 /** Builds the products whose sources have changed, and returns their names. */
 export async function buildChanged(wanted = products) {
-  if (changed(wanted).length === 0) return []
+  if (changedProducts(wanted).length === 0) return []
   using _ = await lock()
-  const due = changed(wanted)
+  const due = changedProducts(wanted)
   if (due.length > 0) console.error(say("building", { parts: due.join(", ") }))
   const built = await Promise.all(due.map(build))
   const failed = due.filter((_, index) => !built[index])
@@ -33,7 +33,7 @@ export async function buildChanged(wanted = products) {
   return due
 }
 
-const changed = (wanted: readonly Product[]) =>
+const changedProducts = (wanted: readonly Product[]) =>
   wanted.filter((product) => read(join(stamps, product)) !== fingerprint(product))
 
 async function build(product: Product) {

@@ -6,7 +6,7 @@ import { build } from "rolldown"
 import sharp from "sharp"
 import { release } from "#common/release.ts"
 import { serverFlags } from "#common/server-flags.ts"
-import { notePackages } from "#scripts/build/licences.ts"
+import { recordPackages } from "#scripts/build/licences.ts"
 import { removeOldFiles } from "#scripts/build/old-files.ts"
 import { settings } from "#scripts/build/settings.ts"
 
@@ -38,7 +38,7 @@ const bundles = [
   { input: "desktop/plugin/plugin.ts", dir: plugin, name: "plugin.js", format: "esm" }
 ] as const
 
-const packages = notePackages("desktop")
+const packages = recordPackages("desktop")
 const started = Date.now()
 for (const { input, dir, name, format } of bundles) {
   await build({

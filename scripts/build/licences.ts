@@ -12,7 +12,7 @@ const artwork = ["hanzi-writer-data", "lucide-static", "pdfjs-dist"]
 const fonts = readdirSync(join(root, "node_modules/@fontsource-variable")).map((name) => `@fontsource-variable/${name}`)
 
 /** Records which packages are in a product's bundles, for `writeLicences`. */
-export function notePackages(product: string): Plugin {
+export function recordPackages(product: string): Plugin {
   const found = new Set<string>()
   return {
     name: "note-packages",

@@ -4,7 +4,7 @@ import { copyFileSync, cpSync, globSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
-import { notePackages } from "#scripts/build/licences.ts"
+import { recordPackages } from "#scripts/build/licences.ts"
 import { removeOldFiles } from "#scripts/build/old-files.ts"
 import { settings } from "#scripts/build/settings.ts"
 import { startServer } from "#test/server.ts"
@@ -21,7 +21,7 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
-const packages = notePackages("server")
+const packages = recordPackages("server")
 const checks = { configurationFieldConflict: false }
 
 const started = Date.now()

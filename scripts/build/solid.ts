@@ -31,7 +31,7 @@ const version = createHash("sha256")
   .digest("hex")
   .slice(0, 8)
 
-export const mendedSolid: Plugin = {
+export const patchedSolid: Plugin = {
   // Vite caches the prepared Solid for tests and the development server until the name of a plugin changes.
   name: `mended-solid-${version}`,
   transform: {
@@ -51,7 +51,7 @@ export const mendedSolid: Plugin = {
  * Kobalte uses the date formats to check whether the browser's own language is valid. Loading their tables took a
  * twentieth of the page's start.
  */
-export const quickKobalte: Plugin = {
+export const patchedKobalte: Plugin = {
   name: "quick-kobalte",
   apply: "build",
   transform: {

@@ -46,7 +46,7 @@ export function makeHome({ folder, files, modelName }: Sample, modelUrl: string)
 }
 
 /** Stores the state of a user who is signed in and has this conversation open. */
-export async function furnish({ userData, project }: Home, sessionId: string, locale: string) {
+export async function storeDemoState({ userData, project }: Home, sessionId: string, locale: string) {
   const storage = accountStorage(userData, savedAccount(userData))
   const address = `/server/${Buffer.from("local").toString("base64url")}/session/${sessionId}`
   const stores = {

@@ -24,13 +24,13 @@ export async function openScriptedModel({ turns, otherwise }: Sample) {
     const step = since.filter(({ role }) => role === "assistant").length
     const results = since.filter(({ role }) => role === "tool").map(textOf)
     const reply = turnFor(textOf(messages[last]))?.replies[step]?.(results) ?? [otherwise]
-    return speech.slow ? reply.flatMap(spoken) : reply
+    return speech.slow ? reply.flatMap(slowDown) : reply
   }
   return { url: model.url, speech, close }
 }
 
 /** Slows text down to reading speed. */
-const spoken = (said: Said): Said[] =>
+const slowDown = (said: Said): Said[] =>
   typeof said === "string" ? [...said].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [said]
 
 const textOf = (value: unknown) => JSON.stringify(value ?? "")

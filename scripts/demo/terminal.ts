@@ -22,7 +22,7 @@ export async function showTurn(sample: Sample) {
       const listen = async () => {
         for await (const event of events) {
           if (event.type === "session.idle") break
-          tell(event.type, event.properties as any)
+          printEvent(event.type, event.properties as any)
         }
       }
       await Promise.all([server.prompt(session, question), listen()])
@@ -35,7 +35,7 @@ export async function showTurn(sample: Sample) {
 
 let lineIsOpen = false
 
-function tell(type: string, { delta, part }: any) {
+function printEvent(type: string, { delta, part }: any) {
   if (type === "message.part.delta") {
     stdout.write(lineIsOpen ? delta : say("agent") + delta)
     lineIsOpen = true

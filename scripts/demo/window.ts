@@ -9,7 +9,7 @@ import { serverFlags } from "#common/server-flags.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { buildChanged } from "#scripts/build/build.ts"
-import { furnish, type Home, makeHome } from "#scripts/demo/home.ts"
+import { storeDemoState, type Home, makeHome } from "#scripts/demo/home.ts"
 import { openScriptedModel } from "#scripts/demo/model.ts"
 import type { Sample } from "#scripts/demo/sample/sample.ts"
 import { run } from "#scripts/run.ts"
@@ -30,7 +30,7 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
   const home = makeHome(sample, model.url)
   try {
     await signInBeforehand(home.userData)
-    await furnish(home, await holdConversation(home, sample), locale)
+    await storeDemoState(home, await holdConversation(home, sample), locale)
     if (interrupted) return INTERRUPTED
     model.speech.slow = true
     const open = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]

@@ -5,7 +5,7 @@ import { findBrowser } from "#desktop/host/machine.ts"
 import { say } from "../texts.mjs"
 
 const STALL_SECONDS = 10
-const PATIENCE_MINUTES = 5
+const MAX_MINUTES = 5
 /** Before that, the measured speed is unreliable. */
 const WARM_UP_SECONDS = 5
 const CLEAR_LINE = "\r\x1b[K"
@@ -35,7 +35,7 @@ globalThis.fetch = async (address, options) => {
       const elapsed = (performance.now() - started) / 60_000
       // If the size is unknown, assume that half of it has arrived.
       const minutes = Math.ceil(all && got ? (elapsed * (all - got)) / got : elapsed)
-      if (!hasTime && elapsed * 60 > WARM_UP_SECONDS && minutes > PATIENCE_MINUTES)
+      if (!hasTime && elapsed * 60 > WARM_UP_SECONDS && minutes > MAX_MINUTES)
         return stop(say("fetchTooSlow", { minutes }))
       const line = say("fetched", { got: megabytes(got), all: all ? megabytes(all) : "?", minutes })
       process.stderr.write(isTTY ? CLEAR_LINE + line : `${line}\n`)

@@ -7,7 +7,7 @@ import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
 import { earlierChoice, openOnElectron } from "#scripts/desktop/electron.ts"
 import { displayBackend, userDataFolder } from "#scripts/desktop/user-data.ts"
 import { run } from "#scripts/run.ts"
-import { provide } from "#scripts/system-packages.ts"
+import { installMissing } from "#scripts/system-packages.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
 import { say } from "../texts.mjs"
 
@@ -32,7 +32,7 @@ export async function openDesktop(args: string[], folder = root): Promise<number
     if (env["DESKTOP_HOST"] === "electron") return 1
     if (findBrowser()) console.error(say("usingBrowser"))
   }
-  if (!(await provide("browser"))) return 1
+  if (!(await installMissing("browser"))) return 1
   if (!hasDisplay()) console.error(say("unseenWindow"))
   const host = join(root, "desktop", "host", "main.mjs")
   // No messages are sent over the channel. Its end tells the app that this process was killed.

@@ -62,7 +62,7 @@ async function conversation() {
   await page.getByText("由你决定").waitFor()
   await page.keyboard.press("Control+Shift+r")
   await page.getByRole("region", { name: "论文.tex" }).getByText("wang2020").first().waitFor()
-  await take(app, "conversation")
+  await takePicture(app, "conversation")
 }
 
 /** A paper beside its PDF, with an edit that the agent suggests. */
@@ -104,7 +104,7 @@ async function paper() {
   await send(page, "公式对吗？")
   await page.getByText("由你决定是否接受").waitFor()
   for (const name of ["收起侧栏", "收起目录", "下一条建议"]) await page.getByRole("button", { name }).first().click()
-  await take(app, "latex")
+  await takePicture(app, "latex")
 }
 
 async function send(page: Page, text: string) {
@@ -113,7 +113,7 @@ async function send(page: Page, text: string) {
   await page.keyboard.press("Enter")
 }
 
-async function take(app: AppWindow, name: string) {
+async function takePicture(app: AppWindow, name: string) {
   // Replaces the name of whoever takes the screenshot.
   await app.page.getByText(userInfo().username, { exact: true }).evaluate((label) => (label.textContent = "林知远"))
   // Wait until panels have slid in, and the pages of the PDF are drawn sharply.

@@ -2,7 +2,7 @@
 
 import { dirname, join, posix, resolve } from "node:path"
 import { Effect } from "effect"
-import { asDisksSeeIt } from "#common/protected-file.ts"
+import { normalizeFileNames } from "#common/protected-file.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
@@ -19,9 +19,9 @@ export const settingsFilesOf = (folder: string) => fileNames.map((name) => join(
  * arguments are relative to the project's root.
  */
 export function isSettingsFile(path: string, openFolder: string) {
-  const name = asDisksSeeIt(path)
+  const name = normalizeFileNames(path)
   if (/^\.kestrune\/plans\/[^/]+\.md$/.test(name)) return false
-  if (["", openFolder].some((folder) => posix.join(asDisksSeeIt(folder), "config.json") === name)) return true
+  if (["", openFolder].some((folder) => posix.join(normalizeFileNames(folder), "config.json") === name)) return true
   return /(^|\/)(\.git|\.kestrune|\.config\/kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$/.test(name)
 }
 

@@ -1,7 +1,7 @@
 // Sends HTTP requests, through the proxy of the environment if there is one.
 
 import type { RequestInit as UndiciInit } from "undici"
-import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
+import { noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
@@ -22,7 +22,7 @@ export async function openTransport() {
   const httpsProxy = proxyFor("https", process.env)
   // Without a proxy, Node's own client is enough. Loading undici would take 5 % of the start.
   if (!httpProxy && !httpsProxy)
-    return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: patientDispatcher } as RequestInit)
+    return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: noTimeoutDispatcher } as RequestInit)
 
   const { Agent, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
   // HTTP/2 would share a connection, where a stalled call blocks others.

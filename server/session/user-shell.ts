@@ -2,7 +2,7 @@
 // later.
 
 import { Cause, Clock, Effect, Exit } from "effect"
-import { create, generateID } from "#common/identifier.ts"
+import { generateIDSuffix, generateID } from "#common/identifier.ts"
 import type { UserMessage } from "#common/message.ts"
 import type { ShellRequest } from "#common/prompt.ts"
 import { USER_COMMAND } from "#common/user-command.ts"
@@ -49,7 +49,7 @@ export const makeUserShell = Effect.gen(function* () {
     const answer = yield* storeMessages(input)
     const ids = { sessionID, messageID: answer.id }
     const calls = makeToolCalls(sessions, yield* Effect.scope, ids)
-    const callID = create(false)
+    const callID = generateIDSuffix(false)
     yield* calls.run({ id: callID, name: "bash", input: { command } })
     // A revert restores the files that the command changes.
     const changes = yield* steps.watch(answer)

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
-import { isActingPath, isApprovalProtectedPath } from "#common/protected-file.ts"
+import { isUsedAutomatically, isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
 
@@ -22,7 +22,7 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
   return true
 }
 
-const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isActingPath(path)
+const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isUsedAutomatically(path)
 
 const existingPlace = (path: string) => realpath(path).catch(() => undefined)
 

@@ -109,8 +109,8 @@ async function isInSettings(
   signal: AbortSignal
 ) {
   const settings = await server.call(scope, signal, (client) => client.config.get())
-  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(asDisksSeeIt)
-  const files = textsIn(settings).map((text) => asDisksSeeIt(pathIn(text)))
+  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(foldPath)
+  const files = textsIn(settings).map((text) => foldPath(pathIn(text)))
   return files.some((file) => names.some((name) => name.endsWith(file)))
 }
 
@@ -128,7 +128,7 @@ function pathIn(text: string) {
 }
 
 /** Normalizes a path, because some file systems ignore case and Unicode forms. */
-const asDisksSeeIt = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
+const foldPath = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
 
 async function readScreen(
   server: AgentServer,

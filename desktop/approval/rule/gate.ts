@@ -1,8 +1,8 @@
 // The rules that run before the model. They never approve a request: they leave it to the user or pass it on to the
 // model.
 
-import { say } from "#common/native/said.ts"
-import { isActingPath, isApprovalProtectedPath } from "#common/protected-file.ts"
+import { messageText } from "#common/native/message-text.ts"
+import { isUsedAutomatically, isApprovalProtectedPath } from "#common/protected-file.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { approvalInteraction } from "#desktop/approval/rule/interaction.ts"
@@ -46,35 +46,35 @@ export function shownEvidence({
 function reasonToAsk(evidence: ApprovalEvidence) {
   const { request, directory, instruction, operation, effect, terminal } = evidence
   const { id, sessionID, action, resources } = request
-  if (!isIdentifier(id) || !isIdentifier(sessionID)) return say("approval.unidentified")
+  if (!isIdentifier(id) || !isIdentifier(sessionID)) return messageText("approval.unidentified")
 
   const isDescribed = instruction.trim() !== "" && instruction.length <= MAX_INSTRUCTION_LENGTH
   const isListed = resources.length > 0 && resources.length <= MAX_RESOURCES
-  if (!directory || !isDescribed || !isListed || !resources.every(isResource)) return say("approval.incomplete")
+  if (!directory || !isDescribed || !isListed || !resources.every(isResource)) return messageText("approval.incomplete")
   if (holdsCredential(JSON.stringify(shownEvidence(evidence))) || resources.some(isApprovalProtectedPath))
-    return say("approval.credentials")
+    return messageText("approval.credentials")
 
   switch (action) {
     case "glob":
     case "grep":
     case "list":
-      return say("approval.manyFiles")
+      return messageText("approval.manyFiles")
     case "read":
-      return evidence.pathsVerified ? undefined : say("approval.uncertainFile")
+      return evidence.pathsVerified ? undefined : messageText("approval.uncertainFile")
     case "edit":
     case "write":
-      if (evidence.isInSettings || resources.some(isActingPath)) return say("approval.actingFile")
-      if (!evidence.pathsVerified) return say("approval.uncertainFile")
+      if (evidence.isInSettings || resources.some(isUsedAutomatically)) return messageText("approval.actingFile")
+      if (!evidence.pathsVerified) return messageText("approval.uncertainFile")
       return effect && effect.before.length + effect.after.length <= MAX_EFFECT_LENGTH
         ? undefined
-        : say("approval.largeChange")
+        : messageText("approval.largeChange")
     case "bash": {
       const isHarmless = !operation && resources.length === 1 && resources[0] === "pwd"
-      return terminal?.verified || isHarmless ? undefined : say("approval.command")
+      return terminal?.verified || isHarmless ? undefined : messageText("approval.command")
     }
   }
   if (action === "quorvel_browser" || action.startsWith("open-computer-use_")) return approvalInteraction(evidence)
-  return say("approval.consequences")
+  return messageText("approval.consequences")
 }
 
 export const isIdentifier = (value: unknown): value is string =>

@@ -1,7 +1,7 @@
 // The rules for actions in the research browser and in other applications.
 
 import type { JsonRecord } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
@@ -23,18 +23,19 @@ const CHINESE = /删除|移除|清空|发送|提交|购买|付款|支付|转账|
 export function approvalInteraction({ request, operation, surface }: ApprovalEvidence) {
   if (operation?.tool === request.action) {
     if (operation.tool === `${COMPUTER_USE}click` && !operation.input["element_index"])
-      return say("approval.coordinates")
-    if (/_(type_text|press_key)$/.test(operation.tool)) return say("approval.keys")
+      return messageText("approval.coordinates")
+    if (/_(type_text|press_key)$/.test(operation.tool)) return messageText("approval.keys")
   }
-  if (!operation || operation.tool !== request.action || !surface || surface.risky) return say("approval.unseen")
+  if (!operation || operation.tool !== request.action || !surface || surface.risky)
+    return messageText("approval.unseen")
   const action = actionOf(operation)
-  if (typeof action !== "string") return say("approval.unknownAction")
+  if (typeof action !== "string") return messageText("approval.unknownAction")
 
   const { kind, target } = surface
   if (LOOKS.includes(action)) return undefined
   if ((action === "scroll" || action === "move") && (kind === "browser" || target)) return undefined
   if (action === "open" || action === "download") return addressFault(operation.input["url"])
-  if (!target) return say("approval.noTarget")
+  if (!target) return messageText("approval.noTarget")
   return targetFault(target) ?? (action === "click" ? undefined : inputFault(action, target, operation.input))
 }
 
@@ -43,32 +44,32 @@ export const actionOf = ({ tool, input }: ToolOperation) =>
 
 function addressFault(given: unknown) {
   const url = typeof given === "string" ? URL.parse(given) : null
-  if (!url) return say("approval.badAddress")
+  if (!url) return messageText("approval.badAddress")
   if (!isWebAddress(url) || url.username || url.password || isSensitiveAddress(url))
-    return say("approval.sensitiveAddress")
-  if (!isPublicName(url.hostname)) return say("approval.internalAddress")
-  return decoded(url.href).length > MAX_SENT_LENGTH ? say("approval.longAddress") : undefined
+    return messageText("approval.sensitiveAddress")
+  if (!isPublicName(url.hostname)) return messageText("approval.internalAddress")
+  return decoded(url.href).length > MAX_SENT_LENGTH ? messageText("approval.longAddress") : undefined
 }
 
 function targetFault({ label, href, search }: SurfaceTarget) {
   const link = href ? URL.parse(href) : undefined
-  if (link === null || (link && !isWebAddress(link))) return say("approval.oddLink")
+  if (link === null || (link && !isWebAddress(link))) return messageText("approval.oddLink")
   const text = `${label} ${href ?? ""}`
   const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
   // A click on a link opens its address, so that is checked too.
-  if (isSensitive || (link && isSensitiveAddress(link))) return say("approval.sensitiveTarget")
-  return link && !isPublicName(link.hostname) ? say("approval.internalLink") : undefined
+  if (isSensitive || (link && isSensitiveAddress(link))) return messageText("approval.sensitiveTarget")
+  return link && !isPublicName(link.hostname) ? messageText("approval.internalLink") : undefined
 }
 
 function inputFault(action: string, { label, role, type, search }: SurfaceTarget, input: JsonRecord) {
-  if (action !== "fill" && action !== "select" && action !== "set_value") return say("approval.gesture")
-  if (type === "password" || type === "file" || !INPUT_ROLES.includes(role)) return say("approval.oddField")
-  if (approvalSensitiveAction(label)) return say("approval.sensitiveField")
+  if (action !== "fill" && action !== "select" && action !== "set_value") return messageText("approval.gesture")
+  if (type === "password" || type === "file" || !INPUT_ROLES.includes(role)) return messageText("approval.oddField")
+  if (approvalSensitiveAction(label)) return messageText("approval.sensitiveField")
   // Each program reads another one of these two fields.
   const texts = [input["text"], input["value"]].map((text) => String(text ?? ""))
   // The research browser presses Enter if the text ends with a line break.
-  if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return say("approval.enter")
-  return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? say("approval.longText") : undefined
+  if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return messageText("approval.enter")
+  return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? messageText("approval.longText") : undefined
 }
 
 const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"

@@ -45,11 +45,11 @@ export function approvalTerminal(command: string): ReadOnlyCommand | undefined {
   const line = command.trim()
   if (line.length > MAX_LENGTH || SYNTAX.test(line) || !LINE.test(line)) return undefined
   const words = line.match(WORDS)!
-  if (isPowerShell() && (CURLY_QUOTES.test(line) || words.some(fallsApart))) return undefined
+  if (isPowerShell() && (CURLY_QUOTES.test(line) || words.some(isSplitByPowerShell))) return undefined
   const argv = words.map((word) => word.replace(/^(["'])(.*)\1$/, "$2"))
   if (argv.length > MAX_WORDS) return undefined
   const [name = "", ...args] = argv
-  const read = readingOf(name.toLowerCase(), args)
+  const read = parseArguments(name.toLowerCase(), args)
   return read?.paths.every(isLiteral) ? { argv, ...read } : undefined
 }
 
@@ -57,7 +57,7 @@ export function approvalTerminal(command: string): ReadOnlyCommand | undefined {
  * Older versions of PowerShell end an argument at a double quote inside single quotes, so further options could follow.
  * For cmd.exe, single quotes have no meaning at all.
  */
-const fallsApart = (word: string) => /^'.*["\s]/.test(word)
+const isSplitByPowerShell = (word: string) => /^'.*["\s]/.test(word)
 
 const isPowerShell = () => process.platform === "win32" || /pwsh/i.test(process.env["SHELL"] ?? "")
 
@@ -66,45 +66,45 @@ const isLiteral = (path: string) => path !== "" && !/[*?[\]~]/.test(path)
 
 type Reading = Omit<ReadOnlyCommand, "argv">
 
-function readingOf(name: string, args: string[]): Reading | undefined {
-  if (name === "pwd" || name === "get-location") return args.length === 0 ? inPlace([]) : undefined
-  if (VERSION_OPTIONS.test([name, ...args].join(" "))) return inPlace([])
-  if (LISTERS.includes(name)) return listing(args)
-  if (READERS.includes(name)) return reading(name, args)
-  if (name === "rg" || name === "grep") return searching(name, args)
-  if (name === "find") return finding(args)
-  return name === "git" ? gitReading(args) : undefined
+function parseArguments(name: string, args: string[]): Reading | undefined {
+  if (name === "pwd" || name === "get-location") return args.length === 0 ? orCurrentFolder([]) : undefined
+  if (VERSION_OPTIONS.test([name, ...args].join(" "))) return orCurrentFolder([])
+  if (LISTERS.includes(name)) return parseLs(args)
+  if (READERS.includes(name)) return parseCat(name, args)
+  if (name === "rg" || name === "grep") return parseGrep(name, args)
+  if (name === "find") return parseFind(args)
+  return name === "git" ? parseGit(args) : undefined
 }
 
-const inPlace = (paths: readonly string[]): Reading => ({ paths: paths.length > 0 ? paths : ["."] })
+const orCurrentFolder = (paths: readonly string[]): Reading => ({ paths: paths.length > 0 ? paths : ["."] })
 
-function listing(args: string[]) {
+function parseLs(args: string[]) {
   const words = operands(args, /^(-[laAhFdrtS1]+|--all|--almost-all|--directory|-Path|-LiteralPath|-Force)$/)
-  return words && inPlace(words)
+  return words && orCurrentFolder(words)
 }
 
-function reading(name: string, args: string[]) {
+function parseCat(name: string, args: string[]) {
   const counted = { head: /^-[nc]$/, tail: /^-[nc]$/, "get-content": /^-(TotalCount|Tail)$/ }[name]
   const paths = operands(args, /^(-[nclwmqv]+|-\d+|-Path|-LiteralPath|-TotalCount|-Tail)$/, counted)
   return paths && paths.length > 0 ? { paths } : undefined
 }
 
-function searching(name: "rg" | "grep", args: string[]) {
+function parseGrep(name: "rg" | "grep", args: string[]) {
   // For rg, "-E" sets the encoding and takes the next word as its value.
   const short = name === "rg" ? /^(-[nilcwFS]|--files)$/ : /^-[nilcwFE]$/
   const words = operands(args, new RegExp(`${short.source}|^--(line-number|ignore-case|fixed-strings)$`))
   if (!words) return undefined
-  if (split(args).before.includes("--files")) return inPlace(words)
+  if (split(args).before.includes("--files")) return orCurrentFolder(words)
   const [pattern, ...paths] = words
   if (pattern === undefined || (name === "grep" && paths.length === 0)) return undefined
-  return { ...inPlace(paths), searches: name === "rg" }
+  return { ...orCurrentFolder(paths), searches: name === "rg" }
 }
 
-function finding(args: string[]) {
+function parseFind(args: string[]) {
   const isTest = (arg: string | undefined) => /^-(i?name|type|maxdepth|mindepth)$/.test(arg ?? "")
   const isUnknown = (arg: string, index: number) => arg.startsWith("-") && (!isTest(arg) || isTest(args[index - 1]))
   if (args.some(isUnknown) || isTest(args.at(-1))) return undefined
-  return inPlace(args.filter((arg, index) => !isTest(arg) && !isTest(args[index - 1])))
+  return orCurrentFolder(args.filter((arg, index) => !isTest(arg) && !isTest(args[index - 1])))
 }
 
 /**
@@ -136,7 +136,7 @@ const GIT_OPTIONS: Record<GitCommand["action"], RegExp> = {
   show: FORMATS
 }
 
-function gitReading([action, ...args]: string[]): Reading | undefined {
+function parseGit([action, ...args]: string[]): Reading | undefined {
   if (!isGitAction(action)) return undefined
   const { before, after: paths } = split(args)
   const revisions = operands(before, GIT_OPTIONS[action])
@@ -148,7 +148,7 @@ function gitReading([action, ...args]: string[]): Reading | undefined {
   if (action === "log" && isPatch && !args.includes("--")) return undefined
   const printsContents = action === "diff" || action === "show" || isPatch
   const selection = before.filter((arg) => !FORMATS.test(arg))
-  return { ...inPlace(paths), git: { action, selection, paths, printsContents } }
+  return { ...orCurrentFolder(paths), git: { action, selection, paths, printsContents } }
 }
 
 const isGitAction = (action: string | undefined): action is GitCommand["action"] =>

@@ -23,7 +23,7 @@ export async function terminalEvidence(
   const folder = resolve(directory, workdir)
   // Joined without normalizing, because "link/.." is the folder that contains the link's target.
   const places = [folder, ...paths.map((path) => (isAbsolute(path) ? path : folder + sep + path))]
-  if (argv.some(namesProtected) || !(await verifyPaths(directory, places, "read"))) return undefined
+  if (argv.some(isProtectedArgument) || !(await verifyPaths(directory, places, "read"))) return undefined
   if (await isFoundInPlace(argv[0]!, folder)) return undefined
 
   if (searches && !(await findsNothingProtected(places.slice(1)))) return undefined
@@ -50,7 +50,7 @@ async function isFoundInPlace(program: string, folder: string) {
 }
 
 /** The argument may have the form "revision:path". */
-const namesProtected = (argument: string) => isApprovalProtectedPath(argument.split(":").at(-1) || argument)
+const isProtectedArgument = (argument: string) => isApprovalProtectedPath(argument.split(":").at(-1) || argument)
 
 /** Returns whether none of the files that a search would read is protected. */
 async function findsNothingProtected(places: readonly string[]) {

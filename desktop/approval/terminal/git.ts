@@ -5,7 +5,7 @@ import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
-import { onlyOffersGit } from "#common/apple-git.ts"
+import { isGitPlaceholder } from "#common/apple-git.ts"
 import { largeFileSetting, programSettings } from "#common/git-programs.ts"
 import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
@@ -26,7 +26,7 @@ const LISTING =
  */
 export async function gitListing(folder: string, { action, selection, paths, printsContents }: GitCommand) {
   if (process.env["GIT_EXTERNAL_DIFF"] || process.env["GIT_DIFF_OPTS"]) return undefined
-  if (onlyOffersGit(process.env["PATH"])) return undefined
+  if (isGitPlaceholder(process.env["PATH"])) return undefined
   const git = (args: readonly string[], maxBuffer: number) =>
     run("git", ["--no-pager", "-C", folder, ...args], {
       timeout: TIMEOUT_MS,
@@ -38,7 +38,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
 
   try {
     const settings = await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES)
-    if (!startsNothing(settings)) return undefined
+    if (!startsNoPrograms(settings)) return undefined
     const asked = "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
     const places = (await git(["rev-parse", ...asked.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
     const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
@@ -87,7 +87,7 @@ const HARMLESS =
  * The user's own settings are trusted, except those that start programs for these commands or point to another place.
  */
 const LEADING_ELSEWHERE = /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor)$/
-const isStarting = (setting: string) =>
+const isProgramSetting = (setting: string) =>
   programSettings.some(({ name, isForReading }) => isForReading && name.test(setting))
 
 /**
@@ -102,7 +102,7 @@ const CONVERTED = /\0diff\0astextplain\0/
  * Reads the NUL-separated output of "git config --list --show-scope", which alternates between a scope and a name with
  * its value.
  */
-export function startsNothing(settings: string) {
+export function startsNoPrograms(settings: string) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {
     const scope = parts[index]!
@@ -110,7 +110,7 @@ export function startsNothing(settings: string) {
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
     if (largeFileSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue
-    if (isOwn ? LEADING_ELSEWHERE.test(name) || isStarting(name) : !HARMLESS.test(name)) return false
+    if (isOwn ? LEADING_ELSEWHERE.test(name) || isProgramSetting(name) : !HARMLESS.test(name)) return false
   }
   return true
 }

@@ -3,7 +3,7 @@ import { delimiter, dirname, join } from "node:path"
 import { rgPath } from "@vscode/ripgrep"
 import { afterEach, expect, test, vi } from "vitest"
 import { terminalEvidence } from "#desktop/approval/terminal/evidence.ts"
-import { startsNothing } from "#desktop/approval/terminal/git.ts"
+import { startsNoPrograms } from "#desktop/approval/terminal/git.ts"
 import { newFolder, newRepository, sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
@@ -182,10 +182,10 @@ test("the user's own settings may contain the filters of git-lfs, but no other p
   const settings = (...lines: [string, string][]) => lines.map((line) => `${line.join("\0")}\0`).join("")
   const lfs = settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f"], ["local", "core.bare\nfalse"])
   expect([
-    startsNothing(lfs),
-    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"])),
-    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"])),
-    startsNothing(settings(["local", "core.worktree\n/home"]))
+    startsNoPrograms(lfs),
+    startsNoPrograms(lfs + settings(["local", "lfs.extension.x.clean\nx"])),
+    startsNoPrograms(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"])),
+    startsNoPrograms(settings(["local", "core.worktree\n/home"]))
   ]).toEqual([true, false, false, false])
 })
 

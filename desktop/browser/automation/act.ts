@@ -26,7 +26,9 @@ const FAULTS: Record<Fault["fault"], string> = {
 }
 
 export const click: Act = async (page, command, signal) => {
-  const point = checked(await browserOperation(runInWorld(page, "research", "research-point", refOf(command)), signal))
+  const point = throwIfFault(
+    await browserOperation(runInWorld(page, "research", "research-point", refOf(command)), signal)
+  )
   signal.throwIfAborted()
   await browserOperation(clickAt(page, point), signal)
   return "已点击。"
@@ -36,7 +38,7 @@ export const fill: Act = async (page, command, signal) => {
   const { text } = command
   if (text === undefined) throw new Error("fill 需要 text")
   const filling = runInWorld(page, "research", "research-fill", refOf(command), text)
-  const { value, isTaken, isSubmitted } = checked(await browserOperation(filling, signal))
+  const { value, isTaken, isSubmitted } = throwIfFault(await browserOperation(filling, signal))
   if (!isTaken) throw new Error(`网页没有接受这段文字，输入框里现在是：${JSON.stringify(value)}`)
   return isSubmitted
     ? `已填写 ${JSON.stringify(value)} 并按下回车。`
@@ -46,7 +48,7 @@ export const fill: Act = async (page, command, signal) => {
 export const select: Act = async (page, command, signal) => {
   if (!command.text) throw new Error("select 需要 text：选项的文字")
   const choosing = runInWorld(page, "research", "research-select", refOf(command), command.text)
-  const { value } = checked<Filled>(await browserOperation(choosing, signal))
+  const { value } = throwIfFault<Filled>(await browserOperation(choosing, signal))
   return `已选择 ${JSON.stringify(value)}。`
 }
 
@@ -67,7 +69,7 @@ export const move: Act = async (page, { toX = 0, toY = 0, fromX = toX, fromY = t
 export const scroll: Act = async (page, { text, ref }, signal) => {
   const direction = text as "up" | "down" | "left" | "right"
   const scrolling = runInWorld(page, "research", "research-scroll", direction, ...(ref === undefined ? [] : [ref]))
-  const { moved, percent } = checked(await browserOperation(scrolling, signal))
+  const { moved, percent } = throwIfFault(await browserOperation(scrolling, signal))
   return moved ? `已滚动，现在到 ${percent}%。` : "已经到头，没有滚动。"
 }
 
@@ -76,7 +78,7 @@ function refOf({ action, ref }: BrowserCommand) {
   return ref
 }
 
-function checked<Done extends object>(answer: Done | Fault) {
+function throwIfFault<Done extends object>(answer: Done | Fault) {
   if (!("fault" in answer)) return answer
   const { fault, by, options } = answer as Fault
   const more = [by && `：${by}`, options && `可选：${options.join(" | ")}`]

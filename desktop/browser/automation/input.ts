@@ -4,7 +4,7 @@
 import { type WebContents, webContents } from "electron"
 import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
 import { sleep } from "#desktop/browser/automation/wait.ts"
-import { steer } from "#desktop/browser/partition/permission.ts"
+import { withAgentInput } from "#desktop/browser/partition/permission.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 
 type Send = WebContents["debugger"]["sendCommand"]
@@ -28,7 +28,7 @@ export const clickAt = (page: WebContents, at: Point) =>
   })
 
 export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
-  withInput(page, (send) => follow(send, pointerPath(from, to), signal))
+  withInput(page, (send) => moveAlong(send, pointerPath(from, to), signal))
 
 /**
  * Drags with pressed mouse button. A native drag of a `draggable` element would follow the user's mouse, so it is
@@ -49,7 +49,7 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
       await mouse(send, "mouseMoved", from)
       await press(page, send, from, async () => {
         try {
-          await follow(send, pointerPath(from, to), signal, 1)
+          await moveAlong(send, pointerPath(from, to), signal, 1)
           if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
         } finally {
           await mouse(send, "mouseReleased", to)
@@ -73,7 +73,7 @@ async function press(page: WebContents, send: Send, at: Point, thenRelease: () =
   if (holder && holder !== page && Date.now() - (typed.get(holder) ?? 0) < WRITING_MS) holder.focus()
 }
 
-async function follow(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {
+async function moveAlong(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {
   for (const point of path) {
     await mouse(send, "mouseMoved", point, buttons)
     await sleep(STEP_MS, signal)
@@ -94,4 +94,4 @@ function mouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseReleased"
 }
 
 const withInput = <Value>(page: WebContents, work: (send: Send) => Promise<Value>) =>
-  steer(page, () => work((...command) => protocolOf(page).sendCommand(...command)))
+  withAgentInput(page, () => work((...command) => protocolOf(page).sendCommand(...command)))

@@ -48,7 +48,7 @@ export async function openBrowserPage(
     if (!isInterruption && code !== "ERR_FAILED") throw failure
     if (navigation.hasArrived()) return undefined
 
-    const settled = await settle(page, signal)
+    const settled = await waitForLoad(page, signal)
     const download = downloads.find(address, startedAt)
     if (download?.status === "failed") throw new Error(download.error ?? "文件下载失败，请查看 downloads 状态")
     if (download)
@@ -60,7 +60,7 @@ export async function openBrowserPage(
     const loaded = page.loadURL(address).then(() => undefined, judge)
     const outcome = await browserOperation(Promise.race([navigation.arrived, loaded]), signal)
     signal.throwIfAborted()
-    return outcome ?? (await settle(page, signal))
+    return outcome ?? (await waitForLoad(page, signal))
   } catch (error) {
     stop()
     throw error
@@ -87,14 +87,14 @@ function followNavigation(page: WebContents, address: string) {
     isSameDocument: boolean
   }) => {
     if (!isMainFrame || isSameDocument) return
-    isOwn = bare(url) === bare(address)
+    isOwn = withoutFragment(url) === withoutFragment(address)
     expected = url
   }
   const onRedirect = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
     if (isMainFrame && isOwn) expected = url
   }
   const onArrive = (_event: unknown, url: string) => {
-    if (!isOwn || bare(url) !== bare(expected)) return
+    if (!isOwn || withoutFragment(url) !== withoutFragment(expected)) return
     hasArrived = true
     arrived.resolve(undefined)
   }
@@ -109,10 +109,10 @@ function followNavigation(page: WebContents, address: string) {
   }
 }
 
-const bare = (address: string) => address.replace(/#.*/s, "")
+const withoutFragment = (address: string) => address.replace(/#.*/s, "")
 
 /** Waits a limited time for the page to load, because many pages never finish. */
-export async function settle(page: WebContents, signal: AbortSignal): Promise<SettledPage> {
+export async function waitForLoad(page: WebContents, signal: AbortSignal): Promise<SettledPage> {
   const end = Date.now() + SETTLE_MS
   await sleep(GRACE_MS, signal)
   for (;;) {

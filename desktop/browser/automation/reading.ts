@@ -55,10 +55,10 @@ export async function readPage(page: WebContents, signal: AbortSignal, options: 
 
 /** Waits for the page to be idle, then for its data requests, and then until it has rendered the data. */
 async function waitUntilIdle(page: WebContents, signal: AbortSignal, isWaiting: () => boolean) {
-  await quiet(page, signal)
+  await waitUntilQuiet(page, signal)
   if (!isWaiting()) return
   for (const end = Date.now() + DATA_MS; isWaiting() && Date.now() < end;) await sleep(POLL_MS, signal)
-  await quiet(page, signal)
+  await waitUntilQuiet(page, signal)
 }
 
 async function read(
@@ -73,7 +73,7 @@ async function read(
 }
 
 /** Has a time limit, because a script gets no result if the page navigates. */
-const quiet = (page: WebContents, signal: AbortSignal) =>
+const waitUntilQuiet = (page: WebContents, signal: AbortSignal) =>
   Promise.race([runInWorld(page, "research", "research-quiet").catch(() => {}), sleep(QUIET_MS, signal)])
 
 function formatReading({ lines, hasOnlyChanges, removedCount, isCutAbove, rest, hints }: PageReading) {

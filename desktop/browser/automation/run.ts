@@ -3,7 +3,7 @@
 import type { BrowserWindow, WebContents } from "electron"
 import { type Act, click, drag, fill, move, scroll, select } from "#desktop/browser/automation/act.ts"
 import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
-import { type DownloadAccess, openBrowserPage, settle } from "#desktop/browser/automation/load.ts"
+import { type DownloadAccess, openBrowserPage, waitForLoad } from "#desktop/browser/automation/load.ts"
 import { isSameHost, readPage, type ReadOptions, STALE_REF } from "#desktop/browser/automation/reading.ts"
 import { withRequests } from "#desktop/browser/automation/requests.ts"
 import { waitVerification } from "#desktop/browser/automation/verification.ts"
@@ -39,7 +39,7 @@ const TAB_MS = 5000
 const POLL_MS = 50
 
 /** Waits until the research browser of the window is visible, and runs a command in it. */
-export const executeIn =
+export const createCommandRunner =
   (browsers: () => Pick<ResearchBrowsers, "of">) =>
   async (window: BrowserWindow, command: BrowserCommand, signal: AbortSignal): Promise<BrowserResult> => {
     const current = () => browsers().of(window)
@@ -76,28 +76,28 @@ const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
     withRequests(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
-      return "status" in opened ? jsonResult(opened) : follow(page, signal, { site: url, isWaiting })
+      return "status" in opened ? jsonResult(opened) : loadAndRead(page, signal, { site: url, isWaiting })
     }),
   snapshot: async ({ page, signal }, { url, ref }) => ({
     output: await readPage(page, signal, { site: url, from: ref })
   }),
   async inspect({ page, signal }, { url, ref }) {
     const output = ref === undefined ? await readPage(page, signal, { site: url }) : await describe(page, ref, signal)
-    return { output, ...(await picture(page, signal, url)) }
+    return { output, ...(await takeScreenshot(page, signal, url)) }
   },
   screenshot: async ({ page, signal }, { url }) => ({
     output: "截图的像素就是 drag 和 move 使用的坐标。",
-    ...(await picture(page, signal, url))
+    ...(await takeScreenshot(page, signal, url))
   }),
   wait_verification: async ({ page, signal }, { url }) => jsonResult(await waitVerification(page, url, signal)),
   download: async ({ page, signal, downloads }, { url }) =>
     jsonResult(await downloadBrowserFile(page, url, signal, downloads)),
   downloads: async ({ downloads }) => jsonResult({ downloads: downloads.recent() }),
-  click: acting(click),
-  fill: acting(fill),
-  select: acting(select),
-  drag: acting(drag),
-  move: acting(move),
+  click: thenReadChanges(click),
+  fill: thenReadChanges(fill),
+  select: thenReadChanges(select),
+  drag: thenReadChanges(drag),
+  move: thenReadChanges(move),
   scroll: async ({ page, signal }, command) => ({ output: await scroll(page, command, signal) })
 }
 
@@ -115,7 +115,7 @@ const runBrowserAction: Run = async (context, command) => {
 }
 
 /** Runs an action, and then reads what has changed in the page. */
-function acting(act: Act): Run {
+function thenReadChanges(act: Act): Run {
   return ({ page, signal, downloads, shown }, command) =>
     withRequests(page, signal, async (isWaiting) => {
       const known = new Set(downloads.recent().map(({ id }) => id))
@@ -126,7 +126,7 @@ function acting(act: Act): Run {
 
       const samePage = leadsOn()
         ? undefined
-        : await follow(page, signal, { site: command.url, onlyChanges: true, isWaiting })
+        : await loadAndRead(page, signal, { site: command.url, onlyChanges: true, isWaiting })
       if (samePage && !leadsOn()) return { output: `${done}\n${samePage.output}` }
       const names = loaded().map(({ filename }) => filename)
       if (names.length > 0) return { output: `${done}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
@@ -134,13 +134,13 @@ function acting(act: Act): Run {
       if (!next) return { output: `${done}研究浏览器现在没有显示页面。` }
       const isEmpty = () => !next.isDestroyed() && /^(about:blank)?$/.test(next.getURL())
       for (const end = Date.now() + TAB_MS; isEmpty() && Date.now() < end;) await sleep(POLL_MS, signal)
-      const { output } = await follow(next, signal, { site: command.url })
+      const { output } = await loadAndRead(next, signal, { site: command.url })
       return { output: `${done}现在显示的是另一个标签页：\n${output}` }
     })
 }
 
-async function follow(page: WebContents, signal: AbortSignal, reading: ReadOptions): Promise<BrowserResult> {
-  await settle(page, signal)
+async function loadAndRead(page: WebContents, signal: AbortSignal, reading: ReadOptions): Promise<BrowserResult> {
+  await waitForLoad(page, signal)
   return { output: await readPage(page, signal, reading) }
 }
 
@@ -153,7 +153,7 @@ async function describe(page: WebContents, ref: string, signal: AbortSignal) {
 /**
  * Takes a screenshot in CSS pixels, independent of the screen's scale and the zoom, so that coordinates match the page.
  */
-async function picture(page: WebContents, signal: AbortSignal, site: string) {
+async function takeScreenshot(page: WebContents, signal: AbortSignal, site: string) {
   const image = await browserOperation(page.capturePage(), signal)
   if (!isSameHost(site, page.getURL())) throw new Error("页面刚刚转到了另一个网站，没有截图。")
   if (image.isEmpty()) throw new Error("截图失败：页面现在没有显示。")

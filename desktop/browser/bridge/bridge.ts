@@ -69,7 +69,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
       response.end(JSON.stringify(answer))
     }
     try {
-      if (!isTools(request, token)) return send(403, { error: "Forbidden" })
+      if (!isFromAgentTool(request, token)) return send(403, { error: "Forbidden" })
       send(200, await answer(request.url, await readBody(request), gone.signal))
     } catch (error) {
       send(400, { error: (error instanceof Error && error.message) || "Browser request failed" })
@@ -95,7 +95,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
     if (!entry || entry.isRunning) throw new Error("Browser request expired")
     entry.isRunning = true
     try {
-      const window = await claimed(entry, signal)
+      const window = await waitForClaim(entry, signal)
       if (busy.has(window)) throw new Error("研究浏览器正在执行另一项操作，请等待完成")
       busy.add(window)
       return await run(window, entry.command, signal).finally(() => busy.delete(window))
@@ -104,7 +104,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
     }
   }
 
-  async function claimed(entry: Entry<Window>, signal: AbortSignal) {
+  async function waitForClaim(entry: Entry<Window>, signal: AbortSignal) {
     const end = Date.now() + CLAIM_MS
     while (!entry.window && Date.now() < end) await sleep(POLL_MS, signal)
     if (entry.window && !entry.window.isDestroyed()) return entry.window
@@ -134,7 +134,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
 const hasExpired = ({ expires, isRunning }: Entry<unknown>) => !isRunning && Date.now() > expires
 
 /** Whether the request comes from the agent's tool. Those of web pages have an "Origin" header and no token. */
-function isTools({ method, headers }: IncomingMessage, token: string) {
+function isFromAgentTool({ method, headers }: IncomingMessage, token: string) {
   const [received, expected] = [headers.authorization ?? "", `Bearer ${token}`].map((text) => Buffer.from(text))
   const isKnown = received!.length === expected!.length && timingSafeEqual(received!, expected!)
   return method === "POST" && headers.origin === undefined && isKnown

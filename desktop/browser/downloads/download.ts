@@ -5,7 +5,7 @@ import { rm } from "node:fs/promises"
 import { basename, join } from "node:path"
 import type { DownloadItem } from "electron"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { downloadDirectory, type DownloadFolders, moveInto } from "#desktop/browser/downloads/folder.ts"
 import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "#desktop/browser/downloads/inspect.ts"
 import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
@@ -58,7 +58,8 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
   }
 
   /** A site that answers with an error, such as 404, sends nothing of the file. Trying again doesn't help then. */
-  const interruption = () => say(item.getReceivedBytes() > 0 ? "local.downloadInterrupted" : "local.downloadRefused")
+  const interruption = () =>
+    messageText(item.getReceivedBytes() > 0 ? "local.downloadInterrupted" : "local.downloadRefused")
 
   /** Has no effect once the file is received: it is then only checked and moved, which is quick. */
   function stop(status: "failed" | "cancelled", error: string) {
@@ -86,7 +87,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
     const path = await moveToDownloads(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
-      throw new Error(say("local.downloadNotSaved"), { cause })
+      throw new Error(messageText("local.downloadNotSaved"), { cause })
     })
     end({ status: "completed", receivedBytes: bytes, format, path, filename: basename(path) })
   }
@@ -109,6 +110,6 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
 
   return {
     download: download as Readonly<ResearchDownload>,
-    cancel: () => stop("cancelled", say("local.downloadCancelled"))
+    cancel: () => stop("cancelled", messageText("local.downloadCancelled"))
   }
 }

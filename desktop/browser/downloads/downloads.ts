@@ -2,10 +2,10 @@
 
 import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { type ResearchDownload, startDownload } from "#desktop/browser/downloads/download.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
-import { translateLocal } from "#desktop/workbench/local-words.ts"
+import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 interface Entry {
   /** All addresses from the link to the file, because links to papers usually redirect. */
@@ -27,11 +27,13 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
   let givenUp: { address: string; at: number }[] = []
 
   const lookUp = (address: string, since: number) =>
-    entries.find(({ addresses, download }) => download.startedAt >= since && addresses.includes(bare(address)))
+    entries.find(
+      ({ addresses, download }) => download.startedAt >= since && addresses.includes(withoutFragment(address))
+    )
 
   return {
     take(item: DownloadItem, directory: string | undefined) {
-      const addresses = [...item.getURLChain(), item.getURL()].map(bare)
+      const addresses = [...item.getURLChain(), item.getURL()].map(withoutFragment)
       const late = givenUp.find(({ address, at }) => addresses.includes(address) && Date.now() - at < LATE_MS)
       const refusal = downloadAdmissionError(
         entries.map(({ download }) => download),
@@ -51,14 +53,14 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
         state: status === "cancelled" ? "failed" : status,
         receivedBytes,
         path,
-        ...(error && { error: translateLocal(error) }),
+        ...(error && { error: translateLocalMessage(error) }),
         ...(format && { format })
       })),
 
     /** Finds a download by any of its addresses. */
     find(address: string, since: number): Readonly<ResearchDownload> | undefined {
       // This is a new attempt, so an earlier cancellation no longer applies.
-      givenUp = givenUp.filter((given) => given.address !== bare(address) || given.at >= since)
+      givenUp = givenUp.filter((given) => given.address !== withoutFragment(address) || given.at >= since)
       return lookUp(address, since)?.download
     },
 
@@ -66,13 +68,13 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
     cancel(address: string, since: number) {
       const entry = lookUp(address, since)
       if (entry) entry.cancel()
-      else givenUp.push({ address: bare(address), at: Date.now() })
+      else givenUp.push({ address: withoutFragment(address), at: Date.now() })
     }
   }
 }
 
 /** Removes the fragment, which is never sent to servers. */
-const bare = (address: string) => URL.parse(address)?.href.replace(/#.*/s, "") ?? address
+const withoutFragment = (address: string) => URL.parse(address)?.href.replace(/#.*/s, "") ?? address
 
 /** Returns an error message if there are too many downloads. Failed ones don't count. */
 export function downloadAdmissionError(records: Pick<ResearchDownload, "status" | "startedAt">[], now: number) {
@@ -81,5 +83,5 @@ export function downloadAdmissionError(records: Pick<ResearchDownload, "status" 
     ({ status, startedAt }) => (status === "completed" || status === "downloading") && startedAt > now - 60_000
   )
   if (running.length < MAX_PARALLEL && recent.length < MAX_PER_MINUTE) return undefined
-  return say("local.downloadsTooMany", { minute: MAX_PER_MINUTE, once: MAX_PARALLEL })
+  return messageText("local.downloadsTooMany", { minute: MAX_PER_MINUTE, once: MAX_PARALLEL })
 }

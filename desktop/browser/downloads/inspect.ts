@@ -2,12 +2,12 @@
 
 import { type FileHandle, open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
 /** The minimum size of PDFs, media and archives. Other files, such as references, can be smaller. */
 const LEAST_BYTES = 1024
-export const SIZE_ERROR = say("local.downloadSize")
+export const SIZE_ERROR = messageText("local.downloadSize")
 
 const ARCHIVE = /\.(zip|docx|xlsx|pptx|odt|ods|odp|epub)$/i
 const MEDIA = /\.(mp4|m4v|mov|m4a)$/i
@@ -27,7 +27,7 @@ export async function inspectDownloadFile(
 
   const isPage =
     /<!doctype html|<html|<head|<body/i.test(head.toString()) || /html/i.test(type) || /\.html?$/i.test(name)
-  if (isPage) throw new Error(say("local.downloadPage"))
+  if (isPage) throw new Error(messageText("local.downloadPage"))
 
   const isPdf = head.toString("latin1").startsWith("%PDF-")
   const isNamedPdf = /\.pdf$/i.test(name) || /pdf/i.test(type)
@@ -36,14 +36,14 @@ export async function inspectDownloadFile(
   if (bytes < LEAST_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))
     throw new Error(SIZE_ERROR)
 
-  if (isPdf && !tail.includes("%%EOF")) throw new Error(say("local.downloadCut"))
+  if (isPdf && !tail.includes("%%EOF")) throw new Error(messageText("local.downloadCut"))
   if (isPdf) return { bytes, format: "pdf" }
-  if (isNamedPdf) throw new Error(say("local.downloadNoPdf"))
+  if (isNamedPdf) throw new Error(messageText("local.downloadNoPdf"))
   if (isMedia) {
-    if (!(await isWholeMedia(file, bytes))) throw new Error(say("local.downloadMedia"))
+    if (!(await isWholeMedia(file, bytes))) throw new Error(messageText("local.downloadMedia"))
     return { bytes, format: /\.m4a$/i.test(name) || /^audio\//i.test(type) ? "audio" : "video" }
   }
-  if (isArchive && !ARCHIVE.test(name)) throw new Error(say("local.downloadArchive"))
+  if (isArchive && !ARCHIVE.test(name)) throw new Error(messageText("local.downloadArchive"))
   return { bytes, format: isArchive ? "archive" : "unknown" }
 }
 

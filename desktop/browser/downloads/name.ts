@@ -1,4 +1,4 @@
-import { isActingPath } from "#common/protected-file.ts"
+import { isUsedAutomatically } from "#common/protected-file.ts"
 import { shortenName } from "#desktop/shell/files/path.ts"
 
 /** File systems allow 255 bytes. The rest is for the extension and a number. */
@@ -18,7 +18,7 @@ export function safeDownloadName(name: string) {
   const { stem, extension } = splitName(safe)
   const shortened = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
   // Some programs read files with special names by themselves, such as the agent's instructions.
-  return isActingPath(shortened) ? `_${shortened}` : shortened
+  return isUsedAutomatically(shortened) ? `_${shortened}` : shortened
 }
 
 export function splitName(name: string) {

@@ -4,7 +4,7 @@ import { createHash } from "node:crypto"
 import { type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
 import { guardPermissions } from "#desktop/browser/partition/permission.ts"
-import { logRequestFailures, savePapers } from "#desktop/browser/partition/requests.ts"
+import { logRequestFailures, downloadPdfs } from "#desktop/browser/partition/requests.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void
@@ -20,7 +20,7 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     const digest = createHash("sha256").update(scope).digest("hex").slice(0, 24)
     const partition = session.fromPartition(`persist:quorvel-browser-${environment}-${digest}`)
     guardPermissions(partition)
-    savePapers(partition)
+    downloadPdfs(partition)
     logRequestFailures(partition)
     partition.on("will-download", (event, item, page) => {
       const owner = ownerOf(scope, page)

@@ -13,16 +13,16 @@ const inputs = new WeakMap<WebContents, number>()
 const steeredUntil = new WeakMap<WebContents, number>()
 
 /** Whether the agent is using the page, or has used it within the last second. */
-export const isSteered = (page: WebContents) => Date.now() <= (steeredUntil.get(page) ?? 0)
+export const isUsedByAgent = (page: WebContents) => Date.now() <= (steeredUntil.get(page) ?? 0)
 
 export function followInput(page: WebContents) {
   page.on("input-event", (_event, { type }) => {
-    if (!isSteered(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
+    if (!isUsedByAgent(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
   })
 }
 
 /** Runs an input of the agent, which must not count as an input by the user. */
-export async function steer<Value>(page: WebContents, work: () => Promise<Value>) {
+export async function withAgentInput<Value>(page: WebContents, work: () => Promise<Value>) {
   steeredUntil.set(page, Infinity)
   try {
     return await work()

@@ -1,6 +1,6 @@
 import type { Session } from "electron"
 import { expect, test } from "vitest"
-import { savePapers } from "#desktop/browser/partition/requests.ts"
+import { downloadPdfs } from "#desktop/browser/partition/requests.ts"
 
 type Listener = (details: object, answer: (answer: object) => void) => void
 
@@ -13,7 +13,7 @@ test.each([
 ])("the disposition of a %j response with %j becomes %j", (type, given, expected) => {
   const listeners: Listener[] = []
   const webRequest = { onHeadersReceived: (_filter: object, listener: Listener) => listeners.push(listener) }
-  savePapers({ webRequest } as unknown as Session)
+  downloadPdfs({ webRequest } as unknown as Session)
   const responseHeaders = { "Content-Type": [type], ...(given && { "Content-Disposition": [given] }) }
   const answers: object[] = []
   listeners[0]!({ responseHeaders }, (answer) => answers.push(answer))

@@ -8,7 +8,7 @@ const MAX_LOGGED = 12
 const LOGGED_URLS = RESEARCH_SITES.cnki.domains.map((domain) => `*://*.${domain}/*`)
 
 /** Downloads PDFs instead of showing them, so that they are saved in the project. */
-export function savePapers({ webRequest }: Session) {
+export function downloadPdfs({ webRequest }: Session) {
   webRequest.onHeadersReceived({ urls: ["<all_urls>"], types: ["mainFrame"] }, ({ responseHeaders = {} }, answer) => {
     const headers = new Map(Object.entries(responseHeaders).map(([name, values]) => [name.toLowerCase(), [...values]]))
     const disposition = headers.get("content-disposition")?.[0] ?? ""

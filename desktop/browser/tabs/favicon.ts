@@ -1,5 +1,5 @@
 import { nativeImage, type WebContents } from "electron"
-import { withLimit } from "#desktop/cloud/deadline.ts"
+import { withTimeout } from "#desktop/cloud/deadline.ts"
 
 const MAX_ADDRESSES = 4
 const MAX_BYTES = 1024 * 1024
@@ -13,7 +13,7 @@ export async function readFavicon(page: WebContents, addresses: string[], signal
   for (const address of addresses.slice(0, MAX_ADDRESSES)) {
     if (signal.aborted || page.isDestroyed()) return undefined
     // Errors are ignored: many favicons are missing, and the panel then shows a default one.
-    const favicon = await withLimit(signal, TIME_LIMIT_MS, (limited) => fetchFavicon(page, address, limited)).catch(
+    const favicon = await withTimeout(signal, TIME_LIMIT_MS, (limited) => fetchFavicon(page, address, limited)).catch(
       () => undefined
     )
     if (favicon) return favicon

@@ -8,10 +8,10 @@ import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "#deskto
 import { followTyping } from "#desktop/browser/automation/input.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
-import { isSteered } from "#desktop/browser/partition/permission.ts"
+import { isUsedByAgent } from "#desktop/browser/partition/permission.ts"
+import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
-import { followUser } from "#desktop/browser/tabs/user.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { checkedBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 
@@ -127,7 +127,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     tab.page.on("input-event", (_event, { type }) => {
       if (type !== "mouseWheel") popups = 0
     })
-    followUser(tab, {
+    wireShortcutsAndMenu(tab, {
       window,
       open: (address) => open(address).page.focus(),
       close: () => close(activeID)
@@ -154,7 +154,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const popup = addTab({ address, page }, opener)
     // A click of the agent also focuses the page. The popup must not take the focus then, because the user may be
     // typing.
-    const hadFocus = opener.page.isFocused() && !isSteered(opener.page)
+    const hadFocus = opener.page.isFocused() && !isUsedByAgent(opener.page)
     setImmediate(() => {
       if (!tabs.has(popup.id)) return
       activate(popup)
@@ -218,7 +218,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     isPushDue = true
     queueMicrotask(() => {
       isPushDue = false
-      push(window, "quorvel.browser.subscribe", state())
+      pushEvent(window, "quorvel.browser.subscribe", state())
     })
   }
 

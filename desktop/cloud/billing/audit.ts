@@ -6,7 +6,7 @@ import { callID, uniqueTasks } from "#desktop/cloud/billing/receipt.ts"
 import { billingSummary } from "#desktop/cloud/billing/total.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
-import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 export const OTHER_ACCOUNT = "账单账号已切换，请重新查询"
@@ -17,7 +17,7 @@ const MAX_EXPANDED_TASKS = 20
 const UNPAGED_LIMIT = 500
 
 export function billingAudit(cloud: Cloud, gateway: string, sessionID: string) {
-  return asOneUser(cloud, OTHER_ACCOUNT, async (userID) => {
+  return runAsOneUser(cloud, OTHER_ACCOUNT, async (userID) => {
     const route = `/billing/audit?session_id=${encodeURIComponent(sessionID)}`
     const options = { base: endpoint(gateway), userID }
     const { first, pages, hasMore } = await readPages(sessionID, (query) =>

@@ -5,7 +5,7 @@ import { isRecord, recordOf } from "#common/json.ts"
 import { isPositiveInteger, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import { OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
-import { asOneUser } from "#desktop/cloud/session/guard.ts"
+import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const QUERIES: readonly { ledger: CoinLedger; source?: string }[] = [
@@ -21,7 +21,7 @@ const MAX_PAGE_SIZE = 50
 export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promise<CoinHistory> {
   if (!isPositiveInteger(page) || page > MAX_PAGE || !isPositiveInteger(pageSize) || pageSize > MAX_PAGE_SIZE)
     throw new Error("账单页码无效")
-  const results = await asOneUser(cloud, OTHER_ACCOUNT, (userID) =>
+  const results = await runAsOneUser(cloud, OTHER_ACCOUNT, (userID) =>
     Promise.allSettled(
       QUERIES.map(async ({ ledger, source }) => {
         const parameters = { page, page_size: pageSize, source }

@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { send } from "#desktop/cloud/request/send.ts"
-import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
+import { bytesOf, discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The address and the size that the project's record states for a file. */
@@ -36,7 +36,7 @@ export function latexAssetURL(value: unknown, origin: string | undefined, projec
 
 export async function latexAssetBytes(response: Response, expectedSize: unknown) {
   if (!response.ok || !response.body || Number(response.headers.get("content-length")) > MAX_BYTES) {
-    discard(response)
+    discardBody(response)
     throw new Error("资源读取失败或超过32MB限制")
   }
   const bytes = await bytesOf(response, MAX_BYTES, "资源超过32MB限制")

@@ -1,7 +1,7 @@
 // Turns a capability's name and parameters into an HTTP request. It has no side effects, so it also serves to validate
 // a call.
 
-import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import {
   IMAGE_GENERATION_POLICY,
@@ -9,7 +9,7 @@ import {
   LATEX_IMAGE_IMPORT_CALL,
   schemaOf
 } from "#desktop/cloud/capability/parameters.ts"
-import { checked } from "#desktop/cloud/check.ts"
+import { parseInput } from "#desktop/cloud/parse-input.ts"
 
 interface Peculiarity {
   beforeCheck?: (parameters: unknown) => unknown
@@ -28,7 +28,7 @@ const peculiarities: Partial<Record<CapabilityName, Peculiarity>> = {
 
 export function ecosystemRequest(name: string, parameters: unknown) {
   if (!isCapabilityName(name)) throw new Error("未知Quorvel能力，请先查看能力目录")
-  const { method, effect, response, path: template } = operations[name]
+  const { method, effect, response, path: template } = capabilities[name]
   const rest = { ...parametersOf(name, parameters) }
   const route = template.replace(/\{(\w+)\}/g, (_, parameter: string) => {
     const value = String(rest[parameter])
@@ -42,7 +42,7 @@ export function ecosystemRequest(name: string, parameters: unknown) {
 function parametersOf(name: CapabilityName, given: unknown): JsonRecord {
   const { beforeCheck, afterCheck, guidance } = peculiarities[name] ?? {}
   const value = beforeCheck ? beforeCheck(given) : given
-  const parameters = checked(schemaOf(name), value, "Quorvel能力参数不符合目录要求", guidance)
+  const parameters = parseInput(schemaOf(name), value, "Quorvel能力参数不符合目录要求", guidance)
   return afterCheck ? afterCheck(parameters) : parameters
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type Capability, operations } from "#common/cloud/capabilities.ts"
+import { type Capability, capabilities } from "#common/cloud/capabilities.ts"
 import { latexAssetBytes, latexAssetURL } from "#desktop/cloud/capability/asset.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 
@@ -52,7 +52,7 @@ test.for<[string, unknown, string | RegExp]>([
 })
 
 test("every placeholder in a route is a required parameter that can't change the route", () => {
-  for (const { path, parameters } of Object.values<Capability>(operations))
+  for (const { path, parameters } of Object.values<Capability>(capabilities))
     for (const [, name = ""] of path.matchAll(/\{(\w+)\}/g))
       expect(parameters[name], path).toMatch(name === "path" ? /^path$/ : /^(id|uuid|verdict)$/)
 })

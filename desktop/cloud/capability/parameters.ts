@@ -1,7 +1,7 @@
 // Validates the parameters of capabilities.
 
 import * as z from "zod/mini"
-import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
+import { type CapabilityName, capabilities, type ParameterKind } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
 import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
 
@@ -41,7 +41,7 @@ const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
 
 /** Refuses unknown parameters: ignoring one could do something else than the caller asked for. */
 export function schemaOf(name: CapabilityName) {
-  const members = Object.entries(operations[name].parameters).map(([parameter, kind]) => {
+  const members = Object.entries(capabilities[name].parameters).map(([parameter, kind]) => {
     const schema = kinds[kind.replace("?", "") as ParameterKind]()
     return [parameter, kind.endsWith("?") ? z.optional(schema) : schema] as const
   })

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto"
 import { usage } from "#desktop/cloud/billing/usage.ts"
 import { CONNECTION_LOST, finalAnswer, withoutRetry } from "#desktop/cloud/gateway/refusal.ts"
-import { relay } from "#desktop/cloud/request/stream.ts"
-import { admit, guardResponse } from "#desktop/cloud/session/guard.ts"
-import { snapshot } from "#desktop/cloud/session/saved.ts"
+import { watchBody } from "#desktop/cloud/request/stream.ts"
+import { assertSessionOrDiscard, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { currentSession } from "#desktop/cloud/session/saved.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 const USAGE_INTERVAL_MS = 30_000
@@ -25,7 +25,7 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
     cloud.lastActive = Date.now()
   }
 
-  const session = await snapshot(cloud, signal)
+  const session = await currentSession(cloud, signal)
   const { url, method, headers } = request
   headers.set("Authorization", `Bearer ${session.access}`)
   if (!headers.has("X-Quorvel-Request-ID")) headers.set("X-Quorvel-Request-ID", randomUUID())
@@ -42,10 +42,10 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
     return finalAnswer(lost(error))
   }
   // The error has no cause: callers that recognise a broken connection would retry, and the user would pay twice.
-  response = relay(response, { explain: (error) => new Error(lost(error)) })
+  response = watchBody(response, { explain: (error) => new Error(lost(error)) })
 
   if (cloud.config.managed) {
-    await admit(cloud, response, session)
+    await assertSessionOrDiscard(cloud, response, session)
     response = guardResponse(cloud, response, session)
   }
   return isCompletion ? withoutRetry(response) : response

@@ -5,7 +5,7 @@ import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
 import { isPositiveInteger, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { modelFetch } from "#desktop/cloud/gateway/fetch.ts"
 import { type ModelPricing, modelPricing, quoteOf } from "#desktop/cloud/gateway/pricing.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 export interface GatewayModel {
@@ -34,7 +34,7 @@ export async function catalogRows(cloud: Cloud, gateway: string) {
   const init = { headers: { "X-Quorvel-Model-Catalog": "2" }, signal: AbortSignal.timeout(TIMEOUT_MS) }
   const response = await modelFetch(cloud, gateway, `${endpoint(gateway)}/models`, init)
   if (!response.ok) {
-    discard(response)
+    discardBody(response)
     throw new Error("Quorvel模型目录暂不可用")
   }
   const { data } = recordOf(await response.json())

@@ -2,7 +2,7 @@
 
 import { parseJson, recordOf } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 
 export const CONNECTION_LOST = "Quorvel模型连接中断，请先核对本次调用状态；不会自动重复生成"
 
@@ -22,7 +22,7 @@ export async function withoutRetry(response: Response) {
   const final = (message: string) => finalAnswer(message, { "X-Quorvel-Original-Status": String(status) })
   if (status === 409) return final(await conflictMessage(response))
   if (status !== 413 && status !== 429 && status < 500) return response
-  discard(response)
+  discardBody(response)
   return final(status === 413 ? TOO_LARGE : status === 429 ? RATE_LIMITED : UNAVAILABLE)
 }
 

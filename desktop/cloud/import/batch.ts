@@ -3,7 +3,7 @@
 import { realpath } from "node:fs/promises"
 import { basename, extname } from "node:path"
 import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
@@ -31,7 +31,7 @@ export async function importSelectedDocuments(client: QuorvelClient, input: Batc
   for (const chosen of input.paths) {
     const path = await realpath(chosen).catch(() => undefined)
     const kind = path && (input.mode === "latex-folder" ? "latex" : documentImportKind(extname(path)))
-    if (!path || !kind) batch.issues.push({ name: basename(chosen), detail: say("cloud.unreadable") })
+    if (!path || !kind) batch.issues.push({ name: basename(chosen), detail: messageText("cloud.unreadable") })
     else if (kind === "latex") latex.add(path)
     else writing.add(path)
   }
@@ -81,7 +81,7 @@ async function addLatex(
       const unmet = [...(result.missing_files ?? []), ...(result.outside_references ?? [])]
       const files = [...new Set(unmet.map(({ target }) => target))].join("、")
       // In a folder, an unused old draft may be what refers to the missing files.
-      return report(say(mode === "latex-folder" ? "cloud.missingInFolder" : "cloud.missingFiles", { files }))
+      return report(messageText(mode === "latex-folder" ? "cloud.missingInFolder" : "cloud.missingFiles", { files }))
     }
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })

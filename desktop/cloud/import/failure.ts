@@ -1,4 +1,4 @@
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { RefusedError } from "#desktop/cloud/request/send.ts"
 
@@ -17,13 +17,13 @@ export function importRejected(error: unknown) {
   return (status >= 400 && status < 500 && status !== REQUEST_TIMEOUT) || [NOT_IMPLEMENTED, DISK_FULL].includes(status)
 }
 
-export const messageOf = (error: unknown, fallback = say("cloud.unknownFailure")) =>
+export const messageOf = (error: unknown, fallback = messageText("cloud.unknownFailure")) =>
   (error instanceof Error && error.message) || fallback
 
 /** Replaces two refusals by messages that tell the user what to do. */
-export function explained(error: unknown) {
+export function explainRefusal(error: unknown) {
   const status = error instanceof QuorvelError ? error.status : undefined
-  if (status === DISK_FULL) return new Error(say("cloud.full"), { cause: error })
-  if (status === NOT_IMPLEMENTED) return new Error(say("cloud.unsupported"), { cause: error })
+  if (status === DISK_FULL) return new Error(messageText("cloud.full"), { cause: error })
+  if (status === NOT_IMPLEMENTED) return new Error(messageText("cloud.unsupported"), { cause: error })
   return error
 }

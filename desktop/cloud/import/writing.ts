@@ -5,13 +5,13 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, extname, parse } from "node:path"
 import { documentImportKind } from "#common/cloud/import.ts"
 import { isUUID, recordOf } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
-import { explained, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
+import { explainRefusal, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import { UPLOAD_TIMEOUT_MS, uploadBytes } from "#desktop/cloud/import/limits.ts"
-import { inWorker } from "#desktop/cloud/import/worker/run.ts"
+import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
 
 /** Returns the request that imports a file into a project. */
 type Build = (projectID: string) => { route: string; payload: unknown }
@@ -38,7 +38,7 @@ export async function importSelectedWritingFiles(
       const isUnconfirmed = error instanceof UnconfirmedError
       failed.push({
         path,
-        error: messageOf(error, say("cloud.failedToRead")),
+        error: messageOf(error, messageText("cloud.failedToRead")),
         ...(isUnconfirmed && { unconfirmed: true })
       })
       return then
@@ -50,7 +50,7 @@ export async function importSelectedWritingFiles(
       return fail(error, "next")
     }
     try {
-      if ((await client.status()).userID !== userID) throw new Error(say("cloud.accountChanged"))
+      if ((await client.status()).userID !== userID) throw new Error(messageText("cloud.accountChanged"))
       projectID ??= await createProject(client, path, userID, signal)
     } catch (error) {
       return fail(error, "stop")
@@ -61,8 +61,8 @@ export async function importSelectedWritingFiles(
       documents.push(receipt(path, answer))
       return "next"
     } catch (error) {
-      if (importRejected(error)) return fail(explained(error), "next")
-      return fail(new UnconfirmedError(say("cloud.documentUnconfirmed", { reason: messageOf(error) })), "stop")
+      if (importRejected(error)) return fail(explainRefusal(error), "next")
+      return fail(new UnconfirmedError(messageText("cloud.documentUnconfirmed", { reason: messageOf(error) })), "stop")
     }
   }
 
@@ -70,7 +70,7 @@ export async function importSelectedWritingFiles(
     if (signal.aborted) break
     await reportProgress(
       context,
-      say("cloud.importingFile", { index: index + 1, count: paths.length, name: basename(path) })
+      messageText("cloud.importingFile", { index: index + 1, count: paths.length, name: basename(path) })
     )
     if ((await importFile(path)) === "stop") break
   }
@@ -87,15 +87,15 @@ export async function importSelectedWritingFiles(
 
 async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
   const kind = documentImportKind(extname(path))
-  if (!kind || kind === "latex") throw new Error(say("cloud.oddFormat"))
+  if (!kind || kind === "latex") throw new Error(messageText("cloud.oddFormat"))
   const status = await stat(path)
-  if (!status.isFile() || status.size === 0) throw new Error(say("cloud.emptyFile"))
-  if (status.size > uploadBytes) throw new Error(say("cloud.largeFile"))
+  if (!status.isFile() || status.size === 0) throw new Error(messageText("cloud.emptyFile"))
+  if (status.size > uploadBytes) throw new Error(messageText("cloud.largeFile"))
   const name = basename(path)
   const bytes = await readFile(path)
 
   if (kind === "spreadsheet") {
-    const body = await inWorker("convertSheet", { name, bytes }, signal)
+    const body = await runInWorker("convertSheet", { name, bytes }, signal)
     return (project_id) => ({ route: "/writing/documents", payload: { ...body, project_id } })
   }
   return (projectID) => {
@@ -111,19 +111,19 @@ async function createProject(client: QuorvelClient, first: string, userID: strin
   const answer = await client
     .request("POST", "/writing/projects", { payload: { name }, userID, signal })
     .catch((cause: unknown) => {
-      if (importRejected(cause)) throw explained(cause)
-      const reason = messageOf(cause, say("cloud.requestFailed"))
-      throw new UnconfirmedError(say("cloud.projectUnconfirmed", { reason, name }), { cause })
+      if (importRejected(cause)) throw explainRefusal(cause)
+      const reason = messageOf(cause, messageText("cloud.requestFailed"))
+      throw new UnconfirmedError(messageText("cloud.projectUnconfirmed", { reason, name }), { cause })
     })
   const { id } = recordOf(recordOf(answer)["project"] ?? answer)
-  if (!isUUID(id)) throw new UnconfirmedError(say("cloud.projectUnnamed"))
+  if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.projectUnnamed"))
   return id
 }
 
 function receipt(path: string, answer: unknown) {
   const { document, deduplicated } = recordOf(answer)
   const { id, project_id, title, doc_type } = recordOf(document)
-  if (typeof id !== "string" || typeof project_id !== "string") throw new Error(say("cloud.documentUnnamed"))
+  if (typeof id !== "string" || typeof project_id !== "string") throw new Error(messageText("cloud.documentUnnamed"))
   return {
     path,
     document_id: id,

@@ -7,7 +7,7 @@ import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
 import { request } from "#desktop/cloud/request/request.ts"
-import { asOneUser, signedInUser } from "#desktop/cloud/session/guard.ts"
+import { runAsOneUser, signedInUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The page of the folder that lists the documents. Without a knowledge base, the ids are those of uploaded files. */
@@ -61,7 +61,7 @@ function documentTexts(
   options?: CallOptions
 ): Promise<JsonRecord[]> {
   const { kb_id } = target
-  return asOneUser(cloud, "账号已切换，不返回原账号正文", async (userID) => {
+  return runAsOneUser(cloud, "账号已切换，不返回原账号正文", async (userID) => {
     if (!(await knowledge(cloud, options)).some(({ id }) => id === kb_id))
       throw new Error("知识库不存在或当前账号无权访问")
     const readable = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => firstText(id))

@@ -27,7 +27,7 @@ export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): 
   const { userID } = await status(cloud)
   if (!next) return withChoice(cloud, userID, "selection", async (choice) => savedSelection(await choice.read()))
 
-  const chosen = selection(next)
+  const chosen = parseSelection(next)
   const [bases, uploaded] = await Promise.all([knowledge(cloud, { userID }), files(cloud, { userID })])
   const isOwn = (rows: { id: string }[], ids: string[]) => ids.every((chosen) => rows.some(({ id }) => id === chosen))
   if (!isOwn(bases, chosen.collections) || !isOwn(uploaded, chosen.documents)) throw new Error("Resource unavailable")
@@ -52,7 +52,7 @@ export async function writingSelection(cloud: Cloud, next?: string | null) {
   })
 }
 
-export function selection(value: unknown): KnowledgeSelection {
+function parseSelection(value: unknown): KnowledgeSelection {
   const { collections, documents, auto } = recordOf(value)
   return {
     collections: auto === true ? [] : idsOf(collections, MOST_COLLECTIONS),
@@ -72,7 +72,7 @@ function savedSelection(record: JsonRecord | undefined) {
   if (saved === undefined) return EVERYTHING
   const isCurrent = version === VERSION || version === OLDEST_WITH_COLLECTIONS
   try {
-    return selection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
+    return parseSelection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
   } catch (error) {
     console.warn("The saved choice of knowledge bases can't be used", error)
     return LOST

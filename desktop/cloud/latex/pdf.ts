@@ -3,7 +3,7 @@
 import type { JsonRecord } from "#common/json.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { send } from "#desktop/cloud/request/send.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const TIMEOUT_MS = 120_000
@@ -40,7 +40,7 @@ export async function latexPdf(cloud: Cloud, status: unknown, signal?: AbortSign
 
   const response = await send(cloud, url.href, { signal }, TIMEOUT_MS)
   if (response.ok) return response
-  discard(response)
+  discardBody(response)
   throw new Error("编译产物下载失败，请重新编译后再试")
 }
 

@@ -1,7 +1,7 @@
 // The parameters of a paper search.
 
 import * as z from "zod/mini"
-import { checked } from "#desktop/cloud/check.ts"
+import { parseInput } from "#desktop/cloud/parse-input.ts"
 
 export type PaperQuery = z.output<typeof paperSearchInput>
 
@@ -24,7 +24,7 @@ export const paperSearchInput = z
   })
   .check(z.refine(({ from_year = 0, to_year = 9999 }) => from_year <= to_year, "from_year 晚于 to_year"))
 
-export const readPaperQuery = (value: unknown): PaperQuery => checked(paperSearchInput, value, "论文检索参数无效")
+export const readPaperQuery = (value: unknown): PaperQuery => parseInput(paperSearchInput, value, "论文检索参数无效")
 
 /** Returns the title if the query is nothing but one: in 《…》, or after a word such as "title:". */
 export function paperTitleQuery(query: string) {

@@ -12,7 +12,7 @@ import {
 import { type PaperSourceResult, paperSourceResult } from "#desktop/cloud/papers/result.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
 import { download } from "#desktop/cloud/request/request.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface PaperFindings {
@@ -89,7 +89,7 @@ async function searchPublic(source: PublicSource, query: PaperQuery, signal: Abo
 /** Reads the event stream in which the backend reports its sources one by one. */
 async function readPaperSearch(response: Response, sources: string[], query: PaperQuery, signal?: AbortSignal) {
   if (!response.body || !response.headers.get("content-type")?.includes("text/event-stream")) {
-    discard(response)
+    discardBody(response)
     throw new Error("论文检索未返回预期事件流")
   }
   const results = new Map<string, PaperSourceResult>()

@@ -3,10 +3,10 @@
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { body, send } from "#desktop/cloud/request/send.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
-import { admit, assertSession, guardResponse } from "#desktop/cloud/session/guard.ts"
-import { type CloudSession, load, locked, snapshot } from "#desktop/cloud/session/saved.ts"
-import { renew } from "#desktop/cloud/session/tokens.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
+import { assertSessionOrDiscard, assertSession, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { type CloudSession, load, locked, currentSession } from "#desktop/cloud/session/saved.ts"
+import { renewTokens } from "#desktop/cloud/session/tokens.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface RequestOptions {
@@ -33,33 +33,33 @@ const NEVER_REPEATED = /^POST \/latex\/projects\/[^/]+\/native-tools$/
 /** Returns the value of a JSON answer. */
 export async function request(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
   const call = { ...options, method, path }
-  if (!cloud.config.managed) return standalone(cloud, call, body)
-  const { response, session } = await managed(cloud, call)
+  if (!cloud.config.managed) return requestStandalone(cloud, call, body)
+  const { response, session } = await requestManaged(cloud, call)
   return checkedBody(cloud, response, session)
 }
 
 /** Returns an answer that is a file, with its body unread. */
 export async function download(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
   const call = { ...options, method, path }
-  if (!cloud.config.managed) return standalone(cloud, call, fileOf)
-  const { response, session } = await managed(cloud, call)
+  if (!cloud.config.managed) return requestStandalone(cloud, call, fileOf)
+  const { response, session } = await requestManaged(cloud, call)
   if (isFile(response)) return guardResponse(cloud, response, session)
   await checkedBody(cloud, response, session)
   throw new QuorvelError("service", NO_FILE)
 }
 
 /** The desktop renews the tokens, so requests can run concurrently. The account is checked after each answer. */
-async function managed(cloud: Cloud, call: Call) {
-  const session = await snapshot(cloud, call.signal)
+async function requestManaged(cloud: Cloud, call: Call) {
+  const session = await currentSession(cloud, call.signal)
   if (isForOtherUser(call, session)) throw new QuorvelError("account-changed", OTHER_USER)
   const first = await sendAs(cloud, call, session)
-  const current = await admit(cloud, first, session)
+  const current = await assertSessionOrDiscard(cloud, first, session)
   if (first.status !== 401 || !mayRepeat(cloud, call)) return { response: first, session }
   const renewed = current.access === session.access ? await renewRefused(cloud, first, session) : current
   if (renewed.access === session.access) return { response: first, session }
-  discard(first)
+  discardBody(first)
   const response = await sendAs(cloud, call, renewed)
-  await admit(cloud, response, session)
+  await assertSessionOrDiscard(cloud, response, session)
   return { response, session }
 }
 
@@ -74,21 +74,21 @@ async function renewRefused(cloud: Cloud, refusal: Response, session: CloudSessi
     const isSignedIn = await cloud.config.renewRefused?.(session.access)
     return isSignedIn ? await assertSession(cloud, session) : session
   } catch (error) {
-    discard(refusal)
+    discardBody(refusal)
     throw error
   }
 }
 
 /** Holds the lock during the whole request, so that only one process uses the refresh token. */
-function standalone<Result>(cloud: Cloud, call: Call, read: (response: Response) => Promise<Result>) {
+function requestStandalone<Result>(cloud: Cloud, call: Call, read: (response: Response) => Promise<Result>) {
   const exchange = async () => {
     const session = await load(cloud)
     if (isForOtherUser(call, session)) throw new Error(OTHER_USER)
     const first = await sendAs(cloud, call, session)
     if (first.status !== 401 || !session.refresh || NEVER_REPEATED.test(`${call.method} ${call.path}`))
       return read(first)
-    discard(first)
-    return read(await sendAs(cloud, call, await renew(cloud, session)))
+    discardBody(first)
+    return read(await sendAs(cloud, call, await renewTokens(cloud, session)))
   }
   return locked(cloud, exchange, call.signal)
 }

@@ -1,10 +1,10 @@
 // Sends one HTTP request with a time limit, turns failures into typed errors, and reads the answer.
 
 import { isRecord, parseJson, recordOf } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { discard, relay } from "#desktop/cloud/request/stream.ts"
+import { discardBody, watchBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Exchange {
@@ -16,7 +16,7 @@ interface Exchange {
 
 /** Thrown for an answer with `success: false`. The service has then certainly done nothing. */
 export class RefusedError extends Error {
-  override readonly message = say("cloud.declined")
+  override readonly message = messageText("cloud.declined")
 }
 
 const DEFAULT_TIMEOUT_MS = 20_000
@@ -33,7 +33,7 @@ export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, t
   const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : unreachable(cause))
   try {
     const init = { ...exchange, body: exchange.body ?? null, signal, redirect: "error" } as const
-    return relay(await cloud.config.fetch(url, init), { explain, done })
+    return watchBody(await cloud.config.fetch(url, init), { explain, done })
   } catch (error) {
     done()
     throw explain(error)
@@ -45,7 +45,7 @@ export async function body(response: Response, { withReason = false } = {}): Pro
   if (!response.ok) throw await refusalOf(response, withReason)
   if (response.status === 204) return null
   const value = parseJson(await response.text())
-  if (value === undefined) throw new Error(say("cloud.badAnswer"))
+  if (value === undefined) throw new Error(messageText("cloud.badAnswer"))
   if (!isRecord(value)) return value
   if (value["success"] === false) throw new RefusedError()
   return "success" in value && "data" in value ? value["data"] : value
@@ -53,15 +53,17 @@ export async function body(response: Response, { withReason = false } = {}): Pro
 
 async function refusalOf(response: Response, withReason: boolean) {
   const { status } = response
-  if (!withReason) discard(response)
+  if (!withReason) discardBody(response)
   const reason = withReason && textOf(recordOf(parseJson(await response.text()))["message"])
-  if (status === 401) return new QuorvelError("login", say("cloud.signInEnded"), { status })
-  return new QuorvelError("service", say("cloud.refused", { status }) + (reason ? `：${reason}` : ""), { status })
+  if (status === 401) return new QuorvelError("login", messageText("cloud.signInEnded"), { status })
+  return new QuorvelError("service", messageText("cloud.refused", { status }) + (reason ? `：${reason}` : ""), {
+    status
+  })
 }
 
 function timedOut(budgetMs: number) {
   const seconds = Math.round(budgetMs / 1000)
-  return new QuorvelError("timeout", say("cloud.timeout", { seconds }))
+  return new QuorvelError("timeout", messageText("cloud.timeout", { seconds }))
 }
 
-const unreachable = (cause: unknown) => new QuorvelError("network", say("cloud.unreachable"), { cause })
+const unreachable = (cause: unknown) => new QuorvelError("network", messageText("cloud.unreachable"), { cause })

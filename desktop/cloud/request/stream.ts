@@ -10,7 +10,7 @@ interface Watch {
 }
 
 /** Returns the same response with a watched body. It doesn't read ahead, so that `check` runs as late as possible. */
-export function relay(response: Response, { check, explain = (error) => error, done }: Watch) {
+export function watchBody(response: Response, { check, explain = (error) => error, done }: Watch) {
   if (!response.body) {
     done?.()
     return response
@@ -50,6 +50,6 @@ export async function bytesOf({ body }: Response, maxBytes: number, tooLarge: st
 }
 
 /** Frees the connection of a response whose body isn't needed. Errors of the body are ignored. */
-export function discard(response: Response) {
+export function discardBody(response: Response) {
   response.body?.cancel().catch(() => {})
 }

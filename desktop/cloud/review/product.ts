@@ -7,7 +7,7 @@ import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { send } from "#desktop/cloud/request/send.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
@@ -147,6 +147,6 @@ async function put(
 ) {
   const exchange = { method: "PUT", headers: { "Content-Type": type }, body: file, signal }
   const response = await send(cloud, url, exchange, UPLOAD_TIMEOUT_MS)
-  discard(response)
+  discardBody(response)
   return response
 }

@@ -33,13 +33,13 @@ const MISSING_AFTER_MS = 60 * 60 * 1000
 const CLOCK_DIFFERENCE_MS = 10 * 60 * 1000
 
 const STEPS: Record<ReviewPhase, (run: ReviewRun) => Promise<void>> = {
-  preparing: handIn,
+  preparing: uploadManuscript,
   uploading: findUpload,
   parsing: submitWhenParsed,
   submitting: findReview,
   unconfirmed: findReview,
-  reviewing: takeReport,
-  completed: askCharge,
+  reviewing: readReport,
+  completed: readCharge,
   failed: async () => {}
 }
 
@@ -60,7 +60,7 @@ export const isAboutSignIn = (error: unknown): error is QuorvelError =>
   error.status === undefined &&
   ["login", "account-changed", "locked"].includes(error.code)
 
-async function handIn(run: ReviewRun) {
+async function uploadManuscript(run: ReviewRun) {
   const { cloud, source, change, stop } = run
   const userID = run.record.accountID
   try {
@@ -139,7 +139,7 @@ async function knownTask({ cloud, record }: ReviewRun) {
   return tasks.map(({ id }) => id).find(isReviewID)
 }
 
-async function takeReport(run: ReviewRun) {
+async function readReport(run: ReviewRun) {
   const { taskID, accountID: userID, createdAt, submittedAt = createdAt } = run.record
   const answer = ecosystem(run.cloud, "orrinford.review_task", { task_id: taskID }, { userID })
   const task = await readTask(answer, submittedAt)
@@ -150,7 +150,7 @@ async function takeReport(run: ReviewRun) {
     await fail(run, "审稿已结束，但审稿服务没有给出报告")
 }
 
-async function askCharge({ cloud, record, change }: ReviewRun) {
+async function readCharge({ cloud, record, change }: ReviewRun) {
   const billing = await reviewBilling(cloud, record)
   if (billing.billing_status !== record.billing?.billing_status) await change({ billing })
 }

@@ -6,15 +6,15 @@ import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { recordOf } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
-import { checked } from "#desktop/cloud/check.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
+import { parseInput } from "#desktop/cloud/parse-input.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { admitDiscussion, createConversation, type Discussion } from "#desktop/cloud/scholar/conversation.ts"
-import { ask, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { sendQuestion, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
 import { parseEventData } from "#desktop/cloud/scholar/question.ts"
-import { advance, newDiscussion, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
-import { snapshot } from "#desktop/cloud/session/saved.ts"
+import { applyEvent, createRunState, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
+import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const scholarID = z.guid()
@@ -104,18 +104,18 @@ export async function scholarRoundtable(
 }
 
 const parse = <Schema extends z.ZodMiniType>(schema: Schema, value: unknown) =>
-  checked(schema, value, "学者请求参数无效")
+  parseInput(schema, value, "学者请求参数无效")
 
 /** Throws only before anything was sent. Later failures are returned as the state, and also reported as events. */
 async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, options: CallOptions = {}) {
   const { signal, userID } = options
-  const session = await snapshot(cloud, signal)
+  const session = await currentSession(cloud, signal)
   if (userID !== undefined && userID !== session.userID)
     throw new QuorvelError("account-changed", "账号已切换，讨论未提交")
   const id = run.conversation ?? (await createConversation(cloud, session, run.prompt, { signal }))
   await admitDiscussion(cloud, session, run, { id, isNew: !run.conversation }, signal)
 
-  let state = newDiscussion(id)
+  let state = createRunState(id)
   const fail = (status: ScholarRunState["status"], notice: string) => {
     state = { ...state, status, notices: [...state.notices, notice] }
     report({ event: "error", data: notice }, state)
@@ -125,14 +125,14 @@ async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, 
   try {
     const payload = { ...run.payload, conversation_id: id }
     const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
-    const response = await ask(cloud, session, cloud.backend + run.path, call)
+    const response = await sendQuestion(cloud, session, cloud.backend + run.path, call)
     if (!response.ok) {
-      discard(response)
+      discardBody(response)
       return fail("failed", refusalOf(response.status))
     }
     if (!response.body) throw new Error("The answer is empty")
     for await (const event of serverEvents(response.body, { signal })) {
-      state = advance(state, event)
+      state = applyEvent(state, event)
       report({ event: event.name, data: parseEventData(event.data) }, state)
       if (event.name === "done") return state
     }
@@ -140,7 +140,7 @@ async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, 
   } catch (error) {
     console.warn("A discussion with scholars was cut off", error)
     // The answer for one account must not be shown to the next.
-    if (error instanceof QuorvelError && error.code === "account-changed") state = newDiscussion(id)
+    if (error instanceof QuorvelError && error.code === "account-changed") state = createRunState(id)
     return fail(state.status === "failed" ? "failed" : "interrupted", UNCONFIRMED)
   }
 }

@@ -1,7 +1,7 @@
 // Sends a question to the cloud's agents.
 
 import { send } from "#desktop/cloud/request/send.ts"
-import { admit, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { assertSessionOrDiscard, guardResponse } from "#desktop/cloud/session/guard.ts"
 import type { CloudSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -16,12 +16,12 @@ interface Question {
 export const EVENT_STREAM = { Accept: "text/event-stream" }
 
 /** Sends the question once, without retries. The answer's body fails as soon as another account signs in. */
-export async function ask(cloud: Cloud, session: CloudSession, url: string, question: Question) {
+export async function sendQuestion(cloud: Cloud, session: CloudSession, url: string, question: Question) {
   const { payload, headers, signal, timeoutMs } = question
   const own = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }
   const exchange = { method: "POST", headers: { ...headers, ...own }, body: JSON.stringify(payload), signal }
   const response = await send(cloud, url, exchange, timeoutMs)
   if (!cloud.config.managed) return response
-  await admit(cloud, response, session)
+  await assertSessionOrDiscard(cloud, response, session)
   return guardResponse(cloud, response, session)
 }

@@ -1,15 +1,15 @@
 // Asks the cloud's agent a question, which may be about knowledge bases.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { firstText } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
-import { discard } from "#desktop/cloud/request/stream.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { createConversation } from "#desktop/cloud/scholar/conversation.ts"
-import { ask, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
-import { snapshot } from "#desktop/cloud/session/saved.ts"
+import { sendQuestion, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Question {
@@ -45,7 +45,7 @@ export async function question(
   report: (event: QuestionEvent) => void,
   { signal, userID }: CallOptions = {}
 ) {
-  const session = await snapshot(cloud, signal)
+  const session = await currentSession(cloud, signal)
   if (userID !== undefined && userID !== session.userID)
     throw new QuorvelError("account-changed", "账号已切换，问题未提交")
   const conversation_id = conversationID ?? (await createConversation(cloud, session, prompt, { signal }))
@@ -57,12 +57,12 @@ export async function question(
     knowledge_base_ids: collections
   }
   const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
-  const response = await ask(cloud, session, `${cloud.backend}/agent/react`, call)
+  const response = await sendQuestion(cloud, session, `${cloud.backend}/agent/react`, call)
   const { ok, status, body } = response
   if (!ok || !body) {
-    discard(response)
+    discardBody(response)
     throw status === 401
-      ? new QuorvelError("login", say("cloud.signInEnded"), { status })
+      ? new QuorvelError("login", messageText("cloud.signInEnded"), { status })
       : new QuorvelError("service", `Quorvel问答失败（HTTP ${status}）`, { status })
   }
   for await (const { name, data } of serverEvents(body, { signal })) {

@@ -39,7 +39,7 @@ const CHANGES = new Map<string, Change>([
   ]
 ])
 
-export const newDiscussion = (conversation_id: string): ScholarRunState => ({
+export const createRunState = (conversation_id: string): ScholarRunState => ({
   status: "interrupted",
   conversation_id,
   answer: "",
@@ -53,7 +53,7 @@ export const newDiscussion = (conversation_id: string): ScholarRunState => ({
 })
 
 /** Every event may contain the run's id. Events of unknown types change nothing else. */
-export function advance(state: ScholarRunState, { name, data }: ServerEvent): ScholarRunState {
+export function applyEvent(state: ScholarRunState, { name, data }: ServerEvent): ScholarRunState {
   const record = recordOf(parseEventData(data))
   const run_id = textOf(record["run_id"]) || state.run_id
   const status = state.status === "interrupted" ? "running" : state.status

@@ -1,8 +1,8 @@
 // Guards against a change of the account: data that was requested for one account must never be returned for another.
 
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { discard, relay } from "#desktop/cloud/request/stream.ts"
+import { discardBody, watchBody } from "#desktop/cloud/request/stream.ts"
 import { type CloudSession, load, status } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -15,27 +15,27 @@ export async function assertSession(cloud: Cloud, snapshot: CloudSession) {
 }
 
 /** Runs `assertSession` after a response has arrived, and discards the response if that fails. */
-export function admit(cloud: Cloud, response: Response, snapshot: CloudSession) {
+export function assertSessionOrDiscard(cloud: Cloud, response: Response, snapshot: CloudSession) {
   return assertSession(cloud, snapshot).catch((error: unknown) => {
-    discard(response)
+    discardBody(response)
     throw error
   })
 }
 
 /** Returns the same response. Its body fails at the first chunk after a change of the account. */
 export const guardResponse = (cloud: Cloud, response: Response, snapshot: CloudSession) =>
-  relay(response, { check: () => assertSession(cloud, snapshot) })
+  watchBody(response, { check: () => assertSession(cloud, snapshot) })
 
 /** Returns the id of the signed-in user. Throws if that isn't the expected one. */
 export async function signedInUser(cloud: Cloud, expected?: string, message = "账号已切换") {
   const { userID } = await status(cloud)
-  if (!userID) throw new QuorvelError("login", say("cloud.signInFirst"))
+  if (!userID) throw new QuorvelError("login", messageText("cloud.signInFirst"))
   if (expected !== undefined && expected !== userID) throw new QuorvelError("account-changed", message)
   return userID
 }
 
 /** Runs work with several steps. Throws the message if another account is signed in at the end. */
-export async function asOneUser<Result>(cloud: Cloud, message: string, work: (userID: string) => Promise<Result>) {
+export async function runAsOneUser<Result>(cloud: Cloud, message: string, work: (userID: string) => Promise<Result>) {
   const { userID } = await status(cloud)
   const result = await work(userID)
   if ((await status(cloud)).userID !== userID) throw new Error(message)

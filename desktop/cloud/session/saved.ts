@@ -47,7 +47,7 @@ export async function load(cloud: Cloud): Promise<CloudSession> {
 }
 
 /** Returns the session for a request. It waits for a running sign-in or renewal. */
-export const snapshot = (cloud: Cloud, signal?: AbortSignal) => locked(cloud, () => load(cloud), signal)
+export const currentSession = (cloud: Cloud, signal?: AbortSignal) => locked(cloud, () => load(cloud), signal)
 
 /** The caller must hold the lock. */
 export const save = (cloud: Cloud, session: CloudSession) => writePrivateJson(sessionFile(cloud), session)

@@ -25,7 +25,7 @@ export async function login(cloud: Cloud, name: string, password: string) {
  * Renews the tokens. The caller must hold the lock. There is no signal, because the old refresh token is used up and
  * the new pair must be saved.
  */
-export async function renew(cloud: Cloud, session: CloudSession): Promise<CloudSession> {
+export async function renewTokens(cloud: Cloud, session: CloudSession): Promise<CloudSession> {
   const { authURL, publicKey } = cloud.config
   if (!authURL || !publicKey) throw new Error("登录已过期，请重新登录或配置 RZ_AUTH_URL 和 RZ_AUTH_PUBLIC_KEY")
   const answer = await post(cloud, tokenURL(authURL), { refresh_token: session.refresh }, { apikey: publicKey })

@@ -7,10 +7,10 @@ import { commandLine, getPath, program, requireReady, setPath } from "#desktop/h
 import { browser } from "#desktop/host/browser/browser.ts"
 import { closeRegistration } from "#desktop/host/browser/scheme.ts"
 import { contentsEvents, webContents } from "#desktop/host/contents/contents.ts"
-import { report } from "#desktop/host/failure.ts"
-import { createEvent, prevented, type Like } from "#desktop/host/like.ts"
+import { logFailure } from "#desktop/host/failure.ts"
+import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/like.ts"
 import { watchDownloads } from "#desktop/host/session/download.ts"
-import { errorBoxesRead } from "#desktop/host/system/dialog/dialog.ts"
+import { waitForErrorBoxes } from "#desktop/host/system/dialog/dialog.ts"
 import { readDisplays } from "#desktop/host/window/screen.ts"
 import { BrowserWindow, windowEvents } from "#desktop/host/window/window.ts"
 
@@ -108,7 +108,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   }
 
   quit() {
-    if (this.#phase !== "running" || prevented(this, "before-quit")) return
+    if (this.#phase !== "running" || emitAndCheckPrevented(this, "before-quit")) return
     this.#phase = "closing windows"
     const closing = BrowserWindow.getAllWindows().map((window) => window.requestClose())
     Promise.all(closing)
@@ -116,11 +116,11 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
         if (this.#phase === "exiting") return
         // If the browser has ended, a window can no longer keep the program open.
         const allowed = closed.every(Boolean) || !browser.running
-        if (allowed && !prevented(this, "will-quit")) this.exit()
+        if (allowed && !emitAndCheckPrevented(this, "will-quit")) this.exit()
         else this.#phase = "running"
       })
       .catch((error) => {
-        report("quit")(error)
+        logFailure("quit")(error)
         this.exit(1)
       })
   }
@@ -129,12 +129,12 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     if (this.#phase === "exiting") return
     this.#phase = "exiting"
     void this.#end(code)
-      .catch(report("exit in order"))
+      .catch(logFailure("exit in order"))
       .finally(() => process.exit(code))
   }
 
   async #end(code: number) {
-    await errorBoxesRead()
+    await waitForErrorBoxes()
     this.emit("quit", createEvent(), code)
     await browser.stop()
     this.releaseSingleInstanceLock()

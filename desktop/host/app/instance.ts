@@ -7,7 +7,7 @@ import { createServer, type Server } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 
 type Start = { argv: string[]; cwd: string; data: unknown }
 
@@ -39,10 +39,10 @@ function listen(address: string, onStart: (later: Start) => void): Server | unde
   const server = createServer((socket) => {
     text(socket)
       .then((told) => onStart(JSON.parse(told)))
-      .catch(report("hear a second start"))
+      .catch(logFailure("hear a second start"))
   })
   server.on("error", (error: NodeJS.ErrnoException) => {
-    if (error.code !== "EADDRINUSE") report("take the instance lock")(error)
+    if (error.code !== "EADDRINUSE") logFailure("take the instance lock")(error)
   })
   // `listen` binds the socket synchronously. Only the error arrives later.
   return server.listen(address).listening ? server : undefined

@@ -11,13 +11,13 @@ type Package = { name: string; productName?: string; version: string; main: stri
 
 const unknownVersion = "Chrome/0.0.0.0"
 const root = resolve(process.argv[1] ?? ".")
-const described: Package = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
+const packageJson: Package = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
 
 export const program = {
   root,
-  main: join(root, described.main),
-  name: described.productName ?? described.name,
-  version: described.version,
+  main: join(root, packageJson.main),
+  name: packageJson.productName ?? packageJson.name,
+  version: packageJson.version,
   isReady: false,
   userAgent: ""
 }
@@ -27,7 +27,7 @@ program.userAgent = usualUserAgent()
  * Adds the browser's version to the user agent. Electron knows it before the start, but here the browser has to report
  * it first.
  */
-export function noteBrowser(userAgent: string) {
+export function setBrowserVersion(userAgent: string) {
   const [version = ""] = /Chrome\/\S+/.exec(userAgent) ?? []
   program.userAgent =
     program.userAgent === plainUserAgent() ? userAgent : program.userAgent.replace(unknownVersion, version)

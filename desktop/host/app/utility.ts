@@ -2,7 +2,7 @@ import { fork, type ChildProcess, type Serializable } from "node:child_process"
 import { EventEmitter } from "node:events"
 import { constants } from "node:os"
 import { app } from "#desktop/host/app/app.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 
 export const utilityProcess = {
@@ -37,7 +37,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     this.#child.on("spawn", () => this.emit("spawn"))
     this.#child.on("message", (message) => this.emit("message", message))
     this.#child.on("error", (error) => {
-      report(`run ${serviceName}`)(error)
+      logFailure(`run ${serviceName}`)(error)
       if (this.#child.pid === undefined) this.#ended(1, "launch-failed")
     })
     this.#child.on("exit", (code, signal) => {
@@ -62,7 +62,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
   }
 
   postMessage(message: Serializable) {
-    if (this.#child.connected) this.#child.send(message, (error) => error && report("post a message")(error))
+    if (this.#child.connected) this.#child.send(message, (error) => error && logFailure("post a message")(error))
   }
 
   /** Sends SIGTERM, and after two seconds SIGKILL, as Chromium does with its child processes. */

@@ -3,15 +3,15 @@
 import { EventEmitter } from "node:events"
 import { join } from "node:path"
 import type { Protocol } from "devtools-protocol"
-import { getPath, noteBrowser, switches } from "#desktop/host/app/program.ts"
+import { getPath, setBrowserVersion, switches } from "#desktop/host/app/program.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
 import { laneRule } from "#desktop/host/browser/lanes.ts"
 import { launch, type Launched } from "#desktop/host/browser/launch.ts"
-import { endLeftover } from "#desktop/host/browser/leftover.ts"
+import { endLeftoverBrowser } from "#desktop/host/browser/leftover.ts"
 import { installAddress, listen } from "#desktop/host/browser/listener.ts"
 import { pageSource } from "#desktop/host/browser/source.ts"
-import { Gone, report, within } from "#desktop/host/failure.ts"
+import { DestroyedError, logFailure, resultWithin } from "#desktop/host/failure.ts"
 
 type Target = Protocol.Target.TargetInfo
 
@@ -34,7 +34,7 @@ class Browser {
 
   async start(quit: () => void) {
     const profile = join(getPath("sessionData"), "Browser")
-    const [address] = await Promise.all([listen(), endLeftover(profile)])
+    const [address] = await Promise.all([listen(), endLeftoverBrowser(profile)])
     const rules = [address, laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const wanted = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
@@ -44,11 +44,11 @@ class Browser {
       if (!this.#process.hasCrashed()) throw cause
       return this.#open(profile, wanted)
     })
-    noteBrowser(this.userAgent.replace("Headless", ""))
+    setBrowserVersion(this.userAgent.replace("Headless", ""))
     if (port)
       Promise.all([import("#desktop/host/browser/debugging-port.ts"), this.#process.endpoint])
         .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))
-        .catch(report("open the debugging port"))
+        .catch(logFailure("open the debugging port"))
   }
 
   async #open(profile: string, wanted: Map<string, string>) {
@@ -87,9 +87,9 @@ class Browser {
     }
     this.#news.on("target", look)
     look()
-    const targetId = await within(60_000, found.promise)
+    const targetId = await resultWithin(60_000, found.promise)
     this.#news.off("target", look)
-    if (!targetId) throw this.running ? new Error("The browser has not opened the page") : new Gone()
+    if (!targetId) throw this.running ? new Error("The browser has not opened the page") : new DestroyedError()
     return { targetId, channel: await this.attach(targetId) }
   }
 
@@ -100,8 +100,8 @@ class Browser {
   async stop() {
     if (!this.#launched) return
     const { ended, kill } = this.#launched
-    this.root.send("Browser.close").catch(report("close the browser"))
-    await within(10_000, ended)
+    this.root.send("Browser.close").catch(logFailure("close the browser"))
+    await resultWithin(10_000, ended)
     kill()
     await ended
   }
@@ -120,7 +120,7 @@ class Browser {
     try {
       await this.root.send("PWA.install", { manifestId: frameOrigin, installUrlOrBundleUrl: installAddress })
     } catch (cause) {
-      if (cause instanceof Gone) throw cause
+      if (cause instanceof DestroyedError) throw cause
       if (String(cause).includes("already installed")) return
       throw new Error(noDeveloperMode, { cause })
     }

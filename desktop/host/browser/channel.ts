@@ -4,7 +4,7 @@
 import { EventEmitter } from "node:events"
 import type { Readable, Writable } from "node:stream"
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts"
-import { Gone } from "#desktop/host/failure.ts"
+import { DestroyedError } from "#desktop/host/failure.ts"
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events & { message: [method: string, params: unknown]; ended: [] }
@@ -15,7 +15,7 @@ export class Channel extends EventEmitter<Events> {
   readonly #write: (message: object) => void
   readonly #calls = new Map<number, Call>()
   #count = 0
-  #end: Gone | undefined
+  #end: DestroyedError | undefined
 
   constructor(write: (message: object) => void) {
     super()
@@ -53,11 +53,11 @@ export class Channel extends EventEmitter<Events> {
     const call = this.#calls.get(id)
     this.#calls.delete(id)
     if (!error) return call?.resolve(result)
-    const Failure = goneMessages.test(error.message) ? Gone : Error
+    const Failure = goneMessages.test(error.message) ? DestroyedError : Error
     call?.reject(new Failure(`${call.method}: ${error.message}`))
   }
 
-  end(reason = new Gone()) {
+  end(reason = new DestroyedError()) {
     if (this.#end) return
     this.#end = reason
     for (const call of this.#calls.values()) call.reject(reason)

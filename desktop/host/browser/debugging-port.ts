@@ -4,7 +4,7 @@
 import { once } from "node:events"
 import { createServer, request as forward } from "node:http"
 import { WebSocket, WebSocketServer } from "ws"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 
 const unlimited = { perMessageDeflate: false, maxPayload: 0 }
 
@@ -42,7 +42,7 @@ function join(client: WebSocket, browser: WebSocket, quit: () => void) {
     client.send(JSON.stringify({ id, result: {} }))
     quit()
   })
-  client.on("error", report("serve the debugging port"))
+  client.on("error", logFailure("serve the debugging port"))
   client.on("close", () => browser.close())
   browser.on("close", () => client.close())
 }

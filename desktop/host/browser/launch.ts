@@ -7,7 +7,7 @@ import { createInterface } from "node:readline"
 import { Readable, Writable } from "node:stream"
 import { isDeepStrictEqual } from "node:util"
 import { Pipe } from "#desktop/host/browser/channel.ts"
-import { Gone, report } from "#desktop/host/failure.ts"
+import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
 import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
 
 export interface Launched {
@@ -22,17 +22,17 @@ export interface Launched {
 export function launch(profile: string, wanted: Map<string, string>): Launched {
   const browser = findBrowser()
   if (!browser) throw new Error(noBrowser)
-  settlePreferences(profile)
+  writePreferences(profile)
   const all = new Map(wanted).set("user-data-dir", profile)
   for (const [name, own] of Object.entries(features)) all.set(name, [...own, wanted.get(name) ?? []].flat().join())
   const args = [
     ...fixedSwitches,
     ...sandboxSwitches,
-    ...(hasDisplay() ? [] : unseen.switches),
+    ...(hasDisplay() ? [] : headless.switches),
     ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
   const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
-  const env = { ...(hasDisplay() ? {} : unseen.env), ...process.env, PATH }
+  const env = { ...(hasDisplay() ? {} : headless.env), ...process.env, PATH }
   // The browser gets its own process group, so that Ctrl+C reaches only the program, which closes its pages in order.
   // The browser ends when its pipe closes.
   const child = spawn(browser, args, { env, detached: true, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] })
@@ -51,12 +51,12 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
 
   const pipe = new Pipe(input, output)
   const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()).once("error", () => resolve()))
-  void ended.then(() => pipe.root.end(new Gone(`The browser has ended. ${complaint}`.trim())))
+  void ended.then(() => pipe.root.end(new DestroyedError(`The browser has ended. ${complaint}`.trim())))
   const hasCrashed = () => child.signalCode !== null
   return { pipe, ended, hasCrashed, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }
 
-const unseen = {
+const headless = {
   // The processor draws the pages, so a GPU process would only cost time.
   switches: ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu", "--in-process-gpu"],
   // The browser's GPU thread sets this variable at the start. If it were new, the environment would move in memory
@@ -65,7 +65,7 @@ const unseen = {
 }
 
 /** The address for services that can't be switched off. The browser blocks this port without connecting. */
-const nowhere = "http://127.0.0.1:1"
+const blockedAddress = "http://127.0.0.1:1"
 
 const fixedSwitches = [
   "--remote-debugging-pipe",
@@ -92,8 +92,10 @@ const fixedSwitches = [
   "--disable-sync",
   "--metrics-recording-only",
   "--no-pings",
-  `--component-updater=url-source=${nowhere}`,
-  ...["gaia-url", "gcm-checkin-url", "gcm-registration-url", "gcm-mcs-endpoint"].map((name) => `--${name}=${nowhere}`)
+  `--component-updater=url-source=${blockedAddress}`,
+  ...["gaia-url", "gcm-checkin-url", "gcm-registration-url", "gcm-mcs-endpoint"].map(
+    (name) => `--${name}=${blockedAddress}`
+  )
 ]
 
 export const unwantedFeatures = [
@@ -120,7 +122,7 @@ const features = {
 }
 
 /** Changes settings of the browser for which there is no switch. */
-function settlePreferences(profile: string) {
+function writePreferences(profile: string) {
   const path = join(profile, "Default", "Preferences")
   try {
     const before = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {}
@@ -135,6 +137,6 @@ function settlePreferences(profile: string) {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
     writeFileSync(path, JSON.stringify(after), { mode: 0o600 })
   } catch (error) {
-    report("set the browser's preferences")(error)
+    logFailure("set the browser's preferences")(error)
   }
 }

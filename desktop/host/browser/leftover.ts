@@ -6,20 +6,20 @@ import { readlink } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 
 const END_LIMIT_MS = 5000
 const CHECK_MS = 50
 
 /** The caller must hold the instance lock, which guarantees that no other program uses the browser. */
-export async function endLeftover(profile: string) {
+export async function endLeftoverBrowser(profile: string) {
   // After SIGTERM, the browser still writes its cookies and storage.
   for (const signal of ["SIGTERM", "SIGKILL"] as const) {
-    const pid = await leftover(profile)
+    const pid = await findLeftoverBrowser(profile)
     if (!pid) return
     send(pid, signal)
     for (const limit = Date.now() + END_LIMIT_MS; Date.now() < limit; await sleep(CHECK_MS))
-      if (!(await leftover(profile))) return
+      if (!(await findLeftoverBrowser(profile))) return
   }
 }
 
@@ -28,7 +28,7 @@ function send(pid: number, signal: NodeJS.Signals) {
     process.kill(pid, signal)
   } catch (error) {
     // The browser may have ended meanwhile.
-    report("end the browser of an earlier start")(error)
+    logFailure("end the browser of an earlier start")(error)
   }
 }
 
@@ -36,7 +36,7 @@ function send(pid: number, signal: NodeJS.Signals) {
  * Returns the process id in the profile's lock file. The id may have been reused by another program, so the command
  * line must contain the profile too.
  */
-async function leftover(profile: string) {
+async function findLeftoverBrowser(profile: string) {
   const lock = await readlink(join(profile, "SingletonLock")).catch(() => "")
   const pid = /-(\d+)$/.exec(lock)?.[1]
   if (!pid) return undefined

@@ -5,9 +5,9 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { pipeline } from "node:stream/promises"
 import { schemePort } from "#common/scheme-port.ts"
 import { frameFile } from "#desktop/host/browser/frame-files.ts"
-import { exchangeParcel } from "#desktop/host/browser/parcels.ts"
+import { answerParcelRequest } from "#desktop/host/browser/parcels.ts"
 import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
 
@@ -18,7 +18,7 @@ export const installAddress = `http://${frameHost}/`
 export async function listen(): Promise<string> {
   const server = createServer((request, response) => {
     serve(request, response).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") report(`serve ${request.url}`)(error)
+      if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") logFailure(`serve ${request.url}`)(error)
       response.destroy()
     })
   })
@@ -33,7 +33,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   const isFrame = request.headers.host === frameHost
   const answer = isFrame
     ? await frameFile(request.url ?? "")
-    : ((await exchangeParcel(request)) ?? (await askProgram(request)))
+    : ((await answerParcelRequest(request)) ?? (await askProgram(request)))
   if (!answer) return void response.writeHead(404).end()
   response.writeHead(answer.status, Array.from(answer.headers).flat())
   await pipeline(answer.body ?? [], response)

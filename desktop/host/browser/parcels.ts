@@ -14,7 +14,7 @@ const parcels = new Map<string, Uint8Array<ArrayBuffer>>()
 const FETCH_LIMIT_MS = 5 * 60_000
 
 /** Returns undefined if the request isn't for a parcel. */
-export async function exchangeParcel(request: IncomingMessage) {
+export async function answerParcelRequest(request: IncomingMessage) {
   const { url = "", method } = request
   if (!url.startsWith(parcelPath)) return undefined
   const name = url.slice(parcelPath.length)
@@ -24,7 +24,7 @@ export async function exchangeParcel(request: IncomingMessage) {
 }
 
 /** Stores bytes for a page. Returns the name under which the page can fetch them once. */
-export function leaveParcel(bytes: Uint8Array<ArrayBuffer>) {
+export function storeParcel(bytes: Uint8Array<ArrayBuffer>) {
   const name = randomUUID()
   parcels.set(name, bytes)
   setTimeout(() => parcels.delete(name), FETCH_LIMIT_MS).unref()

@@ -3,10 +3,10 @@
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
 import { schemePort } from "#common/scheme-port.ts"
-import { leaveParcel, parcelPath, takeParcel } from "#desktop/host/browser/parcels.ts"
+import { storeParcel, parcelPath, takeParcel } from "#desktop/host/browser/parcels.ts"
 import { ipcMain, type IpcMain } from "#desktop/host/contents/ipc.ts"
 import { pageScript, type Page } from "#desktop/host/contents/page.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
 import values from "#desktop/host/page/script/values.ts"
@@ -23,7 +23,7 @@ function packMessage(message: ToPage, canFetch: boolean) {
   const names: string[] = []
   const isLarge = ({ length }: { length: number }) => canFetch && length >= PARCEL_BYTES
   function leave(bytes: Uint8Array<ArrayBuffer>) {
-    const name = leaveParcel(bytes)
+    const name = storeParcel(bytes)
     names.push(name)
     return name
   }
@@ -143,6 +143,6 @@ export class Bridge {
     const callArguments = [text, names].map((value) => ({ value }))
     this.#page.channel
       .send("Runtime.callFunctionOn", { functionDeclaration, executionContextId, arguments: callArguments })
-      .catch(report("deliver a message to a page"))
+      .catch(logFailure("deliver a message to a page"))
   }
 }

@@ -10,8 +10,8 @@ import { IpcMain } from "#desktop/host/contents/ipc.ts"
 import { openPage, type Opened, type Popup, type Preferences } from "#desktop/host/contents/open.ts"
 import { pageScript } from "#desktop/host/contents/page.ts"
 import { watchKeys } from "#desktop/host/contents/user.ts"
-import { Gone, report, retire, within } from "#desktop/host/failure.ts"
-import { createEvent, prevented, type Like } from "#desktop/host/like.ts"
+import { DestroyedError, logFailure, throwOnAccess, resultWithin } from "#desktop/host/failure.ts"
+import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/like.ts"
 import type { FrameNotices } from "#desktop/host/page/contract.ts"
 import { session, type Session } from "#desktop/host/session/session.ts"
 import { nativeImage } from "#desktop/host/system/image.ts"
@@ -220,7 +220,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   async capturePage(area?: Electron.Rectangle) {
     const { channel } = (await this.#opening.promise).page
     // The browser doesn't answer for a page that isn't drawn.
-    const shot = await within(3000, channel.send("Page.captureScreenshot", { format: "png" }))
+    const shot = await resultWithin(3000, channel.send("Page.captureScreenshot", { format: "png" }))
     const image = nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
     return area ? image.crop(area) : image
   }
@@ -231,7 +231,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   close(options?: Electron.CloseOpts) {
-    this.unload(options?.waitForBeforeUnload ?? false).then((left) => left && this.end(), report("close a page"))
+    this.unload(options?.waitForBeforeUnload ?? false).then((left) => left && this.end(), logFailure("close a page"))
   }
 
   /**
@@ -242,8 +242,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
     const dispatch = (name: "beforeunload" | "pagehide") =>
-      within(5000, page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(report("unload a page")))
-    if (mayObject && (await dispatch("beforeunload")) && !prevented(this, "will-prevent-unload")) return false
+      resultWithin(
+        5000,
+        page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(logFailure("unload a page"))
+      )
+    if (mayObject && (await dispatch("beforeunload")) && !emitAndCheckPrevented(this, "will-prevent-unload"))
+      return false
     await dispatch("pagehide")
     return true
   }
@@ -252,10 +256,10 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   end() {
     if (this.#hasEnded) return
     all.delete(this.id)
-    this.#opening.reject(new Gone())
+    this.#opening.reject(new DestroyedError())
     this.#frame?.send("remove", this.id, webContents.getFocusedWebContents()?.id)
     this.#hasEnded = true
-    retire(this)
+    throwOnAccess(this)
     super.emit("destroyed")
   }
 
@@ -320,7 +324,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   #later(doing: string, work: (opened: Opened) => unknown): void {
-    this.#opening.promise.then(work).catch(report(doing))
+    this.#opening.promise.then(work).catch(logFailure(doing))
   }
 }
 

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** Gives the program its own protocol session, so that it can't interfere with the one that this layer uses. */
@@ -25,12 +25,12 @@ export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
     session.then((channel) => {
       channel.on("message", (method, params) => this.emit("message", createEvent(), method, params, ""))
       channel.on("ended", () => this.#session === session && this.detach())
-    }, report("attach the debugger"))
+    }, logFailure("attach the debugger"))
   }
 
   detach() {
     if (!this.#session) return
-    this.#session.then((channel) => browser.detach(channel)).catch(report("detach the debugger"))
+    this.#session.then((channel) => browser.detach(channel)).catch(logFailure("detach the debugger"))
     this.#session = undefined
     this.emit("detach", createEvent(), "target closed")
   }

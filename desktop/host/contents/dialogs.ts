@@ -3,8 +3,8 @@
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { report } from "#desktop/host/failure.ts"
-import { prevented } from "#desktop/host/like.ts"
+import { logFailure } from "#desktop/host/failure.ts"
+import { emitAndCheckPrevented } from "#desktop/host/like.ts"
 import { texts } from "#desktop/host/system/dialog/texts.ts"
 
 /** Electron's own options. They allow the user to stop repeated dialogs of a site. */
@@ -14,13 +14,15 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
   const { channel, frame, owner, targetId } = page
   const hasAsked = new Set<string>()
   const isSilenced = new Set<string>()
-  channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(report("ask the user")))
+  channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(logFailure("ask the user")))
   // A client at the debugging port may have answered the dialog.
   channel.on("Page.javascriptDialogClosed", () => frame.send("dismiss", page.targetId))
 
   async function answer({ type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent) {
     if (type === "beforeunload")
-      return channel.send("Page.handleJavaScriptDialog", { accept: prevented(owner, "will-prevent-unload") })
+      return channel.send("Page.handleJavaScriptDialog", {
+        accept: emitAndCheckPrevented(owner, "will-prevent-unload")
+      })
     const address = fromBrowser(url)
     const host = URL.parse(address)?.host || address
     if (isSilenced.has(host)) return channel.send("Page.handleJavaScriptDialog", { accept: false })

@@ -3,7 +3,7 @@
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { report, within } from "#desktop/host/failure.ts"
+import { logFailure, resultWithin } from "#desktop/host/failure.ts"
 
 const pingMs = 5000
 /** Electron also waits fifteen seconds. On a busy computer, a large file may block a page for more than five. */
@@ -50,13 +50,13 @@ export class Health {
     const { owner, channel } = this.#page
     if (this.state !== "responsive" || owner.listenerCount("unresponsive") === 0) return
     if (this.#ping) {
-      if (++this.#ping.misses >= MAX_MISSES) void this.#doubt(this.#ping).catch(report("watch a page"))
+      if (++this.#ping.misses >= MAX_MISSES) void this.#doubt(this.#ping).catch(logFailure("watch a page"))
       return
     }
     const ping = (this.#ping = { misses: 0 })
     void channel
       .evaluate("0")
-      .then(() => this.state === "unresponsive" && this.#become("responsive"), report("ping a page"))
+      .then(() => this.state === "unresponsive" && this.#become("responsive"), logFailure("ping a page"))
       .finally(() => this.#ping === ping && (this.#ping = undefined))
   }
 
@@ -65,7 +65,7 @@ export class Health {
    * browser itself, which never hangs, also answers late.
    */
   async #doubt(ping: object) {
-    const isPipeFree = await within(PIPE_LIMIT_MS, browser.root.send("Browser.getVersion"))
+    const isPipeFree = await resultWithin(PIPE_LIMIT_MS, browser.root.send("Browser.getVersion"))
     if (isPipeFree && this.#ping === ping && !this.#excused && this.state === "responsive") this.#become("unresponsive")
   }
 

@@ -5,11 +5,11 @@ import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { fromBrowser, toBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { Gone, report } from "#desktop/host/failure.ts"
+import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 
 /** The address with which a page is created. It is not part of the page's history. */
-export const birthplace = "about:blank#page-"
+export const initialAddressPrefix = "about:blank#page-"
 
 const errorCodes: Record<string, number> = {
   ERR_FAILED: -2,
@@ -103,7 +103,7 @@ export class Navigation {
     channel.on("Inspector.targetCrashed", () => this.#load?.reject(loadError("ERR_FAILED", this.url).error))
     channel.on("ended", () => {
       browser.root.off("Target.targetInfoChanged", changed)
-      this.#load?.reject(new Gone())
+      this.#load?.reject(new DestroyedError())
     })
   }
 
@@ -136,7 +136,7 @@ export class Navigation {
     if (entry)
       this.#page.channel
         .send("Page.navigateToHistoryEntry", { entryId: entry.id })
-        .catch(report("go through the history"))
+        .catch(logFailure("go through the history"))
   }
 
   #committed(frame: Protocol.Page.Frame) {
@@ -149,14 +149,14 @@ export class Navigation {
   }
 
   #arrive(url: string) {
-    this.url = url.startsWith(birthplace) ? "" : fromBrowser(url)
-    this.#eventQueue = this.#eventQueue.then(() => this.#readHistory(url)).catch(report("read a page's history"))
+    this.url = url.startsWith(initialAddressPrefix) ? "" : fromBrowser(url)
+    this.#eventQueue = this.#eventQueue.then(() => this.#readHistory(url)).catch(logFailure("read a page's history"))
   }
 
   async #readHistory(url: string, patience = 20): Promise<void> {
     try {
       const { entries, currentIndex } = await this.#page.channel.send("Page.getNavigationHistory")
-      const hidden = entries[0]?.url.startsWith(birthplace) ? 1 : 0
+      const hidden = entries[0]?.url.startsWith(initialAddressPrefix) ? 1 : 0
       this.entries = entries.slice(hidden)
       this.index = currentIndex - hidden
       // The page reports its new address before the browser has added it to the history.
@@ -180,7 +180,7 @@ export class Navigation {
         const usual = this.url.startsWith("http") ? [new URL("/favicon.ico", this.url).href] : []
         this.#page.owner.emit("page-favicon-updated", createEvent(), named.length > 0 ? named.map(fromBrowser) : usual)
       })
-      .catch(report("read a page's title"))
+      .catch(logFailure("read a page's title"))
     this.#emitInOrder("did-finish-load")
     void this.#eventQueue.then(() => load?.resolve())
   }
@@ -198,7 +198,9 @@ export class Navigation {
   }
 
   #emitInOrder(name: string, ...args: unknown[]) {
-    this.#eventQueue = this.#eventQueue.then(() => this.#page.owner.emit(name, ...args)).catch(report(`emit "${name}"`))
+    this.#eventQueue = this.#eventQueue
+      .then(() => this.#page.owner.emit(name, ...args))
+      .catch(logFailure(`emit "${name}"`))
   }
 }
 

@@ -6,12 +6,12 @@ import { Bridge } from "#desktop/host/contents/bridge.ts"
 import { answerDialogs, type DialogPreferences } from "#desktop/host/contents/dialogs.ts"
 import { Health } from "#desktop/host/contents/health.ts"
 import type { IpcMain } from "#desktop/host/contents/ipc.ts"
-import { birthplace, Navigation } from "#desktop/host/contents/navigation.ts"
+import { initialAddressPrefix, Navigation } from "#desktop/host/contents/navigation.ts"
 import { Page, type Owner } from "#desktop/host/contents/page.ts"
 import { Pauses } from "#desktop/host/contents/pauses.ts"
 import { Requests } from "#desktop/host/contents/requests.ts"
-import { settlePermissions, watchUser, type Viewer } from "#desktop/host/contents/user.ts"
-import { report } from "#desktop/host/failure.ts"
+import { setPermissionsOnNavigation, watchUser, type Viewer } from "#desktop/host/contents/user.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import type { Session } from "#desktop/host/session/session.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
 import { nativeTheme } from "#desktop/host/window/theme.ts"
@@ -38,7 +38,7 @@ type Hooks = Omit<Viewer, "setsLanguage"> & { onCrash(details: Electron.RenderPr
 export async function openPage(contents: Contents, frame: Frame, popup: Popup | undefined, hooks: Hooks) {
   const { id, session } = contents
   const { preload, additionalArguments } = contents.preferences
-  const address = birthplace + id
+  const address = initialAddressPrefix + id
   await frame.call("add", id, session.partition, popup ?? { address })
   const target = await browser.claim(({ url, openerId }) => (popup ? openerId === popup.openerId : url === address))
 
@@ -52,7 +52,7 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
   const inLanes =
     preload !== undefined && (switches.get("ignore-connections-limit") ?? "").split(",").includes("127.0.0.1")
   const requests = new Requests(page, navigation, session.webRequest, inLanes)
-  settlePermissions(page, session)
+  setPermissionsOnNavigation(page, session)
   answerDialogs(page, contents.preferences)
   followTheme(page)
 
@@ -80,7 +80,7 @@ function followTheme({ channel }: Page) {
     const value = nativeTheme.themeSource === "system" ? "" : nativeTheme.themeSource
     channel
       .send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] })
-      .catch(report("set a page's colour scheme"))
+      .catch(logFailure("set a page's colour scheme"))
   }
   if (nativeTheme.themeSource !== "system") follow()
   nativeTheme.on("updated", follow)

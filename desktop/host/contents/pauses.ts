@@ -3,8 +3,8 @@
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { report, within } from "#desktop/host/failure.ts"
-import { prevented } from "#desktop/host/like.ts"
+import { logFailure, resultWithin } from "#desktop/host/failure.ts"
+import { emitAndCheckPrevented } from "#desktop/host/like.ts"
 
 type CallFrame = Protocol.Debugger.CallFrame
 
@@ -19,7 +19,7 @@ export class Pauses {
     const { channel } = page
     channel.on("Debugger.scriptParsed", ({ scriptId, url }) => url && this.#scripts.set(scriptId, fromBrowser(url)))
     channel.on("Runtime.executionContextsCleared", () => this.#scripts.clear())
-    channel.on("Debugger.paused", ({ callFrames }) => void this.#paused(callFrames).catch(report("answer a page")))
+    channel.on("Debugger.paused", ({ callFrames }) => void this.#paused(callFrames).catch(logFailure("answer a page")))
   }
 
   /** Must be called early, because a page in an endless loop still obeys "pause", but no longer "enable". */
@@ -31,8 +31,8 @@ export class Pauses {
     const sample = (this.#sample ??= Promise.withResolvers())
     this.enable()
       .then(() => this.#page.channel.send("Debugger.pause"))
-      .catch(report("pause a page"))
-    const frames = (await within(1000, sample.promise)) ?? []
+      .catch(logFailure("pause a page"))
+    const frames = (await resultWithin(1000, sample.promise)) ?? []
     const lines = frames.map(({ functionName, location: { scriptId, lineNumber, columnNumber = 0 } }) => {
       const place = `${this.#scripts.get(scriptId) ?? "<anonymous>"}:${lineNumber + 1}:${columnNumber + 1}`
       return `\n    at ${functionName || "<anonymous>"} (${place})`
@@ -60,6 +60,6 @@ export class Pauses {
     const { channel, owner } = this.#page
     const evaluate = (expression: string) => channel.send("Debugger.evaluateOnCallFrame", { callFrameId, expression })
     const { value } = (await evaluate("question")).result
-    await evaluate(`answer = ${prevented(owner, "before-input-event", JSON.parse(value))}`)
+    await evaluate(`answer = ${emitAndCheckPrevented(owner, "before-input-event", JSON.parse(value))}`)
   }
 }

@@ -5,7 +5,7 @@ import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Navigation } from "#desktop/host/contents/navigation.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 import { logRequest } from "#desktop/host/session/net-log.ts"
 import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
@@ -44,7 +44,7 @@ export class Requests {
     this.#rules = rules
     this.#inLanes = inLanes
     const { channel } = page
-    channel.on("Fetch.requestPaused", (paused) => void this.#decide(paused).catch(report("pass a request on")))
+    channel.on("Fetch.requestPaused", (paused) => void this.#decide(paused).catch(logFailure("pass a request on")))
     channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId, redirectResponse }) => {
       this.#open.set(requestId, this.#describe(request, type, frameId))
       if (type === "Document") this.#follow(request.url, redirectResponse?.url)
@@ -61,7 +61,7 @@ export class Requests {
       for (const id of this.#open.keys()) if (id !== frame.loaderId) this.#open.delete(id)
     })
 
-    const update = () => void this.intercept().catch(report("follow the request rules"))
+    const update = () => void this.intercept().catch(logFailure("follow the request rules"))
     rules.changes.on("changed", update)
     channel.on("ended", () => {
       rules.changes.off("changed", update)

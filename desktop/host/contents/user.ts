@@ -5,7 +5,7 @@ import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
 import { pageScript, type Page } from "#desktop/host/contents/page.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
 import type { Session } from "#desktop/host/session/session.ts"
@@ -66,7 +66,7 @@ const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
   "clipboard-sanitized-write": { name: "clipboard-write" }
 }
 
-export function settlePermissions({ channel, targetId }: Page, session: Session): void {
+export function setPermissionsOnNavigation({ channel, targetId }: Page, session: Session): void {
   channel.on("Page.frameStartedNavigating", ({ frameId, url }) => {
     // Insecure origins can't have these permissions.
     if (frameId !== targetId || !isSecure(url)) return
@@ -77,7 +77,7 @@ export function settlePermissions({ channel, targetId }: Page, session: Session)
       const granted = session.checkPermission(null, name, fromBrowser(origin), fromBrowser(url))
       browser.root
         .send("Browser.setPermission", { origin, permission, setting: granted ? "granted" : "denied" })
-        .catch(report(`settle the permission "${name}"`))
+        .catch(logFailure(`settle the permission "${name}"`))
     }
   })
 }

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { toBrowser } from "#desktop/host/browser/scheme.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** Cookies can only be accessed through a page of their partition. */
@@ -32,7 +32,7 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     return cookies
       .filter((cookie) => keys.every((key) => exact[key] === undefined || exact[key] === cookie[key]))
       .filter((cookie) => !domain || `.${cookie.domain}`.endsWith(`.${domain.replace(/^\./, "")}`))
-      .map(outward)
+      .map(toElectronCookie)
   }
 
   async set({
@@ -72,7 +72,7 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
   /** Compares the cookies twice a second while there is a listener, because the browser has no event for changes. */
   async #watch() {
     this.#watching = true
-    await this.#compare().catch(report("compare the cookies"))
+    await this.#compare().catch(logFailure("compare the cookies"))
     this.#watching = this.listenerCount("changed") > 0
     if (this.#watching) setTimeout(() => void this.#watch(), 500)
     else this.#seen = undefined
@@ -92,7 +92,7 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
   }
 }
 
-function outward(cookie: Protocol.Network.Cookie): Electron.Cookie {
+function toElectronCookie(cookie: Protocol.Network.Cookie): Electron.Cookie {
   const { name, value, domain, path, secure, httpOnly, session, expires, sameSite } = cookie
   return {
     name,

@@ -2,7 +2,7 @@
 
 import { open } from "node:fs/promises"
 import type { Writable } from "node:stream"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
 import type { RequestDetails } from "#desktop/host/session/web-request.ts"
 
@@ -14,7 +14,7 @@ export const netLog = {
   },
   async startLogging(path, options) {
     if (log) throw new Error("There is already a net log running")
-    const file = (await open(path, "w", 0o600)).createWriteStream().on("error", report("write the net log"))
+    const file = (await open(path, "w", 0o600)).createWriteStream().on("error", logFailure("write the net log"))
     log = { file, bytesLeft: options?.maxFileSize ?? Infinity }
   },
   async stopLogging() {

@@ -8,7 +8,7 @@ import { getPath, program } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { handlerOf, protocol } from "#desktop/host/browser/scheme.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
 import { Cookies } from "#desktop/host/session/cookies.ts"
 import { download } from "#desktop/host/session/download.ts"
@@ -104,7 +104,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
     })
 
   download(url: string, contents?: object) {
-    download(this, url, contents).catch(report("download"))
+    download(this, url, contents).catch(logFailure("download"))
   }
 
   requestPermission(contents: object, permission: string, requestingUrl: string, answer: (granted: boolean) => void) {

@@ -2,7 +2,7 @@
 
 import { browser } from "#desktop/host/browser/browser.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
 export class ClipboardItem {
@@ -42,7 +42,7 @@ export const clipboard = {
   },
   writeText: (text: string) => clipboard.write([new ClipboardItem({ "text/plain": text })]),
   has: async (type: string) => (await clipboard.read()).some((item) => item.types.includes(type)),
-  clear: (): void => void clipboard.writeText("").catch(report("clear the clipboard"))
+  clear: (): void => void clipboard.writeText("").catch(logFailure("clear the clipboard"))
 }
 
 let lastUse: Promise<unknown> = Promise.resolve()

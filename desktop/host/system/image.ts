@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from "node:fs"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
 import { decode, encode, sizeOf, type Pixels } from "#desktop/host/system/png.ts"
 
@@ -41,7 +41,7 @@ class NativeImage implements Like<Electron.NativeImage, "resize" | "crop"> {
       if (!this.isEmpty() && size.width > 0 && size.height > 0)
         return new NativeImage(encode(scale(decode(this.#png), area, size)))
     } catch (error) {
-      report("read a picture")(error)
+      logFailure("read a picture")(error)
     }
     return nativeImage.createEmpty()
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
 import { webContents } from "#desktop/host/contents/contents.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 import type { MenuRow } from "#desktop/host/page/contract.ts"
 import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
@@ -89,7 +89,7 @@ export class Menu extends EventEmitter {
   popup(options: PopupOptions = {}) {
     const window = options.window ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
     if (!window) throw new Error("Cannot open Menu without a BaseWindow present")
-    this.#show(window, options).catch(report("show a menu"))
+    this.#show(window, options).catch(logFailure("show a menu"))
   }
 
   closePopup() {

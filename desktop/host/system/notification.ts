@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events"
 import { requireReady } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
@@ -34,7 +34,7 @@ export class Notification extends EventEmitter implements Like<Electron.Notifica
       this.#dismiss = () => frame.send("dismiss", box)
       this.emit("show", createEvent())
       this.emit(await outcome, createEvent())
-    }).catch(report("show a notification"))
+    }).catch(logFailure("show a notification"))
   }
 
   close() {

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
 import { dirname, resolve } from "node:path"
-import { report, within } from "#desktop/host/failure.ts"
+import { logFailure, resultWithin } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
 
 export const shell = {
@@ -11,7 +11,7 @@ export const shell = {
   },
   openPath: async (path) => (existsSync(path) ? open(resolve(path)) : "Failed to open path"),
   showItemInFolder(path) {
-    void open(dirname(resolve(path))).then((problem) => problem && report("show a folder")(problem))
+    void open(dirname(resolve(path))).then((problem) => problem && logFailure("show a folder")(problem))
   }
 } satisfies Like<Electron.Shell>
 
@@ -27,5 +27,5 @@ async function open(target: string): Promise<string> {
     child.once("exit", (code) => settle(code === 0 ? "" : `${opener} has ended with code ${code}`))
   })
   // Some of these programs run until the opened application ends.
-  return (await within(2000, problem)) ?? ""
+  return (await resultWithin(2000, problem)) ?? ""
 }

@@ -6,7 +6,7 @@ import { program } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
-import { Gone, report } from "#desktop/host/failure.ts"
+import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
 import { hasDisplay } from "#desktop/host/machine.ts"
 import type { FrameCalls, FrameNotices, Language, Look } from "#desktop/host/page/contract.ts"
 import { centered, screen } from "#desktop/host/window/screen.ts"
@@ -91,7 +91,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     channel.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return
       // The window stays open, and is closed in the same way as by the program.
-      channel.send("Page.handleJavaScriptDialog", { accept: false }).catch(report("keep a window open"))
+      channel.send("Page.handleJavaScriptDialog", { accept: false }).catch(logFailure("keep a window open"))
       this.emit("leaving")
     })
     channel.on("Inspector.targetCrashed", () => {
@@ -109,7 +109,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   }
 
   call<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>) {
-    if (dialogs.has(name)) this.reveal().catch(report("show a window"))
+    if (dialogs.has(name)) this.reveal().catch(logFailure("show a window"))
     const expression = `frame.${name}(...${JSON.stringify(args)})`
     const answer = this.channel.evaluate<Awaited<ReturnType<FrameCalls[Name]>>>(expression, { userGesture: true })
     if (dialogs.has(name))
@@ -122,7 +122,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
 
   /** Calls a function without waiting for its result. */
   send<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>): void {
-    this.call(name, ...args).catch(report(`${name} in the window frame`))
+    this.call(name, ...args).catch(logFailure(`${name} in the window frame`))
   }
 
   dress(change: Partial<Look>) {
@@ -135,7 +135,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   async drawHidden(page: Channel) {
     if (!this.isHidden) return
     const pretendFocus = (enabled: boolean) => page.send("Emulation.setFocusEmulationEnabled", { enabled })
-    this.revealed.then(() => pretendFocus(false)).catch(report("draw a hidden window"))
+    this.revealed.then(() => pretendFocus(false)).catch(logFailure("draw a hidden window"))
     await pretendFocus(true)
   }
 
@@ -147,7 +147,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     // The protocol can't move a minimized window, but its own page can.
     await this.channel
       .evaluate(`resizeTo(${width}, ${height}); moveTo(${left}, ${top})`)
-      .catch(report("move a hidden window"))
+      .catch(logFailure("move a hidden window"))
     await this.setBounds({ windowState: "normal" })
       .then(() => this.setBounds({ left, top, width, height }))
       .finally(this.#revealed.resolve)
@@ -164,19 +164,19 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   close() {
     frames.delete(this)
     this.emit("vacated")
-    browser.root.send("Target.closeTarget", { targetId: this.#targetId }).catch(report("close a window"))
+    browser.root.send("Target.closeTarget", { targetId: this.#targetId }).catch(logFailure("close a window"))
   }
 
   async #connect() {
     const ended = new AbortController()
-    this.once("ended", () => ended.abort(new Gone()))
+    this.once("ended", () => ended.abort(new DestroyedError()))
     // The page's script may run before or after the binding is created. Whichever comes second reports "ready".
     await Promise.all([
       once(this, "ready", { signal: ended.signal }),
       this.channel.send("Runtime.enable"),
       this.channel.send("Page.enable"),
       this.channel.send("Runtime.addBinding", { name: "hostFrame" }),
-      this.channel.evaluate(`globalThis.frame && hostFrame('["ready"]')`).catch(report("reach the window frame"))
+      this.channel.evaluate(`globalThis.frame && hostFrame('["ready"]')`).catch(logFailure("reach the window frame"))
     ])
   }
 }

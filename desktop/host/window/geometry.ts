@@ -3,7 +3,7 @@
 
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 import { centered, screen } from "#desktop/host/window/screen.ts"
@@ -137,10 +137,10 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     this.#pendingChanges++
     this.#changes = this.#changes
       .then(async () => change(await this.frame))
-      .catch(report("move a window"))
+      .catch(logFailure("move a window"))
       .then(async () => {
         if (--this.#pendingChanges === 0) (await this.frame).emit("changed")
       })
-      .catch(report("read a window's place"))
+      .catch(logFailure("read a window's place"))
   }
 }

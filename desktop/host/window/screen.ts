@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events"
 import { browser } from "#desktop/host/browser/browser.ts"
-import { report } from "#desktop/host/failure.ts"
+import { logFailure } from "#desktop/host/failure.ts"
 
 type Display = Pick<Electron.Display, "id" | "bounds" | "workArea" | "size" | "workAreaSize" | "scaleFactor">
 
@@ -16,7 +16,7 @@ export const screen = Object.assign(new EventEmitter(), {
 })
 
 export async function readDisplays(): Promise<void> {
-  const answer = await browser.root.send("Emulation.getScreenInfos").catch(report("read the displays"))
+  const answer = await browser.root.send("Emulation.getScreenInfos").catch(logFailure("read the displays"))
   const [primary, ...others] = (answer?.screenInfos ?? [])
     .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
     .map((info, id) => {

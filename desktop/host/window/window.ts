@@ -4,8 +4,8 @@ import { program, requireReady } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { WebContents, webContents } from "#desktop/host/contents/contents.ts"
 import { pageScript } from "#desktop/host/contents/page.ts"
-import { report, retire, within } from "#desktop/host/failure.ts"
-import { createEvent, prevented, type Like } from "#desktop/host/like.ts"
+import { logFailure, throwOnAccess, resultWithin } from "#desktop/host/failure.ts"
+import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/like.ts"
 import type { Look } from "#desktop/host/page/contract.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
 import { Geometry } from "#desktop/host/window/geometry.ts"
@@ -19,7 +19,7 @@ export const windowEvents = new EventEmitter<
 >()
 
 /** The window is shown after this time, even if its page hasn't drawn anything. */
-const patienceMs = 3000
+const drawTimeoutMs = 3000
 
 const windows = new Set<BrowserWindow>()
 let count = 0
@@ -53,7 +53,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     this.webContents.once("dom-ready", () => this.emit("ready-to-show"))
     this.webContents.once("destroyed", () => this.end())
     this.webContents.on("page-title-updated", (_event, title: string) => {
-      if (!prevented(this, "page-title-updated", title, true)) this.setTitle(title)
+      if (!emitAndCheckPrevented(this, "page-title-updated", title, true)) this.setTitle(title)
     })
     for (const name of ["unresponsive", "responsive"]) this.webContents.on(name, () => this.emit(name))
     nativeTheme.on("updated", this.#followTheme)
@@ -61,7 +61,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     this.frame.then(
       (frame) => this.#furnish(frame),
       (error) => {
-        report("open a window")(error)
+        logFailure("open a window")(error)
         this.end()
       }
     )
@@ -118,7 +118,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
         await frame.revealed
         await frame.channel.send("Page.bringToFront")
       })
-      .then(() => this.webContents.focus(), report("focus a window"))
+      .then(() => this.webContents.focus(), logFailure("focus a window"))
   }
 
   /** Returns the frame page, which draws dialogs and menus in this window. */
@@ -127,7 +127,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   }
 
   close() {
-    this.requestClose().catch(report("close a window"))
+    this.requestClose().catch(logFailure("close a window"))
   }
 
   /** Closes the window unless the program or its page objects. Returns whether it was closed. */
@@ -142,23 +142,23 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     if (!windows.delete(this)) return
     nativeTheme.off("updated", this.#followTheme)
     this.webContents.end()
-    this.frame.then((frame) => frame.close(), report("close a window"))
-    retire(this)
+    this.frame.then((frame) => frame.close(), logFailure("close a window"))
+    throwOnAccess(this)
     this.emit("closed")
     if (windows.size === 0) windowEvents.emit("all-closed")
   }
 
   async #askAndClose(): Promise<boolean> {
-    await this.readGeometry().catch(report("read a window's place"))
+    await this.readGeometry().catch(logFailure("read a window's place"))
     if (this.isDestroyed()) return true
-    if (prevented(this, "close") || !(await this.webContents.unload())) return false
+    if (emitAndCheckPrevented(this, "close") || !(await this.webContents.unload())) return false
     this.end()
     return true
   }
 
   #furnish(frame: Frame) {
     frame.dress({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
-    frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
+    frame.on("changed", () => void this.#measure(frame).catch(logFailure("measure a window")))
     frame.on("leaving", () => this.close())
     frame.on("ended", () => this.#wentAway())
     // After a dialog or a menu, the frame focuses its active element, which may not be the page that had the keyboard
@@ -170,15 +170,15 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     if (frame.isHidden)
       this.#drawn()
         .then(() => frame.reveal())
-        .catch(report("show a window"))
+        .catch(logFailure("show a window"))
   }
 
-  /** Waits until the page has drawn something, but at most `patienceMs`. */
+  /** Waits until the page has drawn something, but at most `drawTimeoutMs`. */
   async #drawn() {
-    const deadline = performance.now() + patienceMs
+    const deadline = performance.now() + drawTimeoutMs
     for (let rest; (rest = deadline - performance.now()) > 0; await sleep(20)) {
       const drawn = this.webContents.mainFrame.executeJavaScript(`${pageScript("drawn")}()`).catch(() => false)
-      if (this.#visible && (await within(rest, drawn))) return
+      if (this.#visible && (await resultWithin(rest, drawn))) return
     }
   }
 
@@ -228,7 +228,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
         const holder = webContents.getFocusedWebContents()?.id
         frame.send("place", [{ page: this.webContents.id, visible: this.#visible }, ...places], holder)
       })
-      .catch(report("arrange a window"))
+      .catch(logFailure("arrange a window"))
   }
 
   #holds(contents: WebContents): boolean {
@@ -236,7 +236,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   }
 
   #dress(change: Partial<Look>) {
-    this.frame.then((frame) => frame.dress(change), report("dress a window"))
+    this.frame.then((frame) => frame.dress(change), logFailure("dress a window"))
   }
 
   readonly #followTheme = () => this.#dress({ scheme: nativeTheme.themeSource })

@@ -1,4 +1,4 @@
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 const STATUSES = {
   invalid: 400,
   invalid_grant: 400,
@@ -32,5 +32,5 @@ export class HttpError extends Error {
 export function storageFailure(error: unknown) {
   const { errcode, code } = error instanceof Error ? (error as NodeJS.ErrnoException & { errcode?: number }) : {}
   const isFull = errcode === SQLITE_FULL || code === "ENOSPC"
-  return isFull ? new HttpError("storage", say("local.notStored")) : undefined
+  return isFull ? new HttpError("storage", messageText("local.notStored")) : undefined
 }

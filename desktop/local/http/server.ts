@@ -49,7 +49,7 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
   const report = (error: unknown) => gone.signal.aborted || console.error(`${request.method} ${route?.path}`, error)
 
   async function answer() {
-    const userID = admit(site, request, route)
+    const userID = authenticateRequest(site, request, route)
     if (!url || !route) throw new HttpError("not_found", "No such route")
     const params = paramsOf(route, url.pathname)
     const value = await route.answer({
@@ -76,7 +76,7 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
 }
 
 /** Checks who sends the request. Cookies are never read, and CORS headers never sent, so no web page gets access. */
-function admit(site: Site, { headers, socket }: Incoming, route: Route | undefined) {
+function authenticateRequest(site: Site, { headers, socket }: Incoming, route: Route | undefined) {
   // Prevents DNS rebinding: a page whose host name resolves to 127.0.0.1 would count as same-origin.
   if (headers.host !== `127.0.0.1:${socket.localPort}`) throw new HttpError("forbidden", "Unknown host")
   if (headers.origin !== undefined) throw new HttpError("forbidden", "Pages may not call the local services")

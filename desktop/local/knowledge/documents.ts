@@ -3,12 +3,12 @@
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
 import type { Passage } from "#desktop/local/knowledge/parse/passages.ts"
 import type { Work } from "#desktop/local/knowledge/parse/work.ts"
-import { indexable } from "#desktop/local/knowledge/search/words.ts"
+import { toIndexText } from "#desktop/local/knowledge/search/words.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Documents = ReturnType<typeof createDocuments>
@@ -50,7 +50,7 @@ export function createDocuments(database: Database) {
 
   function get(id: string) {
     const document = find(id)
-    if (!document) throw new HttpError("not_found", say("local.fileGone"))
+    if (!document) throw new HttpError("not_found", messageText("local.fileGone"))
     return document
   }
 
@@ -64,12 +64,12 @@ export function createDocuments(database: Database) {
   }
 
   function addPassages({ sequence, name }: Document, title: string, passages: readonly Passage[], first: number) {
-    const words = indexable([...new Set([title, nameOf(name)])].join("\n"))
+    const words = toIndexText([...new Set([title, nameOf(name)])].join("\n"))
     database.transaction(() => {
       for (const [index, { page, start, text }] of passages.entries()) {
         const id = sequence * 2 ** 20 + first + index
         database.run("INSERT INTO knowledge_passage VALUES (?, ?, ?, ?)", id, page, start, text)
-        database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, indexable(text))
+        database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, toIndexText(text))
       }
     })
   }
@@ -79,7 +79,7 @@ export function createDocuments(database: Database) {
 
     requireBase(id: string) {
       if (!database.get("SELECT 1 FROM knowledge_base WHERE id = ?", id))
-        throw new HttpError("not_found", say("local.noBase"))
+        throw new HttpError("not_found", messageText("local.noBase"))
       return id
     },
 

@@ -3,7 +3,7 @@
 import { setImmediate } from "node:timers/promises"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { createReader } from "#common/document/reader.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
 import { createDocuments, type Document, type Documents } from "#desktop/local/knowledge/documents.ts"
 import { createOriginals, type Originals } from "#desktop/local/knowledge/originals.ts"
@@ -16,7 +16,7 @@ export type Knowledge = ReturnType<typeof openKnowledge>
 export function openKnowledge(directory: string, database: Database) {
   const documents = createDocuments(database)
   const originals = createOriginals(directory, documents.hashes)
-  return { documents, originals, search: createSearch(database), intake: createIntake(documents, originals) }
+  return { documents, originals, search: createSearch(database), intake: createParseQueue(documents, originals) }
 }
 
 const MAX_ATTEMPTS = 3
@@ -24,7 +24,7 @@ const MAX_ATTEMPTS = 3
 const PARSER = import.meta.url.endsWith(".ts") ? "./parse/entry.ts" : "./parse-worker.mjs"
 
 /** Parses new documents one after another, and makes them searchable or stores why it failed. */
-function createIntake(documents: Documents, originals: Originals) {
+function createParseQueue(documents: Documents, originals: Originals) {
   const parser = createReader<Parsed>(new URL(PARSER, import.meta.url))
   let current: Document | undefined
   let isWorking = false
@@ -36,15 +36,15 @@ function createIntake(documents: Documents, originals: Originals) {
     if (isWorking) return
     isWorking = true
     try {
-      while (!isClosed && (current = documents.next())) await takeIn(current)
+      while (!isClosed && (current = documents.next())) await parseNext(current)
     } finally {
       current = undefined
       isWorking = false
     }
   }
 
-  async function takeIn(document: Document) {
-    if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, say("local.crashing"))
+  async function parseNext(document: Document) {
+    if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, messageText("local.crashing"))
     documents.attempt(document, document.attempts + 1)
     try {
       const content = originals.pathOf(document.hash)
@@ -72,8 +72,8 @@ function createIntake(documents: Documents, originals: Originals) {
 }
 
 function reasonOf(error: unknown) {
-  if (error instanceof DocumentFailure) return say(`local.${error.flaw}`, { limit: MAX_CHARACTERS / 10_000 })
-  return say(storageFailure(error) ? "local.full" : "local.unreadable")
+  if (error instanceof DocumentFailure) return messageText(`local.${error.flaw}`, { limit: MAX_CHARACTERS / 10_000 })
+  return messageText(storageFailure(error) ? "local.full" : "local.unreadable")
 }
 
 const report = (error: unknown) => console.error("Could not take documents in", error)

@@ -3,14 +3,14 @@ import { extname } from "node:path"
 import * as z from "zod/mini"
 import { FILE_LIMIT, LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { UploadedFile } from "#desktop/local/http/form.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { type Document, type NewDocument, nameOf, workOf } from "#desktop/local/knowledge/documents.ts"
 import type { Knowledge } from "#desktop/local/knowledge/knowledge.ts"
-import { marked, snippet } from "#desktop/local/knowledge/search/marks.ts"
+import { highlight, snippet } from "#desktop/local/knowledge/search/highlight.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
@@ -62,18 +62,18 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   function inBase({ kb_id, doc_id }: z.output<typeof Target>) {
     const document = documents.get(doc_id)
-    if (document.baseID !== kb_id) throw new HttpError("not_found", say("local.otherBase"))
+    if (document.baseID !== kb_id) throw new HttpError("not_found", messageText("local.otherBase"))
     return document
   }
 
   /** Stores all uploaded files, or none if one of them is invalid. */
   async function take(baseID: string | null, uploads: readonly UploadedFile[]) {
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
-      throw new HttpError("invalid", say("local.uploadCount", { count: FILE_LIMIT }))
+      throw new HttpError("invalid", messageText("local.uploadCount", { count: FILE_LIMIT }))
     for (const { name, bytes } of uploads) {
       if (!formatOf(name))
-        throw new HttpError("invalid", say("local.formats", { formats: LIBRARY_FORMATS.join("、"), name }))
-      if (bytes.length === 0) throw new HttpError("invalid", say("local.emptyUpload", { name }))
+        throw new HttpError("invalid", messageText("local.formats", { formats: LIBRARY_FORMATS.join("、"), name }))
+      if (bytes.length === 0) throw new HttpError("invalid", messageText("local.emptyUpload", { name }))
     }
     const stored: NewDocument[] = []
     for (const { name, bytes } of uploads)
@@ -90,11 +90,11 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   /** A message for searches that may have missed something, or had nothing to search. */
   function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
-    if (phrases.length === 0) return { message: say("local.noWords") }
+    if (phrases.length === 0) return { message: messageText("local.noWords") }
     if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0))
-      return { message: say("local.noDocuments") }
+      return { message: messageText("local.noDocuments") }
     const waiting = documents.countWaiting(baseIDs)
-    return waiting > 0 ? { message: say("local.waiting", { count: waiting }) } : {}
+    return waiting > 0 ? { message: messageText("local.waiting", { count: waiting }) } : {}
   }
 
   const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({
@@ -111,7 +111,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     route("POST", "/knowledgebase/doc/list", async ({ json }) => {
       const { kb_id, folder_id, page, page_size: limit } = await json(Listing)
       const baseID = documents.requireBase(kb_id)
-      if (folder_id) throw new HttpError("not_found", say("local.noFolder"))
+      if (folder_id) throw new HttpError("not_found", messageText("local.noFolder"))
       const rows = documents.list(baseID, { offset: (page - 1) * limit, limit })
       return { data: rows.map(recordOf), total: documents.count(baseID), folders: [] }
     }),
@@ -147,7 +147,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const { download_type, ...target } = await json(Download)
       const document = inBase(target)
       if (download_type === "original") return addressOf("knowledge-originals", document)
-      if (document.status !== "success") throw new HttpError("conflict", say("local.notParsed"))
+      if (document.status !== "success") throw new HttpError("conflict", messageText("local.notParsed"))
       return addressOf("knowledge-texts", document)
     }),
 
@@ -209,7 +209,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
             identifier: documentID,
             ...row,
             collection_id: baseID,
-            highlight: { title: marked(row.title, phrases), content: snippets }
+            highlight: { title: highlight(row.title, phrases), content: snippets }
           }
         }),
         total,

@@ -6,15 +6,16 @@ import type { LatexLogError } from "#common/latex/records.ts"
 /** The project's TeX files by path, read on demand. */
 type Texts = ReadonlyMap<string, () => string>
 
-export function atCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
-  const cause = missingPackage(error, texts) ?? openBrace(error, mainFile, texts) ?? openEnvironment(error, texts)
+export function locateCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
+  const cause =
+    findMissingPackage(error, texts) ?? findOpenBrace(error, mainFile, texts) ?? findOpenEnvironment(error, texts)
   return { ...error, ...cause }
 }
 
 /**
  * While looking for an optional argument, TeX reads on, and reports a missing package at the line that it has reached.
  */
-function missingPackage({ file, line, message }: LatexLogError, texts: Texts) {
+function findMissingPackage({ file, line, message }: LatexLogError, texts: Texts) {
   const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]
   if (!name || !file || !line) return undefined
   const before = codeOf(texts, file).slice(0, line)
@@ -23,7 +24,7 @@ function missingPackage({ file, line, message }: LatexLogError, texts: Texts) {
 }
 
 /** TeX notices a missing "}" at the end of the file, and reports it in the file that included this one. */
-function openBrace({ file, line, message }: LatexLogError, mainFile: string, texts: Texts) {
+function findOpenBrace({ file, line, message }: LatexLogError, mainFile: string, texts: Texts) {
   if (!message.startsWith("File ended while scanning")) return undefined
   const including = file && line ? (codeOf(texts, file)[line - 1] ?? "") : `\\input{${posix.basename(mainFile)}}`
   for (const [, name = ""] of including.matchAll(/\\(?:input|include|subfile)\s*\{(.+?)\}/g)) {
@@ -45,7 +46,7 @@ function lineOfOpenBrace(lines: string[]) {
 }
 
 /** For an environment without its end, TeX reports the line of its beginning, but not the file. */
-function openEnvironment({ message }: LatexLogError, texts: Texts) {
+function findOpenEnvironment({ message }: LatexLogError, texts: Texts) {
   const [, begin, number] = /(\\begin\{.+?\}) on input line (\d+) ended by \\end\{document\}/.exec(message) ?? []
   if (!begin) return undefined
   const line = Number(number)

@@ -6,20 +6,20 @@ import { mkdir, readdir, readFile, rm } from "node:fs/promises"
 import { join, posix } from "node:path"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files } from "#desktop/local/latex/files/files.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 import { compile } from "#desktop/local/tex/build/compile.ts"
 import { REMOVAL, type Source } from "#desktop/local/tex/build/folder.ts"
-import { LIMITS, type Limits } from "#desktop/local/tex/build/watch.ts"
+import { LIMITS, type Limits } from "#desktop/local/tex/build/watchdog.ts"
 import { CompileFailure, FAILURES, failureMessage } from "#desktop/local/tex/failure.ts"
 import { ARTIFACTS, createJobs, type Ending, INTERRUPTED, type Job } from "#desktop/local/tex/jobs.ts"
 import { createQueue } from "#desktop/local/tex/queue.ts"
 import { lineOfPlace, type Lookup, placeOfLine } from "#desktop/local/tex/synctex.ts"
 import { installationFinder } from "#desktop/local/tex/system/installation.ts"
-import { programsIn } from "#desktop/local/tex/system/programs.ts"
+import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
 export type Compiler = ReturnType<typeof openCompiler>
 
@@ -92,7 +92,7 @@ export function openCompiler(
 
   function get(projectID: string, jobID: string) {
     const job = list(projectID).find(({ id }) => id === jobID)
-    if (!job) throw new HttpError("not_found", say("local.noJob"))
+    if (!job) throw new HttpError("not_found", messageText("local.noJob"))
     return job
   }
 
@@ -103,11 +103,11 @@ export function openCompiler(
 
   async function lookupIn(projectID: string, jobID: string): Promise<Lookup> {
     const { id, root, engine, mainFile } = get(projectID, jobID)
-    if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", say("local.noPdf"))
+    if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", messageText("local.noPdf"))
     const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS)
     const folders = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
     await mkdir(folders.home, { recursive: true })
-    const programs = programsIn(await requireInstallation(engine, signal), folders, signal)
+    const programs = createPrograms(await requireInstallation(engine, signal), folders, signal)
     const textOf = (path: string) => {
       const file = latex.files.list(projectID).find((own) => own.path === path)
       return file?.kind === "text" ? latex.files.text(file) : ""

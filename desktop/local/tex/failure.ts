@@ -1,6 +1,6 @@
 // The error messages of compile jobs. They tell the user what to do.
 
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
 
 /** Its message is shown to the user. */
@@ -23,20 +23,20 @@ const INSTALL_COMMAND = `sudo apt-get install --no-install-recommends ${DEBIAN_T
 
 export const FAILURES = {
   noEngine: (engine: string) =>
-    say(NO_TEX[process.platform] ?? "local.noTexOnLinux", { engine, command: INSTALL_COMMAND }),
-  otherEngine: (wanted: string, engine: string) => say("local.otherEngine", { wanted, engine }),
-  noTool: (tool: string) => say("local.noTool", { tool }),
-  noMainFile: (path: string) => say("local.noMainFile", { path }),
-  mainFileName: (path: string) => say("local.mainFileName", { path }),
-  nameWithBlank: (name: string) => say("local.nameWithBlank", { name }),
-  noConverter: say("local.noConverter"),
-  postScript: (path: string) => say("local.postScript", { path }),
-  noPages: say("local.noPages"),
-  stopped: (program: string) => say("local.stopped", { program }),
-  tooLong: (limitMs: number) => say("local.compileTimeout", { seconds: limitMs / 1000 }),
-  tooLarge: say("local.tooLarge"),
-  diskFull: say("local.compileDiskFull"),
-  unexpected: say("local.unexpected")
+    messageText(NO_TEX[process.platform] ?? "local.noTexOnLinux", { engine, command: INSTALL_COMMAND }),
+  otherEngine: (wanted: string, engine: string) => messageText("local.otherEngine", { wanted, engine }),
+  noTool: (tool: string) => messageText("local.noTool", { tool }),
+  noMainFile: (path: string) => messageText("local.noMainFile", { path }),
+  mainFileName: (path: string) => messageText("local.mainFileName", { path }),
+  nameWithBlank: (name: string) => messageText("local.nameWithBlank", { name }),
+  noConverter: messageText("local.noConverter"),
+  postScript: (path: string) => messageText("local.postScript", { path }),
+  noPages: messageText("local.noPages"),
+  stopped: (program: string) => messageText("local.stopped", { program }),
+  tooLong: (limitMs: number) => messageText("local.compileTimeout", { seconds: limitMs / 1000 }),
+  tooLarge: messageText("local.tooLarge"),
+  diskFull: messageText("local.compileDiskFull"),
+  unexpected: messageText("local.unexpected")
 }
 
 export function failureMessage(error: unknown) {

@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import type { LatexEngine } from "#common/latex/engine.ts"
 import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { Database, Migration } from "#desktop/local/storage/database.ts"
 
 export interface Job {
@@ -51,7 +51,7 @@ export const JOB_MIGRATIONS: readonly Migration[] = [
 ]
 
 /** The message of a job that ended with the app. It counts as cancelled, because the document is not the reason. */
-export const INTERRUPTED = say("local.interrupted")
+export const INTERRUPTED = messageText("local.interrupted")
 
 const KEPT_JOBS = 5
 

@@ -40,7 +40,7 @@ export function texErrors(log: string) {
       if (previous.file === undefined) Object.assign(previous, { ...error, message: previous.message })
       continue
     }
-    const message = completed(error.message, lines.slice(index + 1, index + 10)).slice(0, MAX_MESSAGE_LENGTH)
+    const message = completeMessage(error.message, lines.slice(index + 1, index + 10)).slice(0, MAX_MESSAGE_LENGTH)
     const isRepeated = errors.some(
       (other) => other.file === error.file && other.line === error.line && other.message === message
     )
@@ -71,7 +71,7 @@ function errorOn(text: string): LoggedError | undefined {
   return unlocated === undefined ? undefined : { message: unlocated.trim() }
 }
 
-function completed(message: string, following: readonly string[]) {
+function completeMessage(message: string, following: readonly string[]) {
   // The next line quotes the source up to the unknown command.
   if (message === "Undefined control sequence.") {
     const command = /\\[^\\\s]+(?=\s*$)/.exec(following[0] ?? "")?.[0]

@@ -10,12 +10,12 @@ export interface Origin {
  * Converts a file name from a log or a SyncTeX file to a project path. Returns undefined for files outside the project.
  */
 export function projectPath(name: string, { root, directory }: Origin) {
-  const path = slashed(name).replaceAll('"', "")
-  const prefix = `${slashed(root)}/`
+  const path = withSlashes(name).replaceAll('"', "")
+  const prefix = `${withSlashes(root)}/`
   const isAbsolute = /^(\/|[a-z]:\/)/i.test(path)
   const full = posix.normalize(isAbsolute ? path : `${prefix}${directory}/${path}`)
   // On Windows, some programs write the drive letter in upper case, others in lower case.
   return full.toLowerCase().startsWith(prefix.toLowerCase()) ? full.slice(prefix.length).normalize("NFC") : undefined
 }
 
-const slashed = (path: string) => path.replaceAll("\\", "/")
+const withSlashes = (path: string) => path.replaceAll("\\", "/")

@@ -1,10 +1,10 @@
 import { openAsBlob } from "node:fs"
 import * as z from "zod/mini"
 import type { LatexJob, LatexLog } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
-import { existingPath } from "#desktop/local/latex/files/paths.ts"
+import { requirePath } from "#desktop/local/latex/files/paths.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 import type { Compiler } from "#desktop/local/tex/compiler.ts"
@@ -28,8 +28,8 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
   return [
     route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
       const requested = (await json(Request))?.main_file
-      const mainFile = requested === undefined ? undefined : existingPath(requested)
-      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", say("local.mainIsTex"))
+      const mainFile = requested === undefined ? undefined : requirePath(requested)
+      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", messageText("local.mainIsTex"))
       const { id, status } = compiler.start(params.id, mainFile)
       return { job_id: id, status }
     }),

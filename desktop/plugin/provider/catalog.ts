@@ -14,7 +14,7 @@ import { locked } from "#desktop/cloud/session/saved.ts"
 /** The time for which a catalogue is reused, because several projects are often opened at once. */
 const FRESH_MS = 60_000
 /** The time limits for the gateway's answer, with and without a saved catalogue. */
-const PATIENCE_MS = { withEarlier: 1_000, without: 5_000 }
+const TIMEOUT_MS = { withEarlier: 1_000, without: 5_000 }
 
 /**
  * The last catalogue is saved on disk. Otherwise, a start without a network would offer no models until the next start.
@@ -52,8 +52,8 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
     if (!identity) return []
     const owner = JSON.stringify([gateway, identity.backend, identity.userID])
     const earlier = await readSaved(owner)
-    const patienceMs = earlier ? PATIENCE_MS.withEarlier : PATIENCE_MS.without
-    return withinDeadline(current(owner), AbortSignal.timeout(patienceMs)).catch((error: unknown) => {
+    const timeoutMs = earlier ? TIMEOUT_MS.withEarlier : TIMEOUT_MS.without
+    return withinDeadline(current(owner), AbortSignal.timeout(timeoutMs)).catch((error: unknown) => {
       console.warn(`Could not read the model catalogue: ${error}`)
       return earlier
     })

@@ -1,7 +1,7 @@
 // The tools that list, call and export the cloud's capabilities by name.
 
 import * as z from "zod/mini"
-import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { excerptLatexLog } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
@@ -12,9 +12,9 @@ import { importRejected } from "#desktop/cloud/import/failure.ts"
 import { isCompiling } from "#desktop/cloud/latex/pdf.ts"
 import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "#desktop/plugin/tool/file.ts"
-import { noteCapability } from "#desktop/plugin/tool/latex/changed.ts"
+import { publishCapabilityChanges } from "#desktop/plugin/tool/latex/changed.ts"
 import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
-import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { tool, askToRead, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** For each capability that costs money, the one that tells whether a call was carried out. */
@@ -35,7 +35,7 @@ const ecosystem = tool({
     const items = offered
       .filter((name) => !group || groupOf(name) === group)
       .map((name) => {
-        const { effect, parameters, response } = operations[name]
+        const { effect, parameters, response } = capabilities[name]
         return { name, effect, parameters, tool: response === "file" ? "quorvel_export" : "quorvel_action" }
       })
     return { groups: [...new Set(offered.map(groupOf))], items, total: items.length }
@@ -50,7 +50,7 @@ A write whose outcome is unconfirmed may have happened: look before you repeat i
   ask({ name, parameters = {} }) {
     const { effect, response } = ecosystemRequest(name, parameters)
     if (response === "file") throw new Error("该能力返回文件，请使用 quorvel_export")
-    return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
+    return (effect === "read" ? askToRead : askToWrite)(`${effect}:${name}`, { name, parameters })
   },
   call: ({ name, parameters = {} }, scope) => callCapability(name, parameters, scope)
 })
@@ -62,7 +62,7 @@ destination is the file's path, absolute or relative to the working directory. A
   ask({ name, parameters = {}, destination }) {
     if (ecosystemRequest(name, parameters).response !== "file")
       throw new Error("该能力不返回文件，请使用 quorvel_action")
-    return toWrite(`export:${name}`, { name, parameters, destination })
+    return askToWrite(`export:${name}`, { name, parameters, destination })
   },
   savesFile: () => true,
   async call({ name, parameters = {}, ...target }, scope) {
@@ -88,7 +88,7 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
   try {
     const answer = await client.ecosystem(name, parameters, options)
     if (name === "latex.log") return withoutLongLog(answer)
-    noteCapability(scope, name, parameters, answer)
+    publishCapabilityChanges(scope, name, parameters, answer)
     return answer
   } catch (cause) {
     options.signal.throwIfAborted()
@@ -121,7 +121,7 @@ function withoutLongLog(answer: unknown) {
 
 function offeredBy({ backend }: QuorvelClient) {
   const isLocal = (name: CapabilityName) => groupOf(name) === "latex" && name !== "latex.image_import"
-  return Object.keys(operations)
+  return Object.keys(capabilities)
     .filter(isCapabilityName)
     .filter((name) => backend !== LOCAL_BACKEND || isLocal(name))
 }

@@ -3,7 +3,7 @@ import { withoutAbsent } from "#common/json.ts"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { paperSearchInput, PUBLIC_SOURCES } from "#desktop/cloud/papers/query.ts"
 import { MODEL_EXCERPT } from "#desktop/cloud/papers/result.ts"
-import { tool, toRead } from "#desktop/plugin/tool/tool.ts"
+import { tool, askToRead } from "#desktop/plugin/tool/tool.ts"
 
 const { from_year, to_year } = paperSearchInput.shape
 const SOURCES = PUBLIC_SOURCES.join(" and ")
@@ -22,7 +22,7 @@ Cite what you use as [@cite], with the cite of its row. A source with an error w
       from_year,
       to_year
     },
-    ask: ({ query }) => toRead("papers:search", { query }),
+    ask: ({ query }) => askToRead("papers:search", { query }),
     async call(query, { client, options, publish }) {
       const found = await client.searchPapers(withoutAbsent(query), options)
       // An empty result would look as if there were no papers.

@@ -1,13 +1,13 @@
 // The tools for the review product: uploading manuscripts, starting reviews and reading them.
 
 import * as z from "zod/mini"
-import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { callCapability } from "#desktop/plugin/tool/capability.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { stepsOf, tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { createStepReporter, tool, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
 
-const OPERATIONS = Object.keys(operations)
+const OPERATIONS = Object.keys(capabilities)
   .filter(isCapabilityName)
   .filter((name) => groupOf(name) === "orrinford" && name !== "orrinford.coin_history")
   .map((name) => name.slice("orrinford.".length))
@@ -20,8 +20,8 @@ export const review = tool({
   args: { operation: z.enum(OPERATIONS), project_id: z.optional(z.string()), task_id: z.optional(z.string()) },
   ask({ operation, ...parameters }) {
     const name = capabilityOf(operation)
-    const { effect } = operations[name]
-    return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
+    const { effect } = capabilities[name]
+    return (effect === "read" ? askToRead : askToWrite)(`${effect}:${name}`, { name, parameters })
   },
   call: ({ operation, ...parameters }, scope) => callCapability(capabilityOf(operation), parameters, scope)
 })
@@ -32,10 +32,10 @@ export const reviewUpload = tool({
     paths: z.array(z.string()).check(z.minLength(1), z.maxLength(10)),
     project_name: z.string().check(z.trim(), z.minLength(1), z.maxLength(200))
   },
-  ask: (request) => toWrite("review:upload", request),
+  ask: (request) => askToWrite("review:upload", request),
   async call({ paths, project_name }, scope) {
     const files = await Promise.all((await filesToRead(scope, paths, DOCUMENT_NAME)).map(openFile))
-    const showStep = stepsOf(scope)
+    const showStep = createStepReporter(scope)
     showStep(`正在上传 ${files.length} 个文件`)
     const checkpoint = (known: { parseTaskID?: string }) =>
       showStep(known.parseTaskID ? "正在解析" : "项目已建立，正在上传")
@@ -47,6 +47,6 @@ export const reviewUpload = tool({
 export const reviewUploadProgress = tool({
   description: `Tells how far Orrinford is with parsing an uploaded manuscript.`,
   args: { task_id: z.string() },
-  ask: () => toRead("review:progress"),
+  ask: () => askToRead("review:progress"),
   call: ({ task_id }, { client, options }) => client.reviewUploadProgress(task_id, options)
 })

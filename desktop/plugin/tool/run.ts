@@ -3,10 +3,10 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
-import { checked } from "#desktop/cloud/check.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { parseInput } from "#desktop/cloud/parse-input.ts"
 import { boundedJson } from "#desktop/plugin/tool/output.ts"
-import { Page, type Tool, type ToolContext, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import { PlainOutput, type Tool, type ToolContext, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
   const definitionOf = (tool: Tool) => ({
@@ -19,7 +19,7 @@ export function serverTools(client: QuorvelClient, table: Record<string, Tool>) 
 }
 
 async function run(client: QuorvelClient, tool: Tool, input: unknown, context: ToolContext) {
-  const args = checked(z.strictObject(tool.args), input, "工具参数不符合要求，未执行任何操作")
+  const args = parseInput(z.strictObject(tool.args), input, "工具参数不符合要求，未执行任何操作")
   const { userID } = await client.status()
   let published: JsonRecord = {}
   const scope: ToolScope = {
@@ -39,10 +39,13 @@ async function run(client: QuorvelClient, tool: Tool, input: unknown, context: T
   }
   context.abort.throwIfAborted()
   const answer = await tool.call(args, scope)
-  return { ...(answer instanceof Page ? shownPage(answer) : { output: boundedJson(answer) }), metadata: published }
+  return {
+    ...(answer instanceof PlainOutput ? plainResult(answer) : { output: boundedJson(answer) }),
+    metadata: published
+  }
 }
 
-const shownPage = ({ output, image }: Page) => ({
+const plainResult = ({ output, image }: PlainOutput) => ({
   output,
   ...(image && { attachments: [{ mime: "image/png", url: image, filename: "网页.png" }] })
 })

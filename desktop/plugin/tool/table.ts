@@ -14,7 +14,7 @@ import { latexCreate, latexCurrent, latexTools } from "#desktop/plugin/tool/late
 import { papersTool } from "#desktop/plugin/tool/papers.ts"
 import { review, reviewUpload, reviewUploadProgress } from "#desktop/plugin/tool/review.ts"
 import { scholarChat, scholarRoundtable } from "#desktop/plugin/tool/scholar.ts"
-import { type Tool, tool, toRead } from "#desktop/plugin/tool/tool.ts"
+import { type Tool, tool, askToRead } from "#desktop/plugin/tool/tool.ts"
 import {
   lambrekCreate,
   lambrekCurrent,
@@ -51,7 +51,7 @@ export function toolsFor({ backend, config }: QuorvelClient, bridge?: Bridge): R
 const usage = tool({
   description: `Reads the account's coins and free tokens.`,
   args: {},
-  ask: () => toRead("account:usage"),
+  ask: () => askToRead("account:usage"),
   call: (_, { client, options }) => client.usage(options.userID, options.signal)
 })
 

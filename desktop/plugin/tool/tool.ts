@@ -16,7 +16,7 @@ export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
   ask?(args: Arguments<Shape>, scope: ToolScope): Ask | Promise<Ask>
   /** Whether the call may save a file in the project. Without this function, it never does. */
   savesFile?(args: Arguments<Shape>): boolean
-  /** Runs the call. The result is sent to the model as JSON, unless it is a `Page`. */
+  /** Runs the call. The result is sent to the model as JSON, unless it is a `PlainOutput`. */
   call(args: Arguments<Shape>, scope: ToolScope): Promise<unknown>
 }
 
@@ -67,7 +67,7 @@ export interface ToolContext {
 const SHOWN_STEPS = 20
 
 /** Text that the model gets unchanged instead of as JSON, and an image as a data URL. */
-export class Page {
+export class PlainOutput {
   readonly output: string
   readonly image: string | undefined
   constructor(output: string, image?: string) {
@@ -78,20 +78,20 @@ export class Page {
 
 export const tool = <Shape extends z.core.$ZodShape>(row: Tool<Shape>) => row
 
-export const toRead = (pattern: string, metadata: JsonRecord = {}): Ask => ({
+export const askToRead = (pattern: string, metadata: JsonRecord = {}): Ask => ({
   permission: "quorvel",
   pattern,
   metadata
 })
 
-export const toWrite = (pattern: string, metadata: JsonRecord): Ask => ({
+export const askToWrite = (pattern: string, metadata: JsonRecord): Ask => ({
   permission: "quorvel_write",
   pattern,
   metadata
 })
 
 /** Returns a function that adds a step to the progress of a running call. Only the newest steps are shown. */
-export function stepsOf({ context }: ToolScope) {
+export function createStepReporter({ context }: ToolScope) {
   const steps: string[] = []
   return (step: string) => {
     steps.push(step)

@@ -8,7 +8,7 @@ import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { stepsOf, tool, type ToolScope, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { createStepReporter, tool, type ToolScope, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
 
 const IMPORTED = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap((kind) => documentImportFormats[kind])
 const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")
@@ -16,7 +16,7 @@ const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")
 export const lambrekCurrent = tool({
   description: `Reads the Lambrek document that the user has open beside this conversation: document_id, title, doc_type, and for prose its blocks with their block_id. Change it with quorvel_writing_agent.`,
   args: {},
-  ask: () => toRead("lambrek:current"),
+  ask: () => askToRead("lambrek:current"),
   async call(_, { client, context, options }) {
     const id =
       (await client.wordSelection(context.sessionID, undefined, options.userID)) ?? (await client.writingSelection())
@@ -39,7 +39,7 @@ export const lambrekCreate = tool({
     title: z.string().check(z.trim(), z.minLength(1), z.maxLength(200)),
     doc_type: z.optional(z.enum(["prose", "spreadsheet", "deck"]))
   },
-  ask: ({ title }) => toWrite("write:writing.document_create", { title }),
+  ask: ({ title }) => askToWrite("write:writing.document_create", { title }),
   async call({ title, doc_type: docType = "prose" }, { client, context, options }) {
     try {
       const answer = await client.createSessionDocument({ ...options, sessionID: context.sessionID, title, docType })
@@ -57,7 +57,7 @@ export const lambrekCreate = tool({
 export const writingImport = tool({
   description: `Imports local files as Lambrek documents, one for each file (${IMPORTED.join(", ")}). The local files are not changed. project_id: into this project instead of a new one. For LaTeX use quorvel_latex_import.`,
   args: { paths: z.array(z.string()).check(z.minLength(1), z.maxLength(50)), project_id: z.optional(z.guid()) },
-  ask: (request) => toWrite("writing:import", request),
+  ask: (request) => askToWrite("writing:import", request),
   async call({ paths, project_id }, scope) {
     const { client, context, options } = scope
     const input = { paths: await filesToRead(scope, paths, NAMES), ...(project_id && { projectID: project_id }) }
@@ -106,7 +106,7 @@ ${TARGET}`,
     task_type: z.optional(z.enum(TASK_TYPES)),
     requested_pages: z.optional(z.int().check(z.minimum(1), z.maximum(60)))
   },
-  ask: (task) => toWrite("metered:writing.agent", aboutTask(task)),
+  ask: (task) => askToWrite("metered:writing.agent", aboutTask(task)),
   call: (task, scope) => runTask(scope, task)
 })
 
@@ -114,7 +114,7 @@ export const writingImage = tool({
   description: `Gives the Lambrek agent local pictures (PNG, JPEG, WebP or GIF, up to 15 MB) with a task, such as to insert one after a certain paragraph.
 ${TARGET}`,
   args: { ...target, paths: z.array(z.string()).check(z.minLength(1), z.maxLength(10)) },
-  ask: ({ paths, ...task }) => toWrite("metered:writing.image", { paths, ...aboutTask(task) }),
+  ask: ({ paths, ...task }) => askToWrite("metered:writing.image", { paths, ...aboutTask(task) }),
   async call({ paths, ...task }, scope) {
     const files = await filesToRead(scope, paths, /\.(png|jpe?g|webp|gif)$/i)
     return runTask(scope, task, await Promise.all(files.map(openFile)))
@@ -153,7 +153,7 @@ async function runTask(scope: ToolScope, task: Task, images: readonly File[] = [
     persistDeckActions,
     images
   }
-  const showStep = stepsOf(scope)
+  const showStep = createStepReporter(scope)
   return client.writingAgent(order, ({ label }) => showStep(label), options)
 }
 

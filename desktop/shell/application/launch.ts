@@ -1,7 +1,7 @@
 // Handles events that reach a running app from outside: a second start, a click on the icon in the dock, a link.
 
 import { app, type BrowserWindow } from "electron"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 
@@ -17,7 +17,7 @@ export function wireLaunches(windows: MainWindows, started: Promise<unknown>, is
     if (isQuitting()) return
     const window = windows.lastFocused() ?? windows.open()
     waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...values.filter(isLink)])
-    if (values.some(isLink)) push(window, "bridge.onLinksWaiting", null)
+    if (values.some(isLink)) pushEvent(window, "bridge.onLinksWaiting", null)
     if (!window.webContents.isLoadingMainFrame()) bringForward(window)
   }
 

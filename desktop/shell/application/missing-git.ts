@@ -2,8 +2,8 @@
 
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
-import { onlyOffersGit } from "#common/apple-git.ts"
-import { onlySearchPath } from "#common/search-path.ts"
+import { isGitPlaceholder } from "#common/apple-git.ts"
+import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 
@@ -19,9 +19,9 @@ export async function claimGitNotice(settings: Store) {
 }
 
 async function hasGit() {
-  if (onlyOffersGit(process.env["PATH"])) return false
+  if (isGitPlaceholder(process.env["PATH"])) return false
   try {
-    const env = { ...process.env, ...onlySearchPath }
+    const env = { ...process.env, ...searchPathOnlyEnvironment }
     await promisify(execFile)("git", ["--version"], { env, windowsHide: true })
     return true
   } catch (error) {

@@ -3,9 +3,9 @@
 import { type BrowserWindow, dialog } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT, nativeTextsArrived } from "#desktop/shell/native-text.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
-import { within } from "#desktop/shell/within.ts"
 
 /**
  * Waits for the page, which sends the texts in the user's language. If it never does, the notice is shown in English.
@@ -19,7 +19,7 @@ export function createNotices(target: () => BrowserWindow | undefined, actions: 
   // Stores are read before the page has sent the user's language, so the notices wait.
   let shown: Promise<unknown> | undefined
   function show(notice: Notice) {
-    shown = (shown ?? within(LANGUAGE_WAIT_MS, nativeTextsArrived))
+    shown = (shown ?? resolvesWithin(LANGUAGE_WAIT_MS, nativeTextsArrived))
       .then(() => {
         const window = target()
         return window && notice(window)

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { join } from "node:path"
 import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test } from "vitest"
-import { quitWithSession } from "#desktop/shell/application/session-end.ts"
+import { quitWhenSessionEnds } from "#desktop/shell/application/session-end.ts"
 import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
@@ -14,7 +14,7 @@ test("when Windows ends the session, a draft is stored at once; the app quits on
   const quits: string[] = []
   const app = Object.assign(new EventEmitter(), { quit: () => quits.push("quit") })
   const window = new EventEmitter() as BrowserWindow
-  quitWithSession(app, drafts.flush)
+  quitWhenSessionEnds(app, drafts.flush)
   app.emit("browser-window-created", {}, window)
 
   drafts.set("d", "第一章")

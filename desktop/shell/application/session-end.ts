@@ -8,7 +8,7 @@ interface Application extends Pick<App, "quit"> {
 }
 
 /** `save` has to be synchronous, because Windows may end the app as soon as it returns. */
-export function quitWithSession(app: Application, save: () => void) {
+export function quitWhenSessionEnds(app: Application, save: () => void) {
   app.on("browser-window-created", (_, window) => {
     // Another program may still cancel the logout, so the app doesn't quit yet.
     window.on("query-session-end", save)

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { allEnded, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
+import { waitForAll, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
 
 /** An app that emits both events inside `quit`, as Electron does. A window can cancel the quit between them. */
 function application(finish: () => Promise<void>, unsaved: string[] = []) {
@@ -51,7 +51,7 @@ test("unsaved text is saved while the windows still exist, and a relaunch still 
 test("if one service can't be stopped, the others can still finish saving", async () => {
   const saved = Promise.withResolvers<void>()
   const steps: string[] = []
-  const ended = allEnded([Promise.reject(new Error("stuck")), saved.promise.then(() => steps.push("saved"))])
+  const ended = waitForAll([Promise.reject(new Error("stuck")), saved.promise.then(() => steps.push("saved"))])
   const failed = ended.catch(({ message }) => steps.push(message))
   await new Promise((resolve) => setImmediate(resolve))
   saved.resolve()

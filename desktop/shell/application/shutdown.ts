@@ -57,7 +57,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
 }
 
 /** Waits for all promises, and only then throws the first error, so that one failure doesn't interrupt the others. */
-export async function allEnded(works: readonly unknown[]) {
+export async function waitForAll(works: readonly unknown[]) {
   await Promise.allSettled(works)
   await Promise.all(works)
 }

@@ -12,10 +12,10 @@ import {
 } from "node:http"
 import { type AddressInfo, connect, type Socket } from "node:net"
 import type { Duplex } from "node:stream"
-import { nameProxy } from "#common/env-proxy.ts"
+import { setProxyVariables } from "#common/env-proxy.ts"
 import { proxyFor } from "#common/proxy.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 
 /** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890; DIRECT". */
 type Resolve = (url: string) => Promise<string>
@@ -58,11 +58,11 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   const asked = resolve(ANY_ADDRESS).then((route) => {
     hasProxy = parseRoute(route)[0]?.type !== "DIRECT"
   })
-  await within(SEARCH_LIMIT_MS, asked)
+  await resolvesWithin(SEARCH_LIMIT_MS, asked)
   if (!hasProxy) return undefined
 
   const relay = createServer((request, response) => {
-    forward(request, response, resolve).catch(() => response.writeHead(502).end())
+    forwardRequest(request, response, resolve).catch(() => response.writeHead(502).end())
   })
   relay.on("connect", (request, client, head) => {
     client.on("error", () => client.destroy())
@@ -71,7 +71,7 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   relay.listen(0, "127.0.0.1").unref()
   await once(relay, "listening")
   const address = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`
-  nameProxy(address, environment)
+  setProxyVariables(address, environment)
   return relay
 }
 
@@ -89,7 +89,7 @@ async function relayConnection({ url = "" }: IncomingMessage, client: Duplex, he
 }
 
 /** Forwards an unencrypted request. A proxy expects the full URL in it, and a server only the path. */
-async function forward(request: IncomingMessage, response: ServerResponse, resolve: Resolve) {
+async function forwardRequest(request: IncomingMessage, response: ServerResponse, resolve: Resolve) {
   const url = new URL(request.url ?? "")
   const { socket, path } = await firstThatWorks(await resolve(url.href), async (hop) =>
     hop.type === "PROXY"
@@ -126,25 +126,29 @@ export function parseRoute(text: string): Hop[] {
     if (kind === "DIRECT") return [{ type: "DIRECT" }]
     const type = kind === "PROXY" || kind === "HTTP" ? "PROXY" : /^SOCKS5?$/.test(kind) ? "SOCKS" : undefined
     const url = URL.parse(`http://${address}`)
-    return type && address && url ? [{ type, hostname: bare(url.hostname), port: Number(url.port) || 80 }] : []
+    return type && address && url
+      ? [{ type, hostname: withoutBrackets(url.hostname), port: Number(url.port) || 80 }]
+      : []
   })
   return hops.length > 0 ? hops : [{ type: "DIRECT" }]
 }
 
 /** Opens a connection to the server, through the proxy if there is one. */
 function tunnel(hop: Hop, hostname: string, port: number) {
-  if (hop.type === "DIRECT") return dial(bare(hostname), port)
-  return hop.type === "PROXY" ? throughProxy(hop, `${hostname}:${port}`) : throughSocks(hop, bare(hostname), port)
+  if (hop.type === "DIRECT") return dial(withoutBrackets(hostname), port)
+  return hop.type === "PROXY"
+    ? connectThroughProxy(hop, `${hostname}:${port}`)
+    : connectThroughSocks(hop, withoutBrackets(hostname), port)
 }
 
 async function dial(hostname: string, port: number) {
   const socket = connect(port, hostname)
-  await inTime(socket, "connect")
+  await onceInTime(socket, "connect")
   return socket
 }
 
 /** Waits for an event. After a time-out or an error, destroys the emitter. */
-async function inTime(emitter: Socket | ClientRequest, event: string): Promise<unknown[]> {
+async function onceInTime(emitter: Socket | ClientRequest, event: string): Promise<unknown[]> {
   try {
     return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) })
   } catch (error) {
@@ -153,9 +157,9 @@ async function inTime(emitter: Socket | ClientRequest, event: string): Promise<u
   }
 }
 
-async function throughProxy(proxy: { hostname: string; port: number }, path: string) {
+async function connectThroughProxy(proxy: { hostname: string; port: number }, path: string) {
   const asked = sendRequest({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
-  const [answer, socket] = (await inTime(asked, "connect")) as [IncomingMessage, Socket]
+  const [answer, socket] = (await onceInTime(asked, "connect")) as [IncomingMessage, Socket]
   if (answer.statusCode === 200) return socket
   socket.destroy()
   throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)
@@ -165,7 +169,7 @@ async function throughProxy(proxy: { hostname: string; port: number }, path: str
  * Connects with SOCKS 5, without a password. The proxy resolves the name, because this computer's DNS may give a wrong
  * answer.
  */
-async function throughSocks(proxy: { hostname: string; port: number }, hostname: string, port: number) {
+async function connectThroughSocks(proxy: { hostname: string; port: number }, hostname: string, port: number) {
   const socket = await dial(proxy.hostname, proxy.port)
   const name = Buffer.from(hostname)
   socket.write(Buffer.from([5, 1, 0]))
@@ -186,10 +190,10 @@ async function read(socket: Socket, length: number): Promise<Buffer> {
   for (;;) {
     const bytes: Buffer | null = socket.read(length)
     if (bytes) return bytes
-    await inTime(socket, "readable")
+    await onceInTime(socket, "readable")
     if (socket.readableEnded) throw new Error("The proxy has closed the connection")
   }
 }
 
 /** Removes the brackets around an IPv6 address. */
-const bare = (hostname: string) => hostname.replace(/^\[|\]$/g, "")
+const withoutBrackets = (hostname: string) => hostname.replace(/^\[|\]$/g, "")

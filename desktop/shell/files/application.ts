@@ -56,13 +56,13 @@ function scriptTargets(script: string) {
 }
 
 function programsNear(candidate: string, name: string) {
-  const reduce = (text: string) => text.toLowerCase().replace(/[^a-z\d]/g, "")
-  const key = reduce(name)
+  const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z\d]/g, "")
+  const key = lettersAndDigits(name)
   const isAlike = (stem: string) => key !== "" && stem !== "" && (stem.includes(key) || key.includes(stem))
   return ["..", "../..", "../../.."]
     .map((steps) => join(candidate, steps))
     .flatMap((folder) => unlessUnreadable(() => readdirSync(folder)).map((file) => join(folder, file)))
-    .filter((path) => isExe(path) && isAlike(reduce(parse(path).name)))
+    .filter((path) => isExe(path) && isAlike(lettersAndDigits(parse(path).name)))
 }
 
 function unlessUnreadable(read: () => string[]) {

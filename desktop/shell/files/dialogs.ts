@@ -4,8 +4,8 @@ import { stat } from "node:fs/promises"
 import { dirname, isAbsolute, join } from "node:path"
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, type Session } from "electron"
 import { nativeT } from "#desktop/shell/native-text.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { within } from "#desktop/shell/within.ts"
 
 export type FileDialogs = ReturnType<typeof createFileDialogs>
 
@@ -18,11 +18,11 @@ const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies Sav
 
 export function createFileDialogs(settings: Store) {
   /** Completes a path that is missing or only a file name. */
-  async function placed<Options extends { defaultPath?: string }>(options: Options): Promise<Options> {
+  async function withDefaultFolder<Options extends { defaultPath?: string }>(options: Options): Promise<Options> {
     const { defaultPath = "" } = options
     const folder = settings.get(FOLDER_KEY)
     if (typeof folder !== "string" || isAbsolute(defaultPath)) return options
-    const isThere = await within(FOLDER_LIMIT_MS, stat(folder)).catch(() => false)
+    const isThere = await resolvesWithin(FOLDER_LIMIT_MS, stat(folder)).catch(() => false)
     return isThere ? { ...options, defaultPath: join(folder, defaultPath) } : options
   }
 
@@ -31,13 +31,16 @@ export function createFileDialogs(settings: Store) {
 
   return {
     async showOpenDialog(window: BrowserWindow, options: OpenDialogOptions) {
-      const choice = await dialog.showOpenDialog(window, await placed(options))
+      const choice = await dialog.showOpenDialog(window, await withDefaultFolder(options))
       remember(choice.filePaths[0])
       return choice
     },
     async showSaveDialog(window: BrowserWindow, options: SaveDialogOptions) {
       const title = nativeT("desktop.dialog.saveFile")
-      const choice = await dialog.showSaveDialog(window, await placed({ ...askToReplace, title, ...options }))
+      const choice = await dialog.showSaveDialog(
+        window,
+        await withDefaultFolder({ ...askToReplace, title, ...options })
+      )
       remember(choice.filePath)
       return choice
     }

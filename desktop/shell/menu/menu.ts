@@ -2,7 +2,7 @@
 
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron"
 import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -16,7 +16,7 @@ export function createMenu(target: () => BrowserWindow | undefined, application:
 
   function run({ command, action, href }: DesktopMenuItem) {
     const window = target()
-    if (command && window) push(window, "onMenuCommand", command)
+    if (command && window) pushEvent(window, "onMenuCommand", command)
     if (action) runDesktopMenuAction(window, action, application)
     if (href) void openOutside(href)
   }

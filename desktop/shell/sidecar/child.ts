@@ -2,9 +2,9 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { write } from "#desktop/shell/log/log.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import type { SidecarCommand, SidecarReport, StartCommand } from "#desktop/shell/sidecar/message.ts"
-import { within } from "#desktop/shell/within.ts"
 
 /** The part of Electron's utility process that is used here. */
 interface Child {
@@ -66,14 +66,14 @@ async function handshake(child: Child, exited: Promise<number>, entryPath: strin
     if (report?.type === "error") reject(Object.assign(new Error(), report.error))
   })
   void exited.then((code) => reject(new Error(`Sidecar exited before ready with code ${code}`)))
-  if (await within(SIDECAR_START_STALL_TIMEOUT, promise)) return
+  if (await resolvesWithin(SIDECAR_START_STALL_TIMEOUT, promise)) return
   throw new Error(`Sidecar did not become ready within ${SIDECAR_START_STALL_TIMEOUT}ms: ${entryPath}`)
 }
 
 async function stopSidecar(child: { exited: Promise<unknown>; request: () => void; kill: () => void }) {
   for (const step of [child.request, child.kill]) {
     step()
-    if (await within(STOP_TIMEOUT_MS, child.exited)) return
+    if (await resolvesWithin(STOP_TIMEOUT_MS, child.exited)) return
   }
   throw new Error("Sidecar did not exit after termination")
 }

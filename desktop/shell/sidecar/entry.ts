@@ -2,7 +2,7 @@
 
 import { createRequire } from "node:module"
 import { getCACertificates, setDefaultCACertificates } from "node:tls"
-import { nameProxy, useEnvProxy } from "#common/env-proxy.ts"
+import { setProxyVariables, useEnvProxy } from "#common/env-proxy.ts"
 import {
   parseCommand,
   serializeError,
@@ -26,7 +26,7 @@ parent.on("message", ({ data }) => {
   if (!command || isStopping) return
   if (command.type === "stop") return void stop()
   if (command.type === "proxy") {
-    nameProxy(command.address)
+    setProxyVariables(command.address)
     return useEnvProxy(console.warn)
   }
   start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))

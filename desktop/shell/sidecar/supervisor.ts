@@ -2,8 +2,8 @@
 
 import type { SidecarConnection } from "#common/bridge.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
-import { within } from "#desktop/shell/within.ts"
 
 /**
  * A way of running the server. Everything that must be stopped has to be started through `own`, so that a quit can
@@ -81,7 +81,7 @@ export function createSupervisor(input: SupervisorInput) {
     if (current) throw new Error("Previous account service has not stopped")
     try {
       const server = await launch(account)
-      const isHealthy = await within(HEALTH_TIMEOUT_MS, server.healthy())
+      const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, server.healthy())
       if (!isHealthy) throw new Error("Account service health check timed out")
       connection.resolve(server.connection)
     } catch (error) {
@@ -111,7 +111,7 @@ function pendingConnection() {
 }
 
 async function reportHealth({ healthy }: Launched) {
-  const isHealthy = await within(HEALTH_TIMEOUT_MS, healthy())
+  const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, healthy())
   if (!isHealthy) write("main", "sidecar health check failed", `no answer in ${HEALTH_TIMEOUT_MS} ms`, "error")
   write("main", "loading task finished")
 }

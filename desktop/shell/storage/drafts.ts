@@ -8,7 +8,7 @@ import { moveSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
+import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
 
 const FLUSH_DELAY_MS = 500
 const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
@@ -80,7 +80,7 @@ function openOrReplace(file: string) {
   } catch (error) {
     const code = isRecord(error) ? error["errcode"] : undefined
     if (code !== SQLITE_CORRUPT && code !== SQLITE_NOTADB) throw error
-    const keptAt = setAside(file)
+    const keptAt = renameDamagedFile(file)
     if (existsSync(`${file}-wal`)) moveSync(`${file}-wal`, `${keptAt}-wal`)
     return open(file)
   }

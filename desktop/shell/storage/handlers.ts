@@ -3,7 +3,7 @@ import { basename } from "node:path"
 import { type BrowserWindow, shell } from "electron"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
 import type { Storage } from "#desktop/shell/storage/storage.ts"
@@ -12,7 +12,8 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
   const { stores, drafts, workspaces } = storage
 
   function tellOthers(caller: Caller, store: string, key: string, value: string | null) {
-    for (const window of windows()) if (window !== caller.window) push(window, "onStoreChanged", { store, key, value })
+    for (const window of windows())
+      if (window !== caller.window) pushEvent(window, "onStoreChanged", { store, key, value })
   }
 
   return {

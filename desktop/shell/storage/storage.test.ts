@@ -6,7 +6,7 @@ import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
 import { createStorage } from "#desktop/shell/storage/storage.ts"
 import { cleanupStoreFiles } from "#desktop/shell/storage/store/clean-up.ts"
-import { migrate } from "#desktop/shell/storage/store/migration.ts"
+import { migrateTauriSettings } from "#desktop/shell/storage/store/migration.ts"
 import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
 import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
@@ -158,11 +158,11 @@ test("the settings of the earlier desktop shell are imported once, and don't rep
     [GLOBAL_STORAGE]: '{"k":"old","l":2}'
   })
   const userData = scratchFolder({ [GLOBAL_STORAGE]: '{"k":"new"}' })
-  migrate(userData, earlier)
+  migrateTauriSettings(userData, earlier)
   const global = getStore(GLOBAL_STORAGE, userData)
   expect([global.get("k"), global.get("l"), getStore(SETTINGS_STORE, userData).get("a")]).toEqual(["new", 2, 1])
   global.delete("l")
-  migrate(userData, earlier)
+  migrateTauriSettings(userData, earlier)
   expect(global.keys()).toEqual(["k"])
 })
 

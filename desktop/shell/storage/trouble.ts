@@ -15,7 +15,7 @@ const RETRY_MS = 3000
 const failing = new Set<string>()
 
 /** Renames an unreadable file, so that it isn't overwritten. */
-export function setAside(file: string) {
+export function renameDamagedFile(file: string) {
   const keptAt = `${file}.damaged-${timeStamp()}`
   moveSync(file, keptAt)
   write("storage", "set a damaged file aside", { keptAt }, "error")

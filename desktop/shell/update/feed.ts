@@ -5,10 +5,10 @@ import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
 import { isSecureAddress } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { stageAppImageUpdate } from "#desktop/shell/update/app-image.ts"
 import type { UpdateTarget } from "#desktop/shell/update/updates.ts"
 import { validDesktopVersion } from "#desktop/shell/update/version.ts"
-import { within } from "#desktop/shell/within.ts"
 
 /** On Electron, the client would wait forever on a connection that has died silently, and block all later checks. */
 const SILENCE_MS = 2 * 60_000
@@ -49,7 +49,7 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
 
   async function probe(): Promise<UpdateTarget | undefined> {
     const checking = client.checkForUpdates()
-    if (!(await within(SILENCE_MS, checking))) throw new Error("The update feed does not answer")
+    if (!(await resolvesWithin(SILENCE_MS, checking))) throw new Error("The update feed does not answer")
     const found = await checking
     if (!found?.isUpdateAvailable) return undefined
     const { version, releaseNotes } = found.updateInfo

@@ -1,11 +1,11 @@
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { windowSubscriptions } from "#desktop/shell/bridge/subscriptions.ts"
 import type { DesktopUpdates } from "#desktop/shell/update/updates.ts"
 
 export function updateHandlers(updates: DesktopUpdates) {
   const subscriptions = windowSubscriptions((window) =>
-    updates.subscribe((state) => push(window, "bridge.onUpdaterState", state))
+    updates.subscribe((state) => pushEvent(window, "bridge.onUpdaterState", state))
   )
   return {
     "updater.check": updates.check,

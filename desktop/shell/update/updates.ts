@@ -36,7 +36,7 @@ export function createDesktopUpdates(input: UpdatesInput) {
   }
 
   async function search() {
-    publish({ status: "checking", ...announced(state) })
+    publish({ status: "checking", ...offerOf(state) })
     try {
       const target = await input.probe()
       if (!target || compareDesktopVersions(target.version, input.currentVersion) <= 0)
@@ -48,7 +48,7 @@ export function createDesktopUpdates(input: UpdatesInput) {
         state.status === "downloading"
           ? "desktop.updater.error.download-failed"
           : "desktop.updater.dialog.checkFailed.message"
-      publish({ status: "error", ...announced(state), messageKey })
+      publish({ status: "error", ...offerOf(state), messageKey })
     }
     return state
   }
@@ -87,4 +87,4 @@ export function createDesktopUpdates(input: UpdatesInput) {
   }
 }
 
-const announced = ({ available, notes }: UpdaterState) => withoutAbsent({ available, notes })
+const offerOf = ({ available, notes }: UpdaterState) => withoutAbsent({ available, notes })

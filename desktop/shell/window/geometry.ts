@@ -20,7 +20,7 @@ export const geometryKey = (id: string) => `windowState:${id}`
 export function savedGeometry(settings: Store, id: string, previous: BrowserWindow | undefined) {
   const saved = settings.get(geometryKey(id))
   if (!isRecord(saved) || !isRectangle(saved["bounds"]))
-    return { bounds: previous ? below(previous) : firstSize(), maximized: false }
+    return { bounds: previous ? boundsBelow(previous) : firstSize(), maximized: false }
   // The display may have been disconnected or replaced by a smaller one.
   const { workArea } = screen.getDisplayMatching(saved["bounds"])
   return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
@@ -33,7 +33,7 @@ function firstSize() {
 }
 
 /** Places a new window so that the title bar of the previous one stays visible. */
-function below(previous: BrowserWindow) {
+function boundsBelow(previous: BrowserWindow) {
   const { bounds } = workbenches.get(previous) ?? geometryOf(previous)
   const { workArea } = screen.getDisplayMatching(bounds)
   return fitInto(workArea, { x: bounds.x + CASCADE, y: bounds.y + CASCADE, ...DEFAULT_SIZE })
@@ -68,7 +68,7 @@ export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
  * Opens a new window in the size for which its page will ask, so that it doesn't jump. The window can still be resized,
  * so that an error message has enough space.
  */
-export function beginWithWelcome(window: BrowserWindow, maximized: boolean) {
+export function startInWelcomeSize(window: BrowserWindow, maximized: boolean) {
   workbenches.set(window, { bounds: window.getNormalBounds(), maximized })
   makeSmall(window, "welcome")
 }

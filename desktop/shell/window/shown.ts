@@ -4,15 +4,15 @@
 import { writeFileSync } from "node:fs"
 import { logFailure } from "#desktop/shell/log/log.ts"
 
-let report = process.env["QUORVEL_SHOWN_FILE"]
+let reportFile = process.env["QUORVEL_SHOWN_FILE"]
 // Removed from the environment, because a relaunched app and the user's commands must not report to the script.
 delete process.env["QUORVEL_SHOWN_FILE"]
 
 export function reportShown() {
   try {
-    if (report) writeFileSync(report, "")
+    if (reportFile) writeFileSync(reportFile, "")
   } catch (error) {
     logFailure("window", "failed to report the first window")(error)
   }
-  report = undefined
+  reportFile = undefined
 }

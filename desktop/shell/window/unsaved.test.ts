@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { saveBeforeClosing, saveTexts } from "#desktop/shell/window/unsaved.ts"
+import { registerSaver, saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
 
 test("text that can't be saved delays a quit only once, however long the windows take to close", async () => {
   vi.useFakeTimers()
@@ -8,9 +8,9 @@ test("text that can't be saved delays a quit only once, however long the windows
   const windows = [4000, 10_000].map((ms) => ({ ms }) as unknown as BrowserWindow)
   const failLate = (window: BrowserWindow) =>
     new Promise((_, reject) => setTimeout(reject, Number(Reflect.get(window, "ms"))))
-  saveBeforeClosing(failLate)
-  const saving = saveTexts(windows)
+  registerSaver(failLate)
+  const saving = saveUnsavedTexts(windows)
   await vi.advanceTimersByTimeAsync(10_000)
   await saving
-  expect(saveTexts(windows)).toBeUndefined()
+  expect(saveUnsavedTexts(windows)).toBeUndefined()
 })

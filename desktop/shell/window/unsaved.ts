@@ -12,13 +12,13 @@ const savedAt = new WeakMap<BrowserWindow, number>()
 const GRACE_MS = 3000
 
 /** Registers a function that saves text before a window closes. It has to limit its own time. */
-export const saveBeforeClosing = (saver: Saver) => void savers.add(saver)
+export const registerSaver = (saver: Saver) => void savers.add(saver)
 
 /**
  * Returns undefined if no text is unsaved. The promise never rejects, because a failure must not keep the app from
  * closing.
  */
-export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
+export function saveUnsavedTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
   const works = new Map<BrowserWindow, Promise<unknown>[]>()
   for (const window of windows) {
     const isDue = Date.now() - (savedAt.get(window) ?? 0) >= GRACE_MS
@@ -33,9 +33,9 @@ export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> |
   })
 }
 
-export function holdWhileSaving(window: BrowserWindow) {
+export function delayCloseWhileSaving(window: BrowserWindow) {
   window.on("close", (event) => {
-    const saving = saveTexts([window])
+    const saving = saveUnsavedTexts([window])
     if (!saving) return
     event.preventDefault()
     void saving.then(() => window.isDestroyed() || window.close())

@@ -2,13 +2,13 @@
 
 import { randomUUID } from "node:crypto"
 import { BrowserWindow, type WebContents } from "electron"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { frameOptions } from "#desktop/shell/window/frame.ts"
 import {
-  beginWithWelcome,
+  startInWelcomeSize,
   geometryKey,
   keepGeometry,
   MINIMUM_SIZE,
@@ -20,7 +20,7 @@ import type { RecoveryActions } from "#desktop/shell/window/recovery/dialog.ts"
 import { wireWindowRecovery } from "#desktop/shell/window/recovery/watch.ts"
 import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
 import { reportShown } from "#desktop/shell/window/shown.ts"
-import { holdWhileSaving } from "#desktop/shell/window/unsaved.ts"
+import { delayCloseWhileSaving } from "#desktop/shell/window/unsaved.ts"
 import { wireZoom } from "#desktop/shell/window/zoom.ts"
 
 export type MainWindows = ReturnType<typeof createMainWindows>
@@ -73,15 +73,15 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)
     keepGeometry(window, settings, id)
-    holdWhileSaving(window)
+    delayCloseWhileSaving(window)
 
     registry.register(id, window)
     window.on("focus", () => registry.focused(id))
     window.once("closed", () => registry.closed(id))
-    window.on("enter-full-screen", () => push(window, "onWindowFullscreenChanged", true))
-    window.on("leave-full-screen", () => push(window, "onWindowFullscreenChanged", false))
+    window.on("enter-full-screen", () => pushEvent(window, "onWindowFullscreenChanged", true))
+    window.on("leave-full-screen", () => pushEvent(window, "onWindowFullscreenChanged", false))
 
-    if (signedOut) beginWithWelcome(window, maximized)
+    if (signedOut) startInWelcomeSize(window, maximized)
     wireWindowStartup(window, maximized && !signedOut)
     window
       .loadURL(pageUrl())

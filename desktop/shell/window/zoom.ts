@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron"
 import { ZOOM } from "#common/bridge.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 
 const PINCH_ZOOM_ENABLED_KEY = "pinchZoomEnabled"
@@ -22,13 +22,13 @@ export function setZoomFactor(window: BrowserWindow, wanted: number) {
   // Rounded, because steps of 0.2 don't add up exactly.
   const factor = Math.round(Math.min(ZOOM.max, Math.max(ZOOM.min, wanted)) * 100) / 100
   window.webContents.setZoomFactor(factor)
-  push(window, "onZoomFactorChanged", factor)
+  pushEvent(window, "onZoomFactorChanged", factor)
 }
 
 export function setPinchZoomEnabled(windows: BrowserWindow[], settings: Store, enabled: boolean) {
   settings.set(PINCH_ZOOM_ENABLED_KEY, enabled)
   for (const window of windows) {
-    push(window, "onPinchZoomEnabledChanged", enabled)
+    pushEvent(window, "onPinchZoomEnabledChanged", enabled)
     setZoomFactor(window, enabled ? window.webContents.getZoomFactor() : 1)
   }
 }

@@ -4,7 +4,7 @@ import { wslServerID, type WslTask } from "#common/bridge/wsl.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { listInstalled, listOnline, openWslTerminal } from "#desktop/shell/wsl/distro.ts"
+import { listInstalledDistros, listOnlineDistros, openWslTerminal } from "#desktop/shell/wsl/distro.ts"
 import {
   type Installer,
   installWslDistro,
@@ -42,20 +42,20 @@ export function createWslServersController({ settings, version, packaged, instal
   }
 
   /** Runs jobs one after another. Jobs that are requested while the app quits are not started. */
-  function inTurn<Result>(run: () => Promise<Result>) {
+  function enqueue<Result>(run: () => Promise<Result>) {
     const turn = last.then(() => (signal.aborted ? undefined : run().catch(unlessQuitting)))
     last = turn.catch(() => undefined)
     return turn
   }
 
   const runJob = (task: WslTask, run: () => Promise<void>) =>
-    inTurn(async () => {
+    enqueue(async () => {
       state.update({ job: { ...task, startedAt: Date.now() } })
       await run().finally(() => state.update({ job: null }))
     })
 
   /** Returns the previous list if the network fails. */
-  const readOnline = () => listOnline({ signal }).catch(() => state.get().online)
+  const readOnline = () => listOnlineDistros({ signal }).catch(() => state.get().online)
 
   /** Checks that WSL knows a distribution before its name becomes part of a command. */
   async function requireListed(distro: string) {
@@ -64,7 +64,7 @@ export function createWslServersController({ settings, version, packaged, instal
       const names = [...installed, ...online].map(({ name }) => name)
       return [...names, ...servers.map(({ config }) => config.distro)].includes(distro)
     }
-    if (!isListed()) state.update({ installed: await listInstalled({ signal }) })
+    if (!isListed()) state.update({ installed: await listInstalledDistros({ signal }) })
     if (!isListed()) state.update({ online: await readOnline() })
     if (!isListed()) throw new Error(nativeT("desktop.wsl.error.unknownDistro", { distro }))
   }
@@ -106,10 +106,10 @@ export function createWslServersController({ settings, version, packaged, instal
      * minute.
      */
     async refreshDistros() {
-      const listing = listOnline({ signal })
+      const listing = listOnlineDistros({ signal })
       listing.catch(() => undefined)
-      await inTurn(async () => {
-        const installed = await listInstalled({ signal })
+      await enqueue(async () => {
+        const installed = await listInstalledDistros({ signal })
         const { distroProbes, kestruneChecks, servers } = state.get()
         const added = new Set(servers.map(({ config }) => config.distro))
         // Deletes old probe results, because the user may have set up a distribution or installed curl meanwhile.
@@ -138,7 +138,7 @@ export function createWslServersController({ settings, version, packaged, instal
         const result = await installWslDistro(distro, { signal })
         requireSuccess(result, nativeT("desktop.wsl.error.installDistro", { distro }))
         const [installed, online, probe] = await Promise.all([
-          listInstalled({ signal }),
+          listInstalledDistros({ signal }),
           readOnline(),
           probeWslDistro(distro, { signal })
         ])

@@ -14,12 +14,17 @@ import {
   systemProgram
 } from "#desktop/shell/wsl/run.ts"
 
-export const inDistro = (distro: string, ...command: string[]) => ["--distribution", distro, "--exec", ...command]
+export const distroArguments = (distro: string, ...command: string[]) => [
+  "--distribution",
+  distro,
+  "--exec",
+  ...command
+]
 
 export const runWsl = (args: string[], options?: RunOptions) => runCommand(systemProgram("wsl.exe"), args, options)
 
 /** Calls WSL for a query. If the program can't be run, this returns a failed result instead of throwing. */
-export const askWsl = (args: string[], options?: RunOptions) =>
+export const queryWsl = (args: string[], options?: RunOptions) =>
   runWsl(args, options).catch((error: RunFailure): CommandResult => {
     if (error.name === "AbortError") throw error
     // Some versions print an error and then wait for a key press, until the time-out.
@@ -29,13 +34,13 @@ export const askWsl = (args: string[], options?: RunOptions) =>
   })
 
 /** Returns the installed distributions. If there are none, the command fails, and its output contains no table. */
-export const listInstalled = async (options?: RunOptions) =>
+export const listInstalledDistros = async (options?: RunOptions) =>
   parseInstalledDistros((await runWsl(["--list", "--verbose"], options)).stdout)
 
 /**
  * Returns the distributions that can be installed. The list is loaded from the network, so this may be slow or fail.
  */
-export async function listOnline(options?: RunOptions) {
+export async function listOnlineDistros(options?: RunOptions) {
   const result = await runWsl(["--list", "--online"], options)
   if (result.code !== 0) throw new Error(failureReason(result) || nativeT("desktop.wsl.error.unavailable"))
   return parseOnlineDistros(result.stdout)
@@ -52,4 +57,4 @@ export async function openWslTerminal(distro: string) {
 }
 
 /** Quotes an argument for a Linux shell. */
-export const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
+export const quoteForShell = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`

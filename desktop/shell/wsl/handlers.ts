@@ -1,5 +1,5 @@
 import type { WSL_REQUESTS, WslServersState } from "#common/bridge/wsl.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { windowSubscriptions } from "#desktop/shell/bridge/subscriptions.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -10,7 +10,7 @@ type WslHandlers = Pick<Handlers, keyof typeof WSL_REQUESTS>
 
 export function wslHandlers(wsl: WslServersController): WslHandlers {
   const subscriptions = windowSubscriptions((window) =>
-    wsl.subscribe((event) => push(window, "bridge.onWslEvent", event))
+    wsl.subscribe((event) => pushEvent(window, "bridge.onWslEvent", event))
   )
   return {
     "bridge.wslSubscribe": subscriptions.start,
@@ -41,7 +41,7 @@ function texts(name: string, values: unknown) {
 
 /** The handlers for systems other than Windows. */
 export const unavailableWslHandlers: WslHandlers = {
-  "bridge.wslSubscribe": ({ window }) => push(window, "bridge.onWslEvent", { type: "state", state: noWsl() }),
+  "bridge.wslSubscribe": ({ window }) => pushEvent(window, "bridge.onWslEvent", { type: "state", state: noWsl() }),
   "bridge.wslUnsubscribe": () => undefined,
   "wslServers.getState": noWsl,
   "wslServers.probeRuntime": refuse,

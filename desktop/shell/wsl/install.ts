@@ -1,6 +1,6 @@
 // Installs WSL, a distribution, or the agent server in a distribution. Each of these takes minutes.
 
-import { inDistro, quote, runWsl } from "#desktop/shell/wsl/distro.ts"
+import { distroArguments, quoteForShell, runWsl } from "#desktop/shell/wsl/distro.ts"
 import {
   DEFAULT_WSL_INSTALL_TIMEOUT_MS,
   runCommand,
@@ -50,12 +50,16 @@ export function installWslKestrune(version: string, distro: string, installer: I
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
     // Redirects must not lead to an unencrypted connection, on which both files could be changed.
     "fetch='curl -fsSL --proto-redir =https'",
-    `sum=$($fetch ${quote(installScriptChecksum)}) && $fetch ${quote(installScript)} -o $file && ` +
+    `sum=$($fetch ${quoteForShell(installScriptChecksum)}) && $fetch ${quoteForShell(installScript)} -o $file && ` +
       "echo ${sum%% *}'  '$file | sha256sum -c && " +
-      `bash $file --version ${quote(version)}`,
+      `bash $file --version ${quoteForShell(version)}`,
     "code=$?",
     "rm -f $file",
     "exit $code"
   ]
-  return runInteractiveCommand(systemProgram("wsl.exe"), inDistro(distro, "bash", "-lc", line.join("; ")), options)
+  return runInteractiveCommand(
+    systemProgram("wsl.exe"),
+    distroArguments(distro, "bash", "-lc", line.join("; ")),
+    options
+  )
 }

@@ -2,7 +2,7 @@
 
 import type { DistroProbe, KestruneCheck, WslRuntime } from "#common/bridge/wsl.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { askWsl, inDistro, runWsl } from "#desktop/shell/wsl/distro.ts"
+import { queryWsl, distroArguments, runWsl } from "#desktop/shell/wsl/distro.ts"
 import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
 import type { RunOptions } from "#desktop/shell/wsl/run.ts"
 
@@ -10,20 +10,20 @@ import type { RunOptions } from "#desktop/shell/wsl/run.ts"
 const RUNTIME_TIMEOUT_MS = 20_000
 
 export async function probeWslRuntime(options?: RunOptions): Promise<WslRuntime> {
-  const result = await askWsl(["--version"], { timeoutMs: RUNTIME_TIMEOUT_MS, ...options })
+  const result = await queryWsl(["--version"], { timeoutMs: RUNTIME_TIMEOUT_MS, ...options })
   if (result.code === 0) return { available: true, version: result.stdout.trim().split(/\r?\n/)[0] ?? "", error: null }
   return { available: false, version: null, error: failureReason(result) || nativeT("desktop.wsl.error.unavailable") }
 }
 
 export async function probeWslDistro(name: string, options?: RunOptions): Promise<DistroProbe> {
-  const trial = await askWsl(inDistro(name, "/bin/true"), options)
+  const trial = await queryWsl(distroArguments(name, "/bin/true"), options)
   if (trial.code !== 0) {
     const error = failureReason(trial) || nativeT("desktop.wsl.error.executeDistro")
     return { name, canExecute: false, hasBash: false, hasCurl: false, error }
   }
   const has = async (program: string) => {
     const question = `command -v ${program} >/dev/null && printf yes || printf no`
-    const { code, stdout } = await runWsl(inDistro(name, "/bin/sh", "-c", question), options)
+    const { code, stdout } = await runWsl(distroArguments(name, "/bin/sh", "-c", question), options)
     return code === 0 && summarize(stdout) === "yes"
   }
   const [hasBash, hasCurl] = await Promise.all([has("bash"), has("curl")])
@@ -36,7 +36,7 @@ export const isReady = (probe: DistroProbe | undefined) => Boolean(probe?.canExe
 /** Returns the path of the agent server's program. Skips programs of Windows, which a distribution can also see. */
 export async function findKestrune(distro: string, options?: RunOptions) {
   const find = "PATH=$HOME/.kestrune/bin:$HOME/.local/bin:$PATH; type -aP kestrune"
-  const result = await runWsl(inDistro(distro, "bash", "-lc", find), options)
+  const result = await runWsl(distroArguments(distro, "bash", "-lc", find), options)
   // The shell exits with 1 if it finds no program. Other codes come from WSL itself.
   if (result.code !== 0 && result.code !== 1)
     throw new Error(failureReason(result) || nativeT("desktop.wsl.error.executeDistro"))
@@ -49,7 +49,7 @@ export async function checkKestrune(distro: string, expected: string, options?: 
   const path = await findKestrune(distro, options)
   if (!path) return { ...unknown, error: nativeT("desktop.wsl.error.kestruneMissing") }
 
-  const { code, stdout } = await runWsl(inDistro(distro, path, "--version"), options)
+  const { code, stdout } = await runWsl(distroArguments(distro, path, "--version"), options)
   const version = code === 0 ? /\d+\.\d+\.\d+\S*/.exec(stdout)?.[0] : undefined
   if (!version) return { ...unknown, resolvedPath: path, error: nativeT("desktop.wsl.error.kestruneCannotRun") }
   return { ...unknown, resolvedPath: path, version, matchesDesktop: version === expected, error: null }

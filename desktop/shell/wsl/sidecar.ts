@@ -6,10 +6,10 @@ import { createInterface } from "node:readline"
 import { setTimeout as sleep } from "node:timers/promises"
 import { freePort } from "#desktop/shell/free-port.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
-import { within } from "#desktop/shell/within.ts"
-import { inDistro, quote } from "#desktop/shell/wsl/distro.ts"
+import { distroArguments, quoteForShell } from "#desktop/shell/wsl/distro.ts"
 import { findKestrune } from "#desktop/shell/wsl/probe.ts"
 import { systemProgram, wslEnvironment } from "#desktop/shell/wsl/run.ts"
 
@@ -67,7 +67,7 @@ async function start(distro: string, program: string, options: StartOptions) {
   const waiting = new AbortController()
   try {
     const outcome = Promise.race([untilHealthy(url, password, waiting.signal), server.failed, rejectsOnAbort(signal)])
-    if (await within(healthTimeoutMs, outcome))
+    if (await resolvesWithin(healthTimeoutMs, outcome))
       return { url, username: USERNAME, password, exited: server.exited, stop: server.stop }
     throw new Error(nativeT("desktop.wsl.error.healthTimeout", { distro, timeout: healthTimeoutMs }))
   } catch (error) {
@@ -86,7 +86,7 @@ export const exitMessage = ({ code, signal }: Exit) =>
  * other programs.
  */
 function launch(distro: string, script: string, onLine?: (line: OutputLine) => void) {
-  const child = spawn(systemProgram("wsl.exe"), inDistro(distro, "bash", "-se"), {
+  const child = spawn(systemProgram("wsl.exe"), distroArguments(distro, "bash", "-se"), {
     env: wslEnvironment(),
     windowsHide: true
   })
@@ -114,9 +114,9 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
 
   async function stop() {
     child.stdin.end()
-    await within(2 * STOP_TIMEOUT_MS, exited)
+    await resolvesWithin(2 * STOP_TIMEOUT_MS, exited)
     child.kill("SIGKILL")
-    await within(STOP_TIMEOUT_MS, exited)
+    await resolvesWithin(STOP_TIMEOUT_MS, exited)
   }
 
   return { exited, failed, stop }
@@ -129,7 +129,7 @@ function forwardLines(child: ChildProcessWithoutNullStreams, onLine: (line: Outp
 
 function startScript(server: { program: string; port: number; password: string; packaged: boolean }) {
   const level = server.packaged ? "WARN" : "INFO"
-  const program = `${quote(server.program)} --print-logs --log-level ${level} serve --hostname 0.0.0.0 --port ${server.port}`
+  const program = `${quoteForShell(server.program)} --print-logs --log-level ${level} serve --hostname 0.0.0.0 --port ${server.port}`
   // Ends the server when its input closes. A process in a distribution would otherwise survive the Windows program that
   // has started it, and so a crash of this app. The whole command must be on one line, because the shell reads its next
   // line from the same input.
@@ -142,8 +142,8 @@ export PATH="\${PATH%:}"
 export WSLENV=
 export KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER=true
 export KESTRUNE_CLIENT=desktop
-export KESTRUNE_SERVER_USERNAME=${quote(USERNAME)}
-export KESTRUNE_SERVER_PASSWORD=${quote(server.password)}
+export KESTRUNE_SERVER_USERNAME=${quoteForShell(USERNAME)}
+export KESTRUNE_SERVER_PASSWORD=${quoteForShell(server.password)}
 export XDG_STATE_HOME="$HOME/.local/state"
 ${watch} & exec ${program} </dev/null
 `

@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { recordOf } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"
-import { translateLocal } from "#desktop/workbench/local-words.ts"
+import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 
@@ -73,9 +73,11 @@ test("a document can be uploaded, found, read, and opened as its original file",
 })
 
 test("messages of the local services are translated, and those of a cloud are not changed", () => {
-  expect(translateLocal(say("local.partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
-  expect(translateLocal(say("local.noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
-  expect(["文件没有文字", "9 页"].map(translateLocal)).toEqual(["文件没有文字", "9 页"])
+  expect(translateLocalMessage(messageText("local.partlyScanned", { pages: 14, scanned: 9 }))).toMatch(
+    /^No text on 9 of 14 pages/
+  )
+  expect(translateLocalMessage(messageText("local.noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
+  expect(["文件没有文字", "9 页"].map(translateLocalMessage)).toEqual(["文件没有文字", "9 页"])
 })
 
 test("the original of a PDF is returned with its content", async () => {

@@ -6,13 +6,13 @@ import { firstText, textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { FIND_PAGE_SIZE, resourceHit } from "#desktop/cloud/knowledge/search.ts"
 import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
-import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
+import { bytesOf, discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, attempt, type SignedIn } from "#desktop/workbench/as-account.ts"
 import { browseMarket, listMarket } from "#desktop/workbench/knowledge/market.ts"
 import { collectionOf, documentOf, fileOf, folderOf } from "#desktop/workbench/knowledge/rows.ts"
 import { isPdf } from "#desktop/workbench/latex/pdf.ts"
-import { translateLocal } from "#desktop/workbench/local-words.ts"
+import { runAsAccount, resultOf, type SignedIn } from "#desktop/workbench/run-as-account.ts"
+import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 interface KnowledgeRuntime extends SignedIn {
   client: QuorvelClient
@@ -29,15 +29,15 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
     ) =>
     async (_: unknown, ...values: Values) => {
       const runtime = await started
-      return asAccount(runtime, ({ userID }) => work(runtime.client, { userID }, ...values))
+      return runAsAccount(runtime, ({ userID }) => work(runtime.client, { userID }, ...values))
     }
 
   /** For the market, which doesn't depend on the account, so the sign-in isn't confirmed first. */
-  const offer =
+  const serveMarket =
     <Values extends unknown[], Value>(work: (client: QuorvelClient, ...values: Values) => Promise<Value>) =>
     async (_: unknown, ...values: Values) => {
       const { client } = await started
-      return attempt(() => work(client, ...values))
+      return resultOf(() => work(client, ...values))
     }
 
   return {
@@ -59,7 +59,7 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
         total: found,
         page: query.page,
         pages,
-        message: translateLocal(firstText(message))
+        message: translateLocalMessage(firstText(message))
       }
     }),
     "quorvel.resources.browse": serve(async (client, options, kb_id, folder_id, page) => {
@@ -75,7 +75,7 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
     "quorvel.resources.original": serve(async (client, options, target) => {
       const response = await client.send(await addressOf(client, target, options), {}, ORIGINAL_TIMEOUT_MS)
       if (!response.ok) {
-        discard(response)
+        discardBody(response)
         throw new Error(`The original could not be fetched (HTTP ${response.status})`)
       }
       const bytes = await bytesOf(response, MAX_ORIGINAL_BYTES, "The original is too large to be shown")
@@ -91,12 +91,12 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
     "quorvel.resources.progress": serve(async (client, options, uploads) =>
       resourceProgress(await client.progress(uploads, options), uploads).map((upload) => ({
         ...upload,
-        message: translateLocal(upload.message)
+        message: translateLocalMessage(upload.message)
       }))
     ),
 
-    "quorvel.market.list": offer(listMarket),
-    "quorvel.market.browse": offer(browseMarket)
+    "quorvel.market.list": serveMarket(listMarket),
+    "quorvel.market.browse": serveMarket(browseMarket)
   } satisfies Pick<Handlers, keyof typeof KNOWLEDGE_REQUESTS>
 }
 

@@ -11,7 +11,7 @@ import { firstText } from "#desktop/cloud/answer.ts"
 import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { placeOf } from "#desktop/cloud/knowledge/search.ts"
-import { translateLocal } from "#desktop/workbench/local-words.ts"
+import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 export const collectionOf = ({
   id,
@@ -21,7 +21,7 @@ export const collectionOf = ({
   doc_count: documents
 }: KnowledgeBase): KnowledgeCollection => ({
   id,
-  name: translateLocal(name || id),
+  name: translateLocalMessage(name || id),
   kind: type === "public" ? "public" : "mine",
   description,
   ...withoutAbsent({ documents })
@@ -61,7 +61,7 @@ export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...placeOf(row),
   description: firstText(row["description"]),
   ...withoutAbsent({ state: STATES.get(row["status"]) }),
-  message: translateLocal(firstText(row["message"])),
+  message: translateLocalMessage(firstText(row["message"])),
   preview: mayPreview(row),
   download: Array.isArray(row["access"]) && row["access"].includes("download")
 })

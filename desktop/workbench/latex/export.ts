@@ -5,7 +5,7 @@ import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { shortenName } from "#desktop/shell/files/path.ts"
-import type { SignedIn } from "#desktop/workbench/as-account.ts"
+import type { SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 export interface SaveDialog {
   showSaveDialog(window: BrowserWindow, options: SaveDialogOptions): Promise<SaveDialogReturnValue>

@@ -12,12 +12,18 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { isReviewAction } from "#desktop/cloud/latex/review.ts"
 import { localAddress } from "#desktop/cloud/local-name.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
-import { type AccountRules, asAccount, clientErrorCode, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
 import { collaborationTicket } from "#desktop/workbench/latex/collaboration.ts"
 import { exportProject, type SaveDialog } from "#desktop/workbench/latex/export.ts"
 import { compiledPdf } from "#desktop/workbench/latex/pdf.ts"
-import { translateLocal } from "#desktop/workbench/local-words.ts"
+import {
+  type AccountRules,
+  runAsAccount,
+  clientErrorCode,
+  failure,
+  type SignedIn
+} from "#desktop/workbench/run-as-account.ts"
 import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
+import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 interface LatexRuntime extends SignedIn {
   client: QuorvelClient
@@ -35,10 +41,10 @@ interface Scope extends LatexRuntime, Pick<Caller, "window"> {
 type Rules = (runtime: LatexRuntime) => AccountRules
 
 /** Reports the real error if the sign-in can't be confirmed, instead of "login". */
-const explained: Rules = () => ({ unconfirmed: clientErrorCode })
-const unexplained: Rules = () => ({ failed: () => "unavailable" })
+const reportErrorCode: Rules = () => ({ unconfirmed: clientErrorCode })
+const hideErrorCode: Rules = () => ({ failed: () => "unavailable" })
 /** Fails if the account changes while the sign-in is confirmed. */
-const pinned: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
+const requireSameAccount: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
 
 export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDialog) {
   const serve =
@@ -52,33 +58,33 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
         userID,
         call: (name, parameters) => runtime.client.ecosystem(name, parameters, { userID })
       })
-      return asAccount(runtime, ({ userID }) => work(scopeOf(userID), ...values), rules?.(runtime))
+      return runAsAccount(runtime, ({ userID }) => work(scopeOf(userID), ...values), rules?.(runtime))
     }
 
   /** A handler that calls a capability with the project's id and further parameters. */
   const named = <Values extends unknown[] = []>(name: CapabilityName, more?: (...values: Values) => object) =>
     serve(
       ({ call }, project_id: string, ...values: Values) => call(name, { project_id, ...more?.(...values) }),
-      explained
+      reportErrorCode
     )
 
-  const pdf = serve(({ client }, id: string) => compiledPdf(client, id), unexplained)
-  const ticket = serve(collaborationTicket, unexplained)
+  const pdf = serve(({ client }, id: string) => compiledPdf(client, id), hideErrorCode)
+  const ticket = serve(collaborationTicket, hideErrorCode)
 
   return {
     "quorvel.manageProject": serve(async ({ call }, command) => {
       const { name, parameters } = projectCommand(command)
       return call(name, parameters)
-    }, explained),
+    }, reportErrorCode),
 
     "quorvel.latex.projects": serve(({ client, userID }, slice) => client.latexProjects(slice, { userID })),
     "quorvel.latex.project": serve(({ client, userID }, id) => client.latexProject(id, { userID })),
     "quorvel.latex.setMain": named("latex.set_main", (main_file) => ({ main_file })),
     "quorvel.latex.updateEngine": serve(
       ({ client, userID }, id, engine) => client.updateLatexEngine(id, engine, userID),
-      pinned
+      requireSameAccount
     ),
-    "quorvel.latex.exportProject": serve(exportProject, pinned),
+    "quorvel.latex.exportProject": serve(exportProject, requireSameAccount),
     "quorvel.latex.deleteProject": serve(({ client }, id, account) => client.deleteLatexProject(id, account)),
     "quorvel.latex.trashedProjects": serve(({ client }, account) => client.latexTrashedProjects(account)),
     "quorvel.latex.restoreProject": serve(({ client }, id, account) => client.restoreLatexProject(id, account)),
@@ -86,8 +92,8 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
 
     "quorvel.latex.files": serve(({ client, userID }, id) => client.latexFiles(id, { userID })),
     "quorvel.latex.read": serve(
-      ({ client, userID }, id, path) => client.latexRead(id, path, { userID }).then(reachable),
-      explained
+      ({ client, userID }, id, path) => client.latexRead(id, path, { userID }).then(withReachableAddress),
+      reportErrorCode
     ),
     "quorvel.latex.asset": serve(async ({ client, userID }, id, path) => {
       const { storage_url: url, size } = recordOf(await client.latexRead(id, path, { userID }))
@@ -98,12 +104,12 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
       content,
       expected_version
     })),
-    "quorvel.latex.createFile": named("latex.create_file", (path) => ({ path: newPath(path), content: "" })),
+    "quorvel.latex.createFile": named("latex.create_file", (path) => ({ path: requireNewPath(path), content: "" })),
     "quorvel.latex.createFolder": serve(({ client }, id, path, account) => client.createLatexFolder(id, path, account)),
     "quorvel.latex.uploadFile": serve(({ client }, id, file, account) => client.uploadLatexFile(id, file, account)),
     "quorvel.latex.renameFile": named("latex.rename_file", (old_path, path, version?) => ({
       old_path,
-      new_path: newPath(path),
+      new_path: requireNewPath(path),
       expected_version: version ?? undefined
     })),
     "quorvel.latex.deleteFile": named("latex.delete_file", (path) => ({ path })),
@@ -117,15 +123,15 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
     ),
     "quorvel.latex.status": serve(async ({ call }, project_id) => {
       const jobs = await call("latex.status", { project_id })
-      return Array.isArray(jobs) ? jobs.map(translated) : jobs
-    }, explained),
+      return Array.isArray(jobs) ? jobs.map(translateErrorMessage) : jobs
+    }, reportErrorCode),
     "quorvel.latex.log": serve(
-      async ({ call }, project_id, job_id) => translated(await call("latex.log", { project_id, job_id })),
-      explained
+      async ({ call }, project_id, job_id) => translateErrorMessage(await call("latex.log", { project_id, job_id })),
+      reportErrorCode
     ),
     "quorvel.latex.cancelCompile": serve(
       ({ client, userID }, id, job) => client.cancelLatexCompile(id, job, userID),
-      pinned
+      requireSameAccount
     ),
     "quorvel.latex.pdf": async (caller, id) => {
       const answer = await pdf(caller, id)
@@ -146,9 +152,9 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
     "quorvel.latex.review": serve(async ({ call }, project_id, batch_id, action) => {
       if (!isReviewAction(action)) throw new Error("Invalid review action")
       return call(`latex.${action}`, { project_id, batch_id })
-    }, explained),
+    }, reportErrorCode),
 
-    "quorvel.latex.select": serve(select, unexplained)
+    "quorvel.latex.select": serve(select, hideErrorCode)
   } satisfies Pick<Handlers, Name>
 }
 
@@ -158,19 +164,19 @@ async function select({ client }: Scope, ...[selection, sessionID, accountID]: A
 }
 
 /** Translates the error message of a compile job. */
-function translated(record: unknown) {
+function translateErrorMessage(record: unknown) {
   if (!isRecord(record) || typeof record["error_message"] !== "string") return record
-  return { ...record, error_message: translateLocal(record["error_message"]) }
+  return { ...record, error_message: translateLocalMessage(record["error_message"]) }
 }
 
 /** Replaces the local services' placeholder name by their real address, which an <img> needs. */
-function reachable(file: unknown) {
+function withReachableAddress(file: unknown) {
   if (!isRecord(file)) return file
   const address = localAddress(textOf(file["storage_url"]) ?? "")
   return address ? { ...file, storage_url: address } : file
 }
 
-function newPath(typed: string) {
+function requireNewPath(typed: string) {
   const path = latexTransferPath(typed)
   if (!path) throw new Error("项目或文件路径不合法")
   return path

@@ -5,10 +5,10 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { within } from "#desktop/shell/within.ts"
-import { attempt, confirmAccount, failure } from "#desktop/workbench/as-account.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
+import { resultOf, confirmAccount, failure } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
-import { hostedSignIn } from "#desktop/workbench/sign-in/hosted.ts"
+import { showSignInWindow } from "#desktop/workbench/sign-in/hosted.ts"
 import { sessionAccount } from "#desktop/workbench/sign-in/session.ts"
 
 /** How long a window waits while the session is refreshed. */
@@ -22,22 +22,22 @@ export async function signedInAccount(runtime: DesktopRuntime) {
   const local = await localAccount(runtime)
   if (local) return local
   const confirmed = confirmAccount(runtime)
-  const isConfirmed = await within(REFRESH_WAIT_MS, confirmed).catch(() => false)
+  const isConfirmed = await resolvesWithin(REFRESH_WAIT_MS, confirmed).catch(() => false)
   if (isConfirmed) return confirmed
   if (!(await runtime.sync.sharedSession())) return null
-  return (await vouchedAccount(runtime)) ?? confirmed
+  return (await matchingSavedAccount(runtime)) ?? confirmed
 }
 
 /** Makes sure that the open data belongs to the user in the cookies. Switches accounts if necessary. */
 export async function confirmOpenAccount(runtime: DesktopRuntime) {
-  if (!(await localAccount(runtime)) && !(await vouchedAccount(runtime))) await runtime.sync.ensure()
+  if (!(await localAccount(runtime)) && !(await matchingSavedAccount(runtime))) await runtime.sync.ensure()
 }
 
 /** With the local services there is only one user, so the cookies don't have to be read. */
 const localAccount = async (runtime: DesktopRuntime) => runtime.local && openAccount(runtime)
 
 /** Returns the saved account if it matches the cookies and its data is open. */
-async function vouchedAccount(runtime: DesktopRuntime) {
+async function matchingSavedAccount(runtime: DesktopRuntime) {
   const shared = await runtime.sync.sharedSession()
   const open = await openAccount(runtime)
   return shared && sessionAccount(shared).userID === open?.userID ? open : undefined
@@ -55,7 +55,7 @@ export async function login(
 ): Promise<DesktopResult<DesktopAccount, { reload: boolean }>> {
   if (runtime.isBusy()) return failure("unavailable")
   runtime.adoption.forgetFailure()
-  const answer = await runtime.whileBusy(() => attempt(() => signIn(runtime, parent)))
+  const answer = await runtime.whileBusy(() => resultOf(() => signIn(runtime, parent)))
   return answer.ok ? { ...answer, reload: runtime.isStale(parent) } : answer
 }
 
@@ -97,6 +97,6 @@ async function askUser({ cookies, partition, products, client }: DesktopRuntime,
   const useless = (await cookies.read())?.refresh_token
   const hasSession = async () => ![undefined, useless].includes((await cookies.read())?.refresh_token)
   const related = [...Object.values(urls), ...(authURL ? [authURL] : [])]
-  if (!(await hostedSignIn({ partition, authOrigin, related, parent, hasSession })))
+  if (!(await showSignInWindow({ partition, authOrigin, related, parent, hasSession })))
     throw new QuorvelError("login", "请先登录")
 }

@@ -3,24 +3,24 @@
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { BillingTurn } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
-import { asAccount, failure } from "#desktop/workbench/as-account.ts"
+import { runAsAccount, failure } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 const MOST = { turns: 500, tasks: 100, messages: 500 }
 const failed = () => "unavailable" as const
 
 export const usage = (runtime: DesktopRuntime, { userID, backend }: AccountScope) =>
-  asAccount(runtime, () => runtime.client.usage(userID), { expected: { userID, backend }, withoutSync: true })
+  runAsAccount(runtime, () => runtime.client.usage(userID), { expected: { userID, backend }, withoutSync: true })
 
 export async function billingHistory(runtime: DesktopRuntime, page: number) {
   if (runtime.local) return failure("unavailable")
-  return asAccount(runtime, () => runtime.client.coinHistory(page), { failed })
+  return runAsAccount(runtime, () => runtime.client.coinHistory(page), { failed })
 }
 
 export async function sessionBilling(runtime: DesktopRuntime, sessionID: string, turns: readonly BillingTurn[] = []) {
   const { gateway } = runtime.client.config
   if (!gateway || !isBillingRequest(sessionID, turns)) return failure("unavailable")
-  return asAccount(runtime, () => runtime.client.sessionBilling(gateway, sessionID, turns), { failed })
+  return runAsAccount(runtime, () => runtime.client.sessionBilling(gateway, sessionID, turns), { failed })
 }
 
 export const isBillingRequest = (sessionID: unknown, turns: unknown) =>

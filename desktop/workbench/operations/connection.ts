@@ -4,7 +4,7 @@ import type { DesktopFailure } from "#common/bridge/result.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
-import { confirmAccount, failure } from "#desktop/workbench/as-account.ts"
+import { confirmAccount, failure } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 const CHECK_LIMIT_MS = 10_000

@@ -6,7 +6,7 @@ import { compareNames } from "#common/name-order.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { confirmAccount, type SignedIn } from "#desktop/workbench/as-account.ts"
+import { confirmAccount, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 interface ImportWindow {
   isDestroyed(): boolean

@@ -7,7 +7,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { reviewBase } from "#desktop/cloud/review/product.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "#desktop/cloud/review/service.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
+import { runAsAccount, failure, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 interface ReviewRuntime extends SignedIn {
   client: QuorvelClient
@@ -35,7 +35,7 @@ export function reviewOperations(started: Promise<ReviewRuntime>, app: App) {
 
   const call = async (name: CapabilityName, parameters: object) => {
     const runtime = await started
-    return asAccount(runtime, ({ userID }) => runtime.client.ecosystem(name, parameters, { userID }), {
+    return runAsAccount(runtime, ({ userID }) => runtime.client.ecosystem(name, parameters, { userID }), {
       unconfirmed: () => "login",
       failed: () => "unavailable"
     })
@@ -61,7 +61,8 @@ function createDesktopWordReview(runtime: ReviewRuntime, app: App) {
   const latex = createLatexManuscriptReviewService(runtime.client)
   app.once("will-quit", () => void Promise.all([word.dispose(), latex.dispose()]))
   const isConfigured = reviewBase(runtime.client) !== undefined
-  const as = <Value>(userID: string, work: () => Promise<Value>) => asAccount(runtime, work, { expected: { userID } })
+  const as = <Value>(userID: string, work: () => Promise<Value>) =>
+    runAsAccount(runtime, work, { expected: { userID } })
 
   return {
     fromWord: (review: WordReviewRequest) =>

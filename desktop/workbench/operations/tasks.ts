@@ -5,15 +5,15 @@ import type { DesktopTaskEvent, TASK_REQUESTS, TaskRequest } from "#common/bridg
 import { isRecord } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { QuestionEvent } from "#desktop/cloud/scholar/question.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
+import { runAsAccount, failure, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 interface TaskRuntime extends SignedIn {
   client: Pick<QuorvelClient, "question">
 }
 
-type Window = Pick<BrowserWindow, "once" | "off"> & Parameters<typeof push>[0]
+type Window = Pick<BrowserWindow, "once" | "off"> & Parameters<typeof pushEvent>[0]
 type WithoutID<Event> = Event extends unknown ? Omit<Event, "id"> : never
 
 const LONGEST_PROMPT = 20_000
@@ -32,7 +32,7 @@ export function taskOperations(started: Promise<TaskRuntime>) {
       const runtime = await started
       const work = ({ userID }: { userID: string }) =>
         answer(runtime.client, window, task, { userID, signal: stop.signal })
-      return await asAccount(runtime, work, { unconfirmed: () => "login", failed: () => "unavailable" })
+      return await runAsAccount(runtime, work, { unconfirmed: () => "login", failed: () => "unavailable" })
     } finally {
       tasks.delete(task.id)
       window.off("closed", cancel)
@@ -52,7 +52,7 @@ async function answer(
   options: { userID: string; signal: AbortSignal }
 ) {
   const { signal } = options
-  const send = (event: WithoutID<DesktopTaskEvent>) => push(window, "quorvel.tasks.subscribe", { id, ...event })
+  const send = (event: WithoutID<DesktopTaskEvent>) => pushEvent(window, "quorvel.tasks.subscribe", { id, ...event })
   // The task may have been cancelled while the sign-in was confirmed.
   signal.throwIfAborted()
   send({ type: "state", state: "running" })

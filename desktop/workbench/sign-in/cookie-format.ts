@@ -32,7 +32,7 @@ export function readSharedSession(cookies: readonly Cookie[], name: string) {
 /** Returns the cookies in the order in which they must be written: the pieces of a revision before its meta cookie. */
 export function sharedSessionCookies(session: SharedSession, name: string, revision: string, writtenAt: number) {
   const text = JSON.stringify(slimSession(session))
-  const pieces = cut(text)
+  const pieces = splitIntoPieces(text)
   if (pieces.length > COOKIE_MAX_CHUNKS) throw new Error("Session too large")
   const cookie = (name: string, value: string): Cookie => ({ name, value: encodeURIComponent(value) })
   return [
@@ -71,7 +71,7 @@ function piecesOf(jar: ReadonlyMap<string, string>, prefix: string) {
 }
 
 /** Splits a text between code points, because half a surrogate pair can't be encoded. */
-function cut(text: string) {
+function splitIntoPieces(text: string) {
   const pieces: string[] = []
   let [piece, bytes] = ["", 0]
   for (const character of text) {

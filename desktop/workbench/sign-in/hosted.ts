@@ -19,7 +19,7 @@ interface HostedSignIn {
 }
 
 /** Returns false if the user has closed the window. Rejects if the pages can't be loaded. */
-export async function hostedSignIn({ partition, authOrigin, related, parent, hasSession }: HostedSignIn) {
+export async function showSignInWindow({ partition, authOrigin, related, parent, hasSession }: HostedSignIn) {
   if (await hasSession()) return true
   if (parent.isDestroyed()) return false
   const window = new BrowserWindow({
@@ -69,13 +69,13 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
 function keepInBounds(page: WebContents, allowed: readonly string[]) {
   page.setWindowOpenHandler(({ url }) => {
     if (isWithinSignIn(url, allowed)) load(page, url)
-    else leave(url)
+    else openOutsideOrBlock(url)
     return { action: "deny" }
   })
   page.on("will-navigate", (event) => {
     if (isWithinSignIn(event.url, allowed)) return
     event.preventDefault()
-    leave(event.url)
+    openOutsideOrBlock(event.url)
   })
   page.on("will-redirect", (event) => {
     if (!event.isMainFrame || isWithinSignIn(event.url, allowed)) return
@@ -85,7 +85,7 @@ function keepInBounds(page: WebContents, allowed: readonly string[]) {
 }
 
 /** Opens web addresses in the user's browser, but no others: a web page must not open local files. */
-function leave(url: string) {
+function openOutsideOrBlock(url: string) {
   if (isWebAddress(url)) void openOutside(url)
   else write("sign-in", "blocked navigation", { scheme: URL.parse(url)?.protocol }, "warn")
 }

@@ -43,7 +43,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   async function run(needsRefresh: Rule): Promise<DesktopAccount | null> {
     refuseWithinRun()
     if (signingOut) return signingOut.then(ensure)
-    return (pending ??= marked(() => synchronize(needsRefresh)).finally(() => (pending = undefined)))
+    return (pending ??= runMarked(() => synchronize(needsRefresh)).finally(() => (pending = undefined)))
   }
 
   function refuseWithinRun() {
@@ -53,8 +53,8 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   async function synchronize(needsRefresh: Rule) {
     const session = await sharedSession()
     if (session && needsRefresh(session)) return withRefreshLock(cookies.lease, () => renew(needsRefresh))
-    const account = await follow(session)
-    if (unwritten) await withRefreshLock(cookies.lease, writeBack).catch(failedToWrite)
+    const account = await adoptSession(session)
+    if (unwritten) await withRefreshLock(cookies.lease, writeBack).catch(logWriteFailure)
     return account
   }
 
@@ -62,19 +62,19 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   async function renew(needsRefresh: Rule) {
     // Another client may have refreshed the session before this one got the lock.
     const session = await sharedSession()
-    if (!session || !needsRefresh(session) || signingOut) return follow(session)
+    if (!session || !needsRefresh(session) || signingOut) return adoptSession(session)
 
     const spent = session.refresh_token
     const fresh = await refresh(spent)
-    if (!fresh) return follow(await dropLost(spent))
+    if (!fresh) return adoptSession(await clearRefusedSession(spent))
 
     // The old token is invalid now, so nothing that can fail may come before this line.
     unwritten = { session: fresh, replaces: [...(unwritten?.replaces ?? []), spent, fresh.refresh_token] }
     refreshedAt = Date.now()
     try {
-      return await follow(await sharedSession())
+      return await adoptSession(await sharedSession())
     } finally {
-      await writeBack().catch(failedToWrite)
+      await writeBack().catch(logWriteFailure)
     }
   }
 
@@ -82,7 +82,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
    * Clears the cookies after the service has refused their token. Keeps a newer session: the lease expires while the
    * computer sleeps, so a web product may have written one.
    */
-  async function dropLost(refused: string) {
+  async function clearRefusedSession(refused: string) {
     const session = await sharedSession()
     if (session?.refresh_token !== refused) return session
     await cookies.clear()
@@ -96,7 +96,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     unwritten = undefined
   }
 
-  async function follow(session: SharedSession | undefined) {
+  async function adoptSession(session: SharedSession | undefined) {
     if (signingOut) return null
     lastAdopted = undefined
     const account = await (session ? adoption.adopt(session) : adoption.signedOut())
@@ -117,7 +117,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
    * Marks the async context of a run, so that a call to `ensure` from within it fails instead of waiting for itself.
    * Timers keep the context, but can call `ensure` after the run has ended.
    */
-  function marked<Value>(work: () => Promise<Value>) {
+  function runMarked<Value>(work: () => Promise<Value>) {
     const mark = { isOver: false }
     return withinRun.run(mark, work).finally(() => (mark.isOver = true))
   }
@@ -158,7 +158,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
 
     /** Signs out. `clear` deletes the data of the web products. Other calls wait until the end. */
     signOut(clear: () => Promise<void>) {
-      const done = marked(async () => {
+      const done = runMarked(async () => {
         await settled()
         lastAdopted = undefined
         await adoption.signedOut()
@@ -172,7 +172,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
 
 const isExpiring = (session: SharedSession) => expiryOf(session) - Date.now() / 1000 <= REFRESH_MARGIN_SECONDS
 const fingerprint = (session: SharedSession) => [session.access_token, session.refresh_token, expiryOf(session)].join()
-const failedToWrite = logFailure("auth", "failed to store the refreshed session; the next sync tries again")
+const logWriteFailure = logFailure("auth", "failed to store the refreshed session; the next sync tries again")
 
 interface WatchInput {
   sync: Pick<SignInSync, "ensure" | "followCookies">

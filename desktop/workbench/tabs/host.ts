@@ -4,12 +4,12 @@ import type { BrowserWindow } from "electron"
 import type { TABS_REQUESTS } from "#common/bridge/tabs.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { saveBeforeClosing } from "#desktop/shell/window/unsaved.ts"
-import { asAccount } from "#desktop/workbench/as-account.ts"
+import { registerSaver } from "#desktop/shell/window/unsaved.ts"
 import { signedInAccount } from "#desktop/workbench/operations/account.ts"
+import { runAsAccount } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 import { createWindowTabs, type WindowTabs } from "#desktop/workbench/tabs/window.ts"
 import { createWritingSelectionRelay } from "#desktop/workbench/writing-page/selection/relay.ts"
@@ -24,7 +24,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
   /** Returns undefined if the request fails. */
   async function ask<Value>(work: (client: QuorvelClient, userID: string) => Promise<Value>) {
     const runtime = await started
-    const answer = await asAccount(runtime, ({ userID }) => work(runtime.client, userID))
+    const answer = await runAsAccount(runtime, ({ userID }) => work(runtime.client, userID))
     return answer.ok ? { value: answer.value } : undefined
   }
 
@@ -44,7 +44,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
   let current: BrowserWindow | undefined
   const relay = createWritingSelectionRelay<BrowserWindow>({
     load: writingDocument,
-    emit: (window, event) => push(window, "quorvel.workspaceTabs.subscribe", event),
+    emit: (window, event) => pushEvent(window, "quorvel.workspaceTabs.subscribe", event),
     isCurrent: (window, tabID, documentID) => windows.get(window)?.isCurrent(tabID, documentID) ?? false
   })
 
@@ -57,7 +57,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
         if (!(await signedInAccount(runtime)) || runtime.isBusy()) throw new Error("Login required")
         return runtime
       },
-      emit: (event) => push(window, "quorvel.workspaceTabs.subscribe", event),
+      emit: (event) => pushEvent(window, "quorvel.workspaceTabs.subscribe", event),
       onDocument(documentID) {
         // Ignores a window that stops showing a document if another one still shows one.
         if (!documentID && current !== window) return
@@ -80,7 +80,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     return tabs
   }
 
-  saveBeforeClosing((window) => windows.get(window)?.save(LEAVE_LIMIT_MS))
+  registerSaver((window) => windows.get(window)?.save(LEAVE_LIMIT_MS))
   started.then(
     (runtime) =>
       runtime.beforeSwitch.add(async () => {

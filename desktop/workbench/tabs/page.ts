@@ -7,9 +7,9 @@ import { recordOf } from "#common/json.ts"
 import type { ProductSettings } from "#common/product.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
-import { createSaving } from "#desktop/workbench/tabs/saving.ts"
+import { createPageSaver } from "#desktop/workbench/tabs/saving.ts"
 import {
   addressOf,
   type CheckedTab,
@@ -42,7 +42,7 @@ export interface TabPageInput {
 }
 
 /** Logs a failure without the error, which contains the address and can have a token. */
-const failed = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
+const logPageFailure = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
 const MAX_TITLE_LENGTH = 200
 const SAVE_LIMIT_MS = 300_000
 const READ_LIMIT_MS = 1000
@@ -64,7 +64,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     }
   })
   const page = view.webContents
-  const saving = createSaving(page)
+  const saving = createPageSaver(page)
   let isClosing = false
 
   /** Whether the page shows its product. False on the sign-in pages, whose messages are ignored. */
@@ -81,7 +81,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   page.on("render-process-gone", fail)
   page.on("did-navigate", () => view.setVisible(true))
   page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
-  page.on("did-finish-load", () => void adapt().catch(failed("adapt")))
+  page.on("did-finish-load", () => void adapt().catch(logPageFailure("adapt")))
   page.on("page-title-updated", (_event, title) => {
     if (module === "review" && !state.targetID) change({ title })
   })
@@ -136,7 +136,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   /** Errors are handled by the "did-fail-load" event. */
   function load() {
     change({ loading: true, failed: false, dirty: false })
-    page.loadURL(addressOf(products.urls, { module, targetID: state.targetID })).catch(failed("load"))
+    page.loadURL(addressOf(products.urls, { module, targetID: state.targetID })).catch(logPageFailure("load"))
   }
 
   const self = {
@@ -153,7 +153,8 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     /** Updates the canvas of a page that becomes visible again. */
     catchUp() {
       const shown = documentID()
-      if (shown && !state.loading && !state.failed) refreshWritingPage(page, shown, true).catch(failed("refresh"))
+      if (shown && !state.loading && !state.failed)
+        refreshWritingPage(page, shown, true).catch(logPageFailure("refresh"))
     },
 
     async refresh() {
@@ -178,7 +179,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     async readText() {
       if (page.isDestroyed() || page.isCrashed()) return ""
       const reading = evaluateInWorld<string>(page, "writing", EDITED_TEXT)
-      const isRead = await within(READ_LIMIT_MS, reading).catch(failed("read"))
+      const isRead = await resolvesWithin(READ_LIMIT_MS, reading).catch(logPageFailure("read"))
       return isRead ? await reading : ""
     },
 

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import type { WebContents } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { FROM_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
-import { createSaving } from "#desktop/workbench/tabs/saving.ts"
+import { createPageSaver } from "#desktop/workbench/tabs/saving.ts"
 
 test.each([
   ["hangs", "", 10_000],
@@ -16,7 +16,7 @@ test.each([
     const send = (_channel: string, requestID: string) => queueMicrotask(() => ipc.emit(answer, {}, requestID))
     const page = Object.assign(new EventEmitter(), { ipc, send, isDestroyed: () => false, isCrashed: () => false })
     const settled = vi.fn()
-    void createSaving(page as unknown as WebContents)
+    void createPageSaver(page as unknown as WebContents)
       .save(300_000)
       .then(settled)
     await vi.advanceTimersByTimeAsync(limitMs - 1)

@@ -2,13 +2,13 @@
 
 import { randomUUID } from "node:crypto"
 import type { WebContents } from "electron"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
 /** Needed because Electron detects that a page hangs only after the user clicks or types in it. */
 const SILENCE_LIMIT_MS = 10_000
 
-export function createSaving(page: WebContents) {
+export function createPageSaver(page: WebContents) {
   let asked: { requestID: string; answer: PromiseWithResolvers<boolean>; silence: NodeJS.Timeout } | undefined
 
   function ask() {
@@ -40,7 +40,7 @@ export function createSaving(page: WebContents) {
     async save(limitMs: number) {
       if (page.isDestroyed() || page.isCrashed()) return false
       const { answer } = (asked ??= ask())
-      if (!(await within(limitMs, answer.promise)) && asked?.answer === answer) end()
+      if (!(await resolvesWithin(limitMs, answer.promise)) && asked?.answer === answer) end()
       return answer.promise
     }
   }

@@ -4,9 +4,9 @@ import { recordOf } from "#common/json.ts"
 /** Converts CSS pixels of the page to pixels of the window, and limits the region to the window. */
 export function productBounds(region: unknown, width: number, height: number, zoom = 1): PageBounds {
   const wanted = checkedBounds(region)
-  const x = within(width, wanted.x * zoom)
-  const y = within(height, wanted.y * zoom)
-  return { x, y, width: within(width - x, wanted.width * zoom), height: within(height - y, wanted.height * zoom) }
+  const x = clamp(width, wanted.x * zoom)
+  const y = clamp(height, wanted.y * zoom)
+  return { x, y, width: clamp(width - x, wanted.width * zoom), height: clamp(height - y, wanted.height * zoom) }
 }
 
 /** Validates a region from a page. */
@@ -17,4 +17,4 @@ export function checkedBounds(region: unknown): PageBounds {
 }
 
 const isFinite = (value: unknown): value is number => Number.isFinite(value)
-const within = (most: number, value: number) => Math.min(Math.max(Math.round(value), 0), most)
+const clamp = (most: number, value: number) => Math.min(Math.max(Math.round(value), 0), most)

@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
 
@@ -27,7 +27,7 @@ export async function waitKnowledge(page: WebContents, source: KnowledgeSource, 
   while (isWanted() && Date.now() < end) {
     // The script fails if the page navigates, and gets no result if the page hangs.
     const isReady = runInWorld(page, "knowledge", "knowledge-ready", source).catch(() => false)
-    if ((await within(end - Date.now(), isReady)) && (await isReady)) return true
+    if ((await resolvesWithin(end - Date.now(), isReady)) && (await isReady)) return true
     await sleep(CHECK_INTERVAL_MS)
   }
   return false

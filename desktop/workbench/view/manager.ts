@@ -3,7 +3,7 @@
 import { type BrowserWindow, WebContentsView } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
@@ -55,7 +55,10 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     const leave = () => current?.view === view && stage.hide("manager")
     function report() {
       if (!isCurrent()) return
-      push(window, "quorvel.projectManager.subscribe", { product, ...managerSelection(home, page.getURL(), product) })
+      pushEvent(window, "quorvel.projectManager.subscribe", {
+        product,
+        ...managerSelection(home, page.getURL(), product)
+      })
     }
     const guard = (event: Electron.Event, url: string) => {
       if (URL.parse(url)?.origin !== new URL(home).origin) event.preventDefault()

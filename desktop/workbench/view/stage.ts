@@ -4,7 +4,7 @@
 import { randomUUID } from "node:crypto"
 import type { BrowserWindow, WebContents, WebContentsView } from "electron"
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { checkedBounds, productBounds } from "#desktop/workbench/view/bounds.ts"
 
@@ -118,7 +118,7 @@ function createStage(window: BrowserWindow) {
     const isDue = hasKeyboard()
     takeAway()
     if (!isDue) return
-    push(window, "quorvel.subscribeKeyboard", undefined)
+    pushEvent(window, "quorvel.subscribeKeyboard", undefined)
     window.webContents.focus()
   }
 
@@ -138,7 +138,7 @@ function createStage(window: BrowserWindow) {
     const view = placed?.view
     cover = { id, view }
     setTimeout(uncover, PICTURE_LIMIT_MS, id).unref()
-    const image = view?.getVisible() && isAttached(view) ? await picture(view) : undefined
+    const image = view?.getVisible() && isAttached(view) ? await captureView(view) : undefined
     if (cover?.id !== id || window.isDestroyed()) return undefined
     if (view && image) return { id, frames: [{ image, bounds: pageBounds(view) }] }
     uncover(id)
@@ -195,7 +195,7 @@ function createStage(window: BrowserWindow) {
   }
 }
 
-async function picture({ webContents }: WebContentsView) {
+async function captureView({ webContents }: WebContentsView) {
   const image = await webContents.capturePage().catch(logFailure("view", "failed to capture a covered view"))
   return image && !image.isEmpty() ? image.toDataURL() : undefined
 }

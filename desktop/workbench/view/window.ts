@@ -5,7 +5,7 @@ import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { InterjectionAnswer } from "#common/bridge/views.ts"
 import { isUUID, recordOf } from "#common/json.ts"
 import { isProductID, type ProductID, type ProductLocation, productURL } from "#common/product.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { ScholarPreview } from "#desktop/workbench/injected/contract.ts"
@@ -61,7 +61,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     const page: ProductPage = createProductPage(id, {
       products,
       partition,
-      onState: (state) => stage.holds(page.view) && push(window, "quorvel.subscribe", state),
+      onState: (state) => stage.holds(page.view) && pushEvent(window, "quorvel.subscribe", state),
       onReady: () => void drawScholar()
     })
     const { webContents } = page.view

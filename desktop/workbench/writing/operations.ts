@@ -7,8 +7,8 @@ import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
 import { recordsOf, resourceRows, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
-import { asAccount, type SignedIn } from "#desktop/workbench/as-account.ts"
 import { collaborationURL } from "#desktop/workbench/latex/collaboration.ts"
+import { runAsAccount, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
 import { isWritingID, uploadWriting, writingFile } from "#desktop/workbench/writing/files.ts"
 import { writingFailureCode, WritingRefusal } from "#desktop/workbench/writing/refusal.ts"
@@ -43,7 +43,7 @@ export function writingOperations(started: Promise<WritingRuntime>) {
         runtime.client.request(method, path, { payload, userID, timeoutMs })
       return work({ ...runtime, account, userID, send })
     }
-    return asAccount(runtime, begin, { failed: writingFailureCode })
+    return runAsAccount(runtime, begin, { failed: writingFailureCode })
   }
 
   const serve =

@@ -6,7 +6,7 @@ import type { SidebarLabels } from "#common/bridge/tabs.ts"
 import type { WritingSelectionState } from "#common/bridge/writing.ts"
 import { recordOf } from "#common/json.ts"
 import { type ProductLocation, type ProductURLs, productURL } from "#common/product.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { adaptWritingPage } from "#desktop/workbench/writing-page/adapt.ts"
 import { isLambrekEmbeddedSurface, lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
@@ -48,7 +48,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
     publish(state) {
       if (!current || current.isDestroyed()) return
       followedIn(current).state = state
-      push(current, "bridge.onWritingState", state)
+      pushEvent(current, "bridge.onWritingState", state)
     }
   })
 

@@ -1,7 +1,7 @@
 // Decides which models the pickers offer, and in which order.
 
 import { createMemo } from "solid-js"
-import { isForConversation } from "#common/model-use.ts"
+import { isChatModel } from "#common/model-use.ts"
 import { compareNames } from "#common/name-order.ts"
 import { needsKey, presets } from "#renderer/dialogs/provider/presets.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -22,9 +22,7 @@ export function useSelectableModels(selection: { list: () => readonly ListedMode
   const models = createMemo(() =>
     selection
       .list()
-      .filter(
-        ({ id, provider, cost }) => isForConversation(id) && !(hidesFree() && isFreeKestruneModel(provider.id, cost))
-      )
+      .filter(({ id, provider, cost }) => isChatModel(id) && !(hidesFree() && isFreeKestruneModel(provider.id, cost)))
   )
   return models
 }

@@ -1,4 +1,4 @@
-import { translateSaid as translate } from "#common/native/said.ts"
+import { translateMessage as translate } from "#common/native/message-text.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 
 /** Translates a message that the program has written in Chinese. Returns all other texts unchanged. */

@@ -1,7 +1,7 @@
 // Turns the bytes of a file into what the pane draws. Each library is loaded when the first file needs it.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
-import { isContainer, isText } from "#common/office/signature.ts"
+import { isOleContainer, isText } from "#common/office/signature.ts"
 import {
   type ArtifactContent,
   artifactBytes,
@@ -76,7 +76,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
   async word(bytes, request) {
     // Systems of universities export web pages as .doc files, which Word opens too.
     if (isText(bytes)) return writtenDocument(bytes, request)
-    if (isContainer(bytes)) {
+    if (isOleContainer(bytes)) {
       const { renderOldDocument } = await import("#renderer/review/artifact/office/old.ts")
       return textOnly(await renderOldDocument(bytes, request.signal))
     }
@@ -84,7 +84,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
     return paged(await renderWord(bytes))
   },
   async presentation(bytes, { signal }) {
-    if (isContainer(bytes)) {
+    if (isOleContainer(bytes)) {
       const { renderOldSlides } = await import("#renderer/review/artifact/office/old.ts")
       return textOnly(await renderOldSlides(bytes, signal))
     }

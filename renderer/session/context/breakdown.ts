@@ -1,6 +1,6 @@
 // Estimates how the model's context is divided between the system prompt, messages and tools.
 
-import { countNeeded } from "#common/compacted.ts"
+import { countNeededMessages } from "#common/compacted.ts"
 import type { Message, Part } from "#common/message.ts"
 
 const KINDS = ["system", "user", "assistant", "tool"] as const
@@ -12,7 +12,7 @@ const encoder = new TextEncoder()
 /** Leaves out the messages that a summary has replaced. */
 export function messagesInContext(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
   const newestFirst = messages.map((info) => ({ info, parts: parts[info.id] ?? [] })).reverse()
-  return messages.slice(-(countNeeded(newestFirst) ?? messages.length))
+  return messages.slice(-(countNeededMessages(newestFirst) ?? messages.length))
 }
 
 export function estimateSessionContextBreakdown(input: {

@@ -4,7 +4,7 @@ import { page } from "vitest/browser"
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { overwrite } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
@@ -119,7 +119,7 @@ test("successive calls of the same kind for one project form a group, which expa
 })
 
 test("an English window says in English how far an import is", async () => {
-  const steps = [say("cloud.uploadingFile", { index: 1, count: 2, path: "章/方法.tex" })]
+  const steps = [messageText("cloud.uploadingFile", { index: 1, count: 2, path: "章/方法.tex" })]
   const call = toolPart("1", "quorvel_latex_import", {}, { ...RUNNING, metadata: { quorvel_progress: { steps } } })
   await mountParts([call], { locale: "en" })
   await expect.element(page.getByText("Uploading file 1 of 2: 章/方法.tex")).toBeVisible()

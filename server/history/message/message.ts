@@ -1,7 +1,7 @@
 // Reads stored conversations: single messages, pages, and the messages that a model still needs.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { countNeeded, summaryFirst } from "#common/compacted.ts"
+import { countNeededMessages, moveSummaryFirst } from "#common/compacted.ts"
 import type { StoredMessage } from "#common/message.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { captureLiveTexts } from "#server/history/live-text.ts"
@@ -199,7 +199,7 @@ function* make() {
     ),
     filterCompacted: Effect.fn("MessageV2.filterCompacted")(
       function* (sessionID) {
-        return summaryFirst(yield* readBack(sessionID, countNeeded))
+        return moveSummaryFirst(yield* readBack(sessionID, countNeededMessages))
       },
       Effect.orElseSucceed(() => [])
     )

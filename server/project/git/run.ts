@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
-import { onlyOffersGit } from "#common/apple-git.ts"
+import { isGitPlaceholder } from "#common/apple-git.ts"
 import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
 import type { AskGit } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -114,7 +114,7 @@ export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || st
 async function start(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
-  if (onlyOffersGit(env["PATH"])) throw new Error("it is not installed")
+  if (isGitPlaceholder(env["PATH"])) throw new Error("it is not installed")
   const child = await startProgram({
     command: "git",
     args: [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args],

@@ -1,7 +1,7 @@
 // Builds the process that runs a command in a shell.
 
 import { ChildProcess } from "effect/process"
-import { onlySearchPath } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface Place {
@@ -21,7 +21,7 @@ export function shellCommand(shell: string, line: string, place: Place, platform
   if (Shell.toKind(shell) === "cmd") {
     // Windows searches the current folder first, so a file named "ls" in the project could be run in place of the
     // program.
-    const own = asUser ? env : { ...env, ...onlySearchPath }
+    const own = asUser ? env : { ...env, ...searchPathOnlyEnvironment }
     const command = runsBatchFile(line) ? inOneLine(line) : writingChinese + inOneLine(line)
     return ChildProcess.make(command, [], { ...options, env: own, shell })
   }

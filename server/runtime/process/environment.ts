@@ -1,7 +1,7 @@
 // The environment variables of programs that the server starts.
 
 import { posix, win32 } from "node:path"
-import { onlySearchPath } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 
 /** Passwords and keys. With them, a command could call the server and grant itself permissions. */
 const secretNames = [
@@ -25,7 +25,7 @@ export function commandEnvironment(environment = process.env, platform = process
     Object.entries(environment)
       .filter(([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name))
       // Set for the server's own programs. The user's commands may also run programs in the current folder.
-      .filter(([, value]) => value !== onlySearchPath.NoDefaultCurrentDirectoryInExePath)
+      .filter(([, value]) => value !== searchPathOnlyEnvironment.NoDefaultCurrentDirectoryInExePath)
       // Windows names it "Path", which would be ignored if a caller adds "PATH".
       .map(([name, value]) => [isWindows && /^path$/i.test(name) ? "PATH" : name, value])
   )

@@ -4,7 +4,7 @@ import type { ChildProcess, IOType } from "node:child_process"
 import type { Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
 import launch from "cross-spawn"
-import { onlySearchPath } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
@@ -72,7 +72,7 @@ function spawn([program, ...args]: Command, options: SpawnOptions = {}): Child {
     shell,
     // On Windows, a detached process gets its own console window.
     detached: options.detached && hasGroups,
-    env: env === null ? {} : { ...commandEnvironment(), ...(!hasGroups && onlySearchPath), ...env },
+    env: env === null ? {} : { ...commandEnvironment(), ...(!hasGroups && searchPathOnlyEnvironment), ...env },
     stdio: [stdin, stdout, stderr],
     windowsHide: true
   })

@@ -4,7 +4,7 @@ import { type ChildProcess, execFile, spawnSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
-import { killTreeOnWindows, taskkill } from "#common/taskkill.ts"
+import { killTreeOnWindows, taskkillArguments } from "#common/taskkill.ts"
 
 /** Windows has neither groups nor signals. */
 export const hasGroups = process.platform !== "win32"
@@ -58,7 +58,7 @@ const killedAtExit = new Set<readonly number[]>()
 process.once("exit", () => {
   const targets = [...killedAtExit].flat()
   if (hasGroups) for (const target of targets) sendSignal(target, "SIGKILL")
-  else if (targets.length > 0) spawnSync("taskkill", taskkill(targets.map(Math.abs)), { windowsHide: true })
+  else if (targets.length > 0) spawnSync("taskkill", taskkillArguments(targets.map(Math.abs)), { windowsHide: true })
 })
 
 /** Kills these processes when the server exits, unless the returned function was called. Negative ids are groups. */

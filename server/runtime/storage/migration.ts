@@ -3,7 +3,7 @@
 import { basename, join } from "node:path"
 import { Clock, Effect, Schema } from "effect"
 import { ChildProcess } from "effect/process"
-import { onlyOffersGit } from "#common/apple-git.ts"
+import { isGitPlaceholder } from "#common/apple-git.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -74,7 +74,7 @@ const projectOf = Effect.fnUntraced(function* (old: string) {
   if (!(yield* fs.isDir(worktree))) return undefined
 
   const env = commandEnvironment()
-  if (onlyOffersGit(env["PATH"])) return yield* Effect.fail(new Error("git is not installed"))
+  if (isGitPlaceholder(env["PATH"])) return yield* Effect.fail(new Error("git is not installed"))
   const { stdout } = yield* run(
     ChildProcess.make("git", ["rev-list", "--max-parents=0", "--all"], { cwd: worktree, env })
   )

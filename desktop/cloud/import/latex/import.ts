@@ -4,14 +4,14 @@
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
 import { isUUID } from "#common/json.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
 import type { PreparedSource, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { createLatexProject, uploadToProject } from "#desktop/cloud/import/latex/upload.ts"
 import { entryLimit, existingLimit, latexLimits, type LatexLimits } from "#desktop/cloud/import/limits.ts"
-import { inWorker } from "#desktop/cloud/import/worker/run.ts"
+import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
 import { mayWrite } from "#desktop/cloud/latex/project.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 
@@ -34,14 +34,14 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   const { source, projectID, title, allowIncomplete, accountID } = input
   const { abort: signal } = context
   signal.throwIfAborted()
-  const prepared = await inWorker("prepareLatex", await sourceRequest(input, latexLimits(client)), signal)
+  const prepared = await runInWorker("prepareLatex", await sourceRequest(input, latexLimits(client)), signal)
   const unmet = unmetOf(prepared)
   if ((unmet.missing_files || unmet.outside_references) && !allowIncomplete)
     return { imported: false as const, source, ...unmet, note: INCOMPLETE_NOTE }
 
-  const account = await signedInUser(client, accountID, say("cloud.notImported"))
+  const account = await signedInUser(client, accountID, messageText("cloud.notImported"))
   const target = projectID === undefined ? undefined : await client.latexProject(projectID, { userID: account, signal })
-  if (target && !mayWrite(target)) throw new Error(say("cloud.readOnlyProject"))
+  if (target && !mayWrite(target)) throw new Error(messageText("cloud.readOnlyProject"))
 
   const files = [...prepared.files, ...prepared.afterward]
   const isLocal = client.backend === LOCAL_BACKEND
@@ -51,7 +51,9 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
     always: ["latex:import"],
     metadata: {
       source,
-      destination: target ? say("cloud.latexProject", { title: target.title }) : say("cloud.newLatexProject"),
+      destination: target
+        ? messageText("cloud.latexProject", { title: target.title })
+        : messageText("cloud.newLatexProject"),
       files: prepared.zip ? [basename(source)] : files.map(({ path }) => path),
       note: `${isLocal ? "文件留在这台电脑上" : "上传到Lambrek服务器"}；已存在的同名文件不覆盖`
     }
@@ -71,14 +73,14 @@ async function sourceRequest(
   { zipBytes, totalBytes }: LatexLimits
 ): Promise<SourceRequest> {
   const status = await stat(source).catch((cause: unknown) => {
-    throw new Error(say("cloud.sourceGone", { source }), { cause })
+    throw new Error(messageText("cloud.sourceGone", { source }), { cause })
   })
   const isFile = (extension: string) => status.isFile() && source.toLowerCase().endsWith(extension)
   const kind = status.isDirectory() ? "folder" : isFile(".zip") ? "zip" : isFile(".tex") ? "main" : undefined
   const isNew = projectID === undefined
-  if (!kind) throw new Error(say("cloud.noSource"))
-  if (kind === "zip" && !isNew) throw new Error(say("cloud.zipIntoProject"))
-  if (kind === "zip" && status.size > zipBytes) throw new Error(say("cloud.zipLarge"))
+  if (!kind) throw new Error(messageText("cloud.noSource"))
+  if (kind === "zip" && !isNew) throw new Error(messageText("cloud.zipIntoProject"))
+  if (kind === "zip" && status.size > zipBytes) throw new Error(messageText("cloud.zipLarge"))
   if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
   return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, wrapped: isNew, excludePrivate }
 }

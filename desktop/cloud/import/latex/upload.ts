@@ -6,15 +6,15 @@ import { tmpdir } from "node:os"
 import { join, posix } from "node:path"
 import { isUUID, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
-import { explained, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
+import { explainRefusal, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
 import { latexLimits, UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
-import { inWorker } from "#desktop/cloud/import/worker/run.ts"
+import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 
 type Upload = { path: string } & ({ absolute: string } | { bytes: Uint8Array<ArrayBuffer> })
@@ -70,13 +70,13 @@ export async function uploadToProject(
     if (context.abort.aborted) stopped = "aborted"
     if (stopped) break
     const { path } = file
-    await reportProgress(context, say("cloud.uploadingFile", { index: index + 1, count: files.length, path }))
+    await reportProgress(context, messageText("cloud.uploadingFile", { index: index + 1, count: files.length, path }))
     try {
       const bytes = "bytes" in file ? file.bytes : await readFile(file.absolute)
       // `uploadLatexFile` reports "exists" only after it has checked that the path is really taken.
       results.push(await client.uploadLatexFile(target.id, uploadOf(path, bytes), account))
     } catch (error) {
-      results.push({ path, outcome: "failed", error: messageOf(error, say("cloud.notUploaded")) })
+      results.push({ path, outcome: "failed", error: messageOf(error, messageText("cloud.notUploaded")) })
       if (context.abort.aborted) stopped = "aborted"
       else if (refusesAll(error)) stopped = "rejected"
     }
@@ -113,7 +113,7 @@ export async function createLatexProject(
   const { afterward, main } = project.prepared
   const answer = await postArchive(client, project, userID, context)
   const { id } = answer
-  if (!isUUID(id)) throw new UnconfirmedError(say("cloud.latexUnnamed"))
+  if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.latexUnnamed"))
 
   const warnings: string[] = []
   for (const { path, bytes } of afterward) {
@@ -121,7 +121,9 @@ export async function createLatexProject(
     await client
       .uploadLatexFile(id, uploadOf(path, bytes), userID)
       .catch((error: unknown) =>
-        warnings.push(say("cloud.notAdded", { path, reason: messageOf(error, say("cloud.notUploaded")) }))
+        warnings.push(
+          messageText("cloud.notAdded", { path, reason: messageOf(error, messageText("cloud.notUploaded")) })
+        )
       )
   }
 
@@ -129,7 +131,7 @@ export async function createLatexProject(
   if (!signal.aborted && main && main !== mainFile)
     await client.ecosystem("latex.set_main", { project_id: id, main_file: main }, { userID, signal }).then(
       () => (mainFile = main),
-      (error: unknown) => warnings.push(say("cloud.mainNotSet", { main, reason: messageOf(error) }))
+      (error: unknown) => warnings.push(messageText("cloud.mainNotSet", { main, reason: messageOf(error) }))
     )
 
   // If listing fails, `file_count` is null. The note explains that to the agent.
@@ -161,9 +163,9 @@ async function postArchive(
   try {
     const archive = prepared.zip ?? join(folder, "latex.zip")
     const { zipBytes } = latexLimits(client)
-    if (!prepared.zip) await inWorker("zipLatex", { files: prepared.files, target: archive, zipBytes }, signal)
-    await signedInUser(client, userID, say("cloud.notImported"))
-    await reportProgress(context, say("cloud.uploadingSource"))
+    if (!prepared.zip) await runInWorker("zipLatex", { files: prepared.files, target: archive, zipBytes }, signal)
+    await signedInUser(client, userID, messageText("cloud.notImported"))
+    await reportProgress(context, messageText("cloud.uploadingSource"))
 
     const payload = new FormData()
     const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
@@ -180,8 +182,8 @@ async function sendArchive(client: QuorvelClient, payload: FormData, userID: str
     const options = { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS }
     return recordOf(await client.request("POST", "/latex/projects/import", options))
   } catch (cause) {
-    if (importRejected(cause)) throw explained(cause)
-    throw new UnconfirmedError(say("cloud.latexUnconfirmed", { reason: messageOf(cause) }), { cause })
+    if (importRejected(cause)) throw explainRefusal(cause)
+    throw new UnconfirmedError(messageText("cloud.latexUnconfirmed", { reason: messageOf(cause) }), { cause })
   }
 }
 

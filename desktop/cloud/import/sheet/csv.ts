@@ -1,10 +1,10 @@
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { type Sheet, sheetOf, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
 
 const DELIMITERS = [",", "\t", ";"]
 
 export function csvToWorkbook(name: string, bytes: Uint8Array) {
-  const text = readableText(bytes).replace(/^\uFEFF/, "")
+  const text = decodeAnyEncoding(bytes).replace(/^\uFEFF/, "")
   const rows = parseCsv(text, sniffDelimiter(text.split("\n", 1).join("")))
   const cellData: Sheet["cellData"] = {}
   let lastColumn = 0

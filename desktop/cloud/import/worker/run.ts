@@ -1,5 +1,5 @@
 import { Worker } from "node:worker_threads"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { Task, TaskInput, TaskResult } from "#desktop/cloud/import/worker/tasks.ts"
 
 /** The build puts the worker's bundle beside each bundle that contains this file. */
@@ -9,7 +9,7 @@ const MAX_HEAP_MB = 1024
 const TIME_LIMIT_MS = 120_000
 
 /** Runs a task in a thread of its own, and terminates the thread when the signal aborts. */
-export async function inWorker<Name extends Task>(task: Name, input: TaskInput<Name>, signal: AbortSignal) {
+export async function runInWorker<Name extends Task>(task: Name, input: TaskInput<Name>, signal: AbortSignal) {
   signal.throwIfAborted()
   const worker = new Worker(new URL(ENTRY, import.meta.url), {
     workerData: { task, input },
@@ -18,13 +18,13 @@ export async function inWorker<Name extends Task>(task: Name, input: TaskInput<N
   })
   const { promise, resolve, reject } = Promise.withResolvers<TaskResult<Name>>()
   const abort = () => reject(signal.reason)
-  const timer = setTimeout(() => reject(new Error(say("cloud.readingTimeout"))), TIME_LIMIT_MS)
+  const timer = setTimeout(() => reject(new Error(messageText("cloud.readingTimeout"))), TIME_LIMIT_MS)
   signal.addEventListener("abort", abort)
   worker.once("message", resolve)
   worker.once("error", (error: NodeJS.ErrnoException) =>
-    reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new Error(say("cloud.readingMemory")) : error)
+    reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new Error(messageText("cloud.readingMemory")) : error)
   )
-  worker.once("exit", () => reject(new Error(say("cloud.readingStopped"))))
+  worker.once("exit", () => reject(new Error(messageText("cloud.readingStopped"))))
   try {
     return await promise
   } finally {

@@ -6,7 +6,7 @@ import { arxivQuery, readArxiv } from "#desktop/cloud/papers/public/arxiv.ts"
 import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
 import { readPubmed } from "#desktop/cloud/papers/public/pubmed.ts"
 import type { PublicSource } from "#desktop/cloud/papers/query.ts"
-import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
+import { bytesOf, discardBody } from "#desktop/cloud/request/stream.ts"
 
 const ARXIV = "https://export.arxiv.org/api/query"
 const PUBMED = "https://eutils.ncbi.nlm.nih.gov/entrez/eutils"
@@ -74,14 +74,14 @@ const addressOf = (base: string, parameters: Record<string, string>) => `${base}
 
 async function publicPaperRequest(address: string, signal?: AbortSignal) {
   signal?.throwIfAborted()
-  await turn(new URL(address).hostname, signal)
+  await waitForTurn(new URL(address).hostname, signal)
   const init = { headers: HEADERS, credentials: "omit", redirect: "manual", signal: signal ?? null } as const
   const response = await fetch(address, init).catch((cause: unknown) => {
     signal?.throwIfAborted()
     throw new Error("无法连接公共学术来源，请检查网络后重试", { cause })
   })
   if (!response.ok) {
-    discard(response)
+    discardBody(response)
     throw refusalOf(response, address)
   }
   if (!response.body) throw new Error("公共学术来源响应为空")
@@ -89,7 +89,7 @@ async function publicPaperRequest(address: string, signal?: AbortSignal) {
 }
 
 /** Reserves the slot before waiting for it, so that concurrent requests stay in order. */
-async function turn(host: string, signal?: AbortSignal) {
+async function waitForTurn(host: string, signal?: AbortSignal) {
   const now = Date.now()
   const waitMs = Math.max(0, (slots.get(host) ?? 0) - now)
   if (waitMs > LONGEST_WAIT_MS) throw new Error("公共学术来源请求过密，请稍后按来源重试")

@@ -9,7 +9,7 @@ import { serverEvents } from "#desktop/cloud/request/events.ts"
 import { download, request } from "#desktop/cloud/request/request.ts"
 import { createConversation } from "#desktop/cloud/scholar/conversation.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
-import { snapshot } from "#desktop/cloud/session/saved.ts"
+import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 import { lookUpHint, taskEvents, type TaskScope, WritingTaskFailure } from "#desktop/cloud/writing/agent/events.ts"
 import type { Progress } from "#desktop/cloud/writing/agent/progress.ts"
@@ -63,7 +63,7 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
 
   const scope = { conversationID, taskID, taskType, editorType: task.editorType, documentID, persistDeckActions }
   const events = taskEvents(scope, report)
-  await follow(cloud, scope, events, own)
+  await followEvents(cloud, scope, events, own)
   await insertFigures(cloud, scope, events, own)
   const { requestedPages } = task
   const deck = { ...own, requested: taskType === "slides", documentID, requestedPages }
@@ -72,7 +72,7 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
 }
 
 async function newConversation(cloud: Cloud, prompt: string, { signal, userID }: AccountOptions) {
-  const session = await snapshot(cloud, signal)
+  const session = await currentSession(cloud, signal)
   if (session.userID !== userID) throw new QuorvelError("account-changed", "账号已切换，写作任务未提交")
   return createConversation(cloud, session, prompt, { source: "writing", signal })
 }
@@ -91,7 +91,7 @@ async function submit(cloud: Cloud, conversationID: string, payload: object, own
   throw new Error(`写作任务是否已提交未获确认；请先用 writing.tasks 查询会话 ${conversationID}，不要重复提交`)
 }
 
-async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: AccountOptions) {
+async function followEvents(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: AccountOptions) {
   const route = `${routeOf(scope.conversationID)}/${scope.taskID}/events`
   try {
     const { body } = await download(cloud, "GET", route, { ...own, timeoutMs: TASK_TIMEOUT_MS })

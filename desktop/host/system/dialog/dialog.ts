@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { browser } from "#desktop/host/browser/browser.ts"
-import { Gone, report } from "#desktop/host/failure.ts"
+import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
 import { hasDisplay } from "#desktop/host/machine.ts"
 import { askForPath, askForPaths } from "#desktop/host/system/dialog/files.ts"
 import { texts } from "#desktop/host/system/dialog/texts.ts"
@@ -14,7 +14,7 @@ const errorBoxes = new Set<Promise<unknown>>()
 export const dialog = {
   async showMessageBox(...args: Arguments<Electron.MessageBoxOptions>): Promise<Electron.MessageBoxReturnValue> {
     const { buttons = [], cancelId = guessCancel(buttons) } = args.length === 1 ? args[0] : args[1]
-    const answer = await draw(args, (frame, options) => {
+    const answer = await showInWindow(args, (frame, options) => {
       const box = randomUUID()
       options.signal?.addEventListener("abort", () => frame.send("dismiss", box))
       return frame.call("message", box, {
@@ -33,12 +33,12 @@ export const dialog = {
   },
 
   async showOpenDialog(...args: Arguments<Electron.OpenDialogOptions>): Promise<Electron.OpenDialogReturnValue> {
-    const filePaths = (await draw(args, askForPaths)) ?? []
+    const filePaths = (await showInWindow(args, askForPaths)) ?? []
     return { canceled: filePaths.length === 0, filePaths }
   },
 
   async showSaveDialog(...args: Arguments<Electron.SaveDialogOptions>): Promise<Electron.SaveDialogReturnValue> {
-    const filePath = (await draw(args, askForPath)) ?? ""
+    const filePath = (await showInWindow(args, askForPath)) ?? ""
     return { canceled: filePath === "", filePath }
   },
 
@@ -46,16 +46,16 @@ export const dialog = {
   showErrorBox(message: string, detail: string): void {
     console.error(`${message}\n${detail}`)
     if (browser.running && hasDisplay())
-      errorBoxes.add(dialog.showMessageBox({ type: "error", message, detail }).catch(report("show an error")))
+      errorBoxes.add(dialog.showMessageBox({ type: "error", message, detail }).catch(logFailure("show an error")))
   }
 }
 
-export function errorBoxesRead(): Promise<unknown> {
+export function waitForErrorBoxes(): Promise<unknown> {
   return Promise.all(errorBoxes)
 }
 
 /** Returns undefined if the window is closed while the dialog is open. */
-async function draw<Options, Answer>(
+async function showInWindow<Options, Answer>(
   args: Arguments<Options>,
   show: (frame: Frame, options: Options) => Promise<Answer>
 ) {
@@ -64,7 +64,7 @@ async function draw<Options, Answer>(
   try {
     return await (window ? show(await window.framePage(), options) : Frame.borrow((frame) => show(frame, options)))
   } catch (error) {
-    if (error instanceof Gone) return undefined
+    if (error instanceof DestroyedError) return undefined
     throw error
   }
 }

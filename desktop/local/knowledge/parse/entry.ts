@@ -1,6 +1,6 @@
 // The worker thread that parses the library's files.
 
-import { answerOrders } from "#common/document/orders.ts"
-import { parse } from "#desktop/local/knowledge/parse/parse.ts"
+import { answerReadRequests } from "#common/document/read-requests.ts"
+import { parseDocument } from "#desktop/local/knowledge/parse/parse.ts"
 
-answerOrders(parse)
+answerReadRequests(parseDocument)

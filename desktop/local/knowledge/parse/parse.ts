@@ -1,9 +1,9 @@
 // Reads a document for the search: its text in passages, and what it declares about itself. Runs in a worker thread.
 
 import { readDocument } from "#common/document/read.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passages.ts"
-import { declaredWork, type Work } from "#desktop/local/knowledge/parse/work.ts"
+import { workFromMetadata, type Work } from "#desktop/local/knowledge/parse/work.ts"
 
 export interface Parsed {
   passages: Passage[]
@@ -13,11 +13,14 @@ export interface Parsed {
   notice?: string
 }
 
-export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
+export async function parseDocument(name: string, bytes: Uint8Array): Promise<Parsed> {
   const { pages, scanned, metadata } = await readDocument(name, bytes)
   const texts = pages.map(({ title, text }) => (title ? `${title}\n${text}` : text))
-  const parsed = { passages: passagesOf(texts, metadata !== undefined), work: metadata ? declaredWork(metadata) : {} }
+  const parsed = {
+    passages: passagesOf(texts, metadata !== undefined),
+    work: metadata ? workFromMetadata(metadata) : {}
+  }
   // A smaller share of pages without text is normal: books have blank pages.
   if (scanned.length * 3 < pages.length) return parsed
-  return { ...parsed, notice: say("local.partlyScanned", { pages: pages.length, scanned: scanned.length }) }
+  return { ...parsed, notice: messageText("local.partlyScanned", { pages: pages.length, scanned: scanned.length }) }
 }

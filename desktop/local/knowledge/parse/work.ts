@@ -1,7 +1,7 @@
 // Reads bibliographic data from a PDF's metadata. Nothing is guessed from the text: a wrong author in a list of
 // references is worse than a missing one.
 
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import type { Metadata } from "#common/document/pdf.ts"
 import { parseXml, type XmlElement } from "#common/document/xml.ts"
 import { withoutAbsent } from "#common/json.ts"
@@ -19,7 +19,7 @@ export interface Work {
   doi?: string
 }
 
-export function declaredWork({ info, xmp }: Metadata): Work {
+export function workFromMetadata({ info, xmp }: Metadata): Work {
   const properties = propertiesOf(xmp)
   const record = byName(info)
   const all = (name: string) => properties.get(name) ?? []
@@ -68,14 +68,14 @@ const elementsNamed = (name: string, element: XmlElement): XmlElement[] =>
   element.name === name ? [element] : element.children.flatMap((each) => elementsNamed(name, each))
 
 const byName = (info: Metadata["info"]) =>
-  new Map([...info].map(([name, text]) => [name.toLowerCase(), tidy(decoded(text))]))
+  new Map([...info].map(([name, text]) => [name.toLowerCase(), tidy(decodeMetadata(text))]))
 
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
 
 /** Some Chinese programs write metadata in the system's encoding, which pdf.js decodes as accented letters. */
-const decoded = (text: string) =>
+const decodeMetadata = (text: string) =>
   // oxlint-disable-next-line no-control-regex -- Each character stands for a byte.
-  /^[\x00-\xff]*$/.test(text) && /[\x80-\xff]/.test(text) ? readableText(Buffer.from(text, "latin1")) : text
+  /^[\x00-\xff]*$/.test(text) && /[\x80-\xff]/.test(text) ? decodeAnyEncoding(Buffer.from(text, "latin1")) : text
 
 /** Titles that programs fill in: file names and default titles. */
 const NO_TITLE =
@@ -93,11 +93,11 @@ const NO_AUTHOR =
 
 function namesIn(texts: readonly string[]) {
   // In a single text, a comma can separate authors, or the last name from the first name.
-  const names = texts.length === 1 ? separated(texts[0]!) : texts
+  const names = texts.length === 1 ? splitNames(texts[0]!) : texts
   return names.map(tidy).filter((name) => /\p{L}/u.test(name) && !NO_AUTHOR.test(name))
 }
 
-function separated(text: string) {
+function splitNames(text: string) {
   if (/[;；、]/.test(text)) return text.split(/[;；、]/)
   const names = text.split(/\s*[,，]\s*(?:and\s+)?|\s+(?:and|&)\s+/)
   const isWhole = (name: string) => /\p{L}.*\s.*\p{L}|^\p{Script=Han}{2,}$/u.test(name.trim())

@@ -1,6 +1,6 @@
 // Full-text search in the passages. It compares words, not meaning.
 
-import { matchOf, type Wanted, wantedIn } from "#desktop/local/knowledge/search/words.ts"
+import { toFtsQuery, type SearchQuery, parseQuery } from "#desktop/local/knowledge/search/words.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {
@@ -41,8 +41,8 @@ const HITS = `
 const SHOWN = "document.id AS documentID, base_id AS baseID, name, work, text, total"
 
 export function createSearch(database: Database) {
-  const parametersOf = (wanted: Wanted, { baseIDs, documentIDs }: Scope) => ({
-    match: matchOf(wanted),
+  const parametersOf = (wanted: SearchQuery, { baseIDs, documentIDs }: Scope) => ({
+    match: toFtsQuery(wanted),
     baseIDs: JSON.stringify(baseIDs),
     documentIDs: documentIDs ? JSON.stringify(documentIDs) : null
   })
@@ -53,7 +53,7 @@ export function createSearch(database: Database) {
      * text gets only its first passage.
      */
     passages(query: string, scope: Scope, limit: number) {
-      const wanted = wantedIn(query)
+      const wanted = parseQuery(query)
       const passages = database.all<FoundPassage & Total>(
         `WITH ${HITS}, best AS (
            SELECT *, count(*) OVER () AS total FROM hit
@@ -70,7 +70,7 @@ export function createSearch(database: Database) {
 
     /** Finds documents, each with its best passages, or with one passage if only the title matches. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
-      const wanted = wantedIn(query)
+      const wanted = parseQuery(query)
       const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "work" | "text"> & Total>(
         `WITH ${HITS}, best AS (
            SELECT document, min(rank) AS rank, count(*) OVER () AS total

@@ -5,21 +5,21 @@ const SINGLE = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 
-export const indexable = (text: string) => text.normalize("NFKC").replace(SINGLE, " $& ")
+export const toIndexText = (text: string) => text.normalize("NFKC").replace(SINGLE, " $& ")
 
 /** A query can be a pasted page. More phrases would block the process too long. */
 const MOST_PHRASES = 32
 
 const QUOTED = /["“「『]([^"“”「」『』]+)["”」』]/g
 
-export interface Wanted {
+export interface SearchQuery {
   /** Quoted phrases first, then the longest ones. */
   phrases: readonly string[]
   /** The phrases that are in quotes in the query. A result has to contain one of them. */
   quoted: readonly string[]
 }
 
-export function wantedIn(given: string): Wanted {
+export function parseQuery(given: string): SearchQuery {
   const query = given.toWellFormed().normalize("NFKC")
   const segments = [...segmenter.segment(query)]
   const words = segments.map(({ segment, isWordLike }) => (isWordLike ? segment : " "))
@@ -47,12 +47,12 @@ const pairsOf = (text: string) =>
 const isCharacter = (word: string) => /^\p{sc=Han}$/u.test(word)
 
 /** The FTS5 query. If phrases are quoted, one of them is required, and the others only affect the ranking. */
-export const matchOf = ({ phrases, quoted }: Wanted) =>
+export const toFtsQuery = ({ phrases, quoted }: SearchQuery) =>
   quoted.length > 0 ? `(${anyOf(quoted)}) AND (${anyOf(phrases)})` : anyOf(phrases)
 
 /** In FTS5, text in quotes can't contain operators, and empty quotes match nothing. */
 const anyOf = (phrases: readonly string[]) =>
-  phrases.map((phrase) => `"${indexable(phrase).replaceAll('"', " ")}"`).join(" OR ") || '""'
+  phrases.map((phrase) => `"${toIndexText(phrase).replaceAll('"', " ")}"`).join(" OR ") || '""'
 
 const isFiller = (word: string) => FILLERS.has(word.toLowerCase())
 

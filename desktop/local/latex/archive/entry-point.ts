@@ -16,9 +16,9 @@ const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200
 const PART_CLASSES = ["standalone", "subfiles"]
 /** A comment from which many editors take the engine, such as `% !TEX program = xelatex`. */
 const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(\w+latex)/im
-const CHINESE = naming("ctex(?:art|book|rep|beamer)?|xeCJK")
-const ONLY_XETEX = naming("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
-const ONLY_PDFTEX = naming("CJK(?:utf8)?")
+const CHINESE = packagePattern("ctex(?:art|book|rep|beamer)?|xeCJK")
+const ONLY_XETEX = packagePattern("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
+const ONLY_PDFTEX = packagePattern("CJK(?:utf8)?")
 
 /** The engine that a document names in a comment. It may be unsupported. */
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
@@ -67,6 +67,6 @@ function engineOf(main: Source, documents: readonly Source[], sources: readonly 
 }
 
 /** Matches one of the packages, alone or in a list. */
-function naming(packages: string) {
+function packagePattern(packages: string) {
   return new RegExp(String.raw`[{,]\s*(?:${packages})\s*[,}]`)
 }

@@ -3,7 +3,7 @@ import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
-import { pack } from "#desktop/local/latex/archive/zip.ts"
+import { packArchive } from "#desktop/local/latex/archive/zip.ts"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
 import { filesOf } from "#test/zip.ts"
 
@@ -123,7 +123,7 @@ test("an export fails as a whole if one of its files can't be read", async () =>
     throw new Error("purged")
   }
   const files = [read, broken, read].map((read, index) => ({ path: `${index}.png`, modified: new Date(), read }))
-  await expect(new Response(pack(files)).bytes()).rejects.toThrow("purged")
+  await expect(new Response(packArchive(files)).bytes()).rejects.toThrow("purged")
 })
 
 test("an invalid archive is refused with a reason, and no project is created", async () => {

@@ -3,7 +3,7 @@
 import { mkdirSync, rmSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
@@ -28,7 +28,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
         const entry = entryPoint(await archive.sources())
-        if (!entry) throw new HttpError("invalid", say("cloud.zipNoTex"))
+        if (!entry) throw new HttpError("invalid", messageText("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
         const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, archive.files())
@@ -46,7 +46,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         const read = file.kind === "directory" ? undefined : () => text ?? files.bytes(file)
         return { path: file.path, modified: new Date(file.updatedAt), read }
       })
-      return new Response((await loadZip()).pack(contents), { headers: { "content-type": "application/zip" } })
+      return new Response((await loadZip()).packArchive(contents), { headers: { "content-type": "application/zip" } })
     })
   ]
 }

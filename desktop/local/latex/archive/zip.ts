@@ -12,13 +12,13 @@ import {
   ZipWriter
 } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { zipNames } from "#common/latex/zip-names.ts"
-import { say } from "#common/native/said.ts"
+import { decodeZipNames } from "#common/latex/zip-names.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { isSource } from "#desktop/local/latex/archive/entry-point.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
-import { existingPath } from "#desktop/local/latex/files/paths.ts"
+import { requirePath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
 /** Includes folders and junk files. */
@@ -41,9 +41,12 @@ export async function openArchive(path: string) {
   if (fileEntries.length > MAX_FILES) throw tooManyFiles()
   const large = fileEntries.find(({ entry }) => entry.uncompressedSize > MAX_FILE_BYTES)
   if (large)
-    throw new HttpError("too_large", say("local.zipEntryLarge", { path: large.path, size: MAX_FILE_BYTES / MEBIBYTE }))
+    throw new HttpError(
+      "too_large",
+      messageText("local.zipEntryLarge", { path: large.path, size: MAX_FILE_BYTES / MEBIBYTE })
+    )
   const { bavail, bsize } = await statfs(path)
-  if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", say("local.zipNoRoom"))
+  if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", messageText("local.zipNoRoom"))
 
   const top = sharedFolder(fileEntries.map(({ path }) => path))
   const files = withoutLinks.flatMap(({ entry, path }) =>
@@ -61,7 +64,7 @@ export async function openArchive(path: string) {
     files: () => read(() => true),
     async sources() {
       if (sizeOf(files.filter(({ path }) => isSource(path))) > MAX_SOURCE_BYTES)
-        throw new HttpError("too_large", say("local.zipSourceLarge", { size: MAX_SOURCE_BYTES / MEBIBYTE }))
+        throw new HttpError("too_large", messageText("local.zipSourceLarge", { size: MAX_SOURCE_BYTES / MEBIBYTE }))
       const sources: NewFile[] = []
       for await (const file of read(isSource)) sources.push(file)
       return sources
@@ -77,7 +80,7 @@ interface PackedFile {
 }
 
 /** The stream fails if a file can't be read. */
-export function pack(files: readonly PackedFile[]) {
+export function packArchive(files: readonly PackedFile[]) {
   let fail: (reason: unknown) => void
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>({
     start: (controller) => void (fail = (reason) => controller.error(reason))
@@ -99,20 +102,20 @@ async function namedEntries(archive: Blob) {
   const entries: Entry[] = []
   for await (const entry of reader.getEntriesGenerator({ filenameValidation: "tolerant" }))
     if (entries.push(entry) > MAX_ENTRIES) throw tooManyFiles()
-  const names = zipNames(entries)
+  const names = decodeZipNames(entries)
   return entries.flatMap((entry, index) => {
     const name = names[index] ?? ""
     // Some programs write "./" before each name, and also an entry "./".
     if (name === "./" || latexUploadJunk(name)) return []
     // Old Windows programs mark a folder only by a backslash at the end.
     if (name.endsWith("\\")) return []
-    return [{ entry, path: existingPath(name.replace(/^\.\/|\/$/g, "")) }]
+    return [{ entry, path: requirePath(name.replace(/^\.\/|\/$/g, "")) }]
   })
 }
 
 /** Fails if an entry is larger than declared. So the limit on the declared sizes protects against ZIP bombs. */
 async function inflate(entry: FileEntry) {
-  if (entry.encrypted) throw new HttpError("invalid", say("cloud.zipLocked"))
+  if (entry.encrypted) throw new HttpError("invalid", messageText("cloud.zipLocked"))
   const content = new Uint8Array(entry.uncompressedSize)
   let size = 0
   const sink = new WritableStream<Uint8Array>({
@@ -133,8 +136,8 @@ function explain(error: unknown): never {
   if (error instanceof HttpError) throw error
   throw new HttpError(
     "invalid",
-    say("local.zipBroken", { reason: error instanceof Error ? error.message : String(error) })
+    messageText("local.zipBroken", { reason: error instanceof Error ? error.message : String(error) })
   )
 }
 
-const tooManyFiles = () => new HttpError("too_large", say("local.zipFiles", { count: MAX_FILES }))
+const tooManyFiles = () => new HttpError("too_large", messageText("local.zipFiles", { count: MAX_FILES }))

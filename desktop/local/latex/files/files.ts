@@ -2,10 +2,10 @@
 
 import { randomUUID } from "node:crypto"
 import { smallestChange } from "#common/latex/change.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { type FileKind, kindOf } from "#desktop/local/latex/files/kind.ts"
-import { existingPath, newPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
+import { requirePath, requireNewPath, createPathClaims } from "#desktop/local/latex/files/paths.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
@@ -40,18 +40,18 @@ const versionKey = (fileID: string, version: number) => `${fileID} ${version}`
 
 export function createFiles(database: Database, texts: Texts) {
   /** The texts that were read last, by file and version. */
-  const lately = new Map<string, string>()
+  const recentTexts = new Map<string, string>()
 
   /** Stores open texts first, so that versions and sizes match the text in the editors. */
   function select(projectID: string, rest: string, ...values: (string | number)[]) {
-    texts.settle(projectID)
+    texts.storeOpenTexts(projectID)
     return database.all<ProjectFile>(`${SELECT} WHERE project_id = ? AND ${rest}`, projectID, ...values)
   }
 
   const list = (projectID: string) => select(projectID, "deleted_at IS NULL ORDER BY path")
 
   const find = (projectID: string, path: string) =>
-    select(projectID, "deleted_at IS NULL AND path = ?", existingPath(path))[0]
+    select(projectID, "deleted_at IS NULL AND path = ?", requirePath(path))[0]
 
   function get(projectID: string, path: string) {
     const file = find(projectID, path)
@@ -63,7 +63,7 @@ export function createFiles(database: Database, texts: Texts) {
   function change(projectID: string, work: (now: string) => void) {
     const now = new Date().toISOString()
     // Must happen before the transaction, whose rollback would undo changes that editors already show as saved.
-    texts.settle(projectID)
+    texts.storeOpenTexts(projectID)
     database.transaction(() => {
       work(now)
       database.run("UPDATE latex_project SET updated_at = ? WHERE id = ?", now, projectID)
@@ -71,10 +71,10 @@ export function createFiles(database: Database, texts: Texts) {
   }
 
   function createAll(projectID: string, contents: readonly NewFile[]) {
-    const claim = pathClaims(list(projectID))
+    const claim = createPathClaims(list(projectID))
     change(projectID, (now) => {
       for (const { path: raw, content } of contents) {
-        const path = newPath(raw)
+        const path = requireNewPath(raw)
         const kind = content ? kindOf(path, content) : "directory"
         claim({ path, kind })
         // node:sqlite can bind an empty array as NULL.
@@ -93,15 +93,15 @@ export function createFiles(database: Database, texts: Texts) {
 
     text({ id, version }: ProjectFile) {
       const text = texts.read(id)
-      lately.delete(versionKey(id, version))
-      lately.set(versionKey(id, version), text)
-      const [oldest] = lately.keys()
-      if (oldest && lately.size > KEPT_TEXTS) lately.delete(oldest)
+      recentTexts.delete(versionKey(id, version))
+      recentTexts.set(versionKey(id, version), text)
+      const [oldest] = recentTexts.keys()
+      if (oldest && recentTexts.size > KEPT_TEXTS) recentTexts.delete(oldest)
       return text
     },
 
     /** The text that the agent has read, to which its offsets refer. Returns undefined if it is no longer in memory. */
-    earlierText: (fileID: string, version: number) => lately.get(versionKey(fileID, version)),
+    earlierText: (fileID: string, version: number) => recentTexts.get(versionKey(fileID, version)),
 
     create(projectID: string, file: NewFile) {
       createAll(projectID, [file])
@@ -116,23 +116,23 @@ export function createFiles(database: Database, texts: Texts) {
 
     /** Renames a file, or a folder with its content. Files keep their ids, so open editors and proposals stay valid. */
     rename(projectID: string, oldPath: string, wantedPath: string) {
-      const from = existingPath(oldPath)
-      const to = newPath(wantedPath)
+      const from = requirePath(oldPath)
+      const to = requireNewPath(wantedPath)
       const { moved = [], others = [] } = Object.groupBy(list(projectID), ({ path }) =>
         path === from || isBelow(path, from) ? "moved" : "others"
       )
       const [first] = moved
       if (!first) throw notFound(from)
       const kind = first.path === from ? first.kind : "directory"
-      if (isBelow(to, from)) throw new HttpError("invalid", say("local.moveInside", { from }))
+      if (isBelow(to, from)) throw new HttpError("invalid", messageText("local.moveInside", { from }))
       // Folders are not merged.
       if (others.some(({ path }) => isBelow(path, to)))
-        throw new HttpError("conflict", say("local.pathTaken", { path: to }))
-      pathClaims(others)({ path: to, kind })
+        throw new HttpError("conflict", messageText("local.pathTaken", { path: to }))
+      createPathClaims(others)({ path: to, kind })
       change(projectID, (now) => {
         // Shorter paths first: if a/b is renamed to a, the new path of a/b/b is the old one of a/b.
         for (const file of moved.toSorted((one, other) => one.path.length - other.path.length)) {
-          const path = existingPath(to + file.path.slice(from.length))
+          const path = requirePath(to + file.path.slice(from.length))
           database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, file.id)
           const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"
           database.run(sql, path, projectID, file.path)
@@ -143,7 +143,7 @@ export function createFiles(database: Database, texts: Texts) {
 
     trash({ id, projectID, path }: ProjectFile) {
       if (list(projectID).some((other) => isBelow(other.path, path)))
-        throw new HttpError("conflict", say("local.folderNotEmpty", { path }))
+        throw new HttpError("conflict", messageText("local.folderNotEmpty", { path }))
       change(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
     },
 
@@ -152,8 +152,8 @@ export function createFiles(database: Database, texts: Texts) {
 
     restore(projectID: string, fileID: string) {
       const [file] = select(projectID, "deleted_at IS NOT NULL AND id = ?", fileID)
-      if (!file) throw new HttpError("not_found", say("local.noTrashedFile"))
-      pathClaims(list(projectID))(file)
+      if (!file) throw new HttpError("not_found", messageText("local.noTrashedFile"))
+      createPathClaims(list(projectID))(file)
       change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
       // Editors of the deleted file show that changes can't be saved. Storing the text clears that error.
       texts.store(fileID)
@@ -164,4 +164,4 @@ export function createFiles(database: Database, texts: Texts) {
 
 const isBelow = (path: string, folder: string) => path.startsWith(`${folder}/`)
 
-const notFound = (path: string) => new HttpError("not_found", say("local.noFile", { path }))
+const notFound = (path: string) => new HttpError("not_found", messageText("local.noFile", { path }))

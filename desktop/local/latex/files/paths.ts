@@ -1,7 +1,7 @@
 // Checks the paths of project files, so that a project can be exported to any file system, also a case-insensitive one.
 
 import { latexPath, latexTransferPath, parentPaths } from "#common/latex/path.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { FileKind } from "#desktop/local/latex/files/kind.ts"
 
@@ -13,17 +13,17 @@ interface Entry {
 /** The limit of common file systems, which is 85 Chinese characters. */
 const MAX_NAME_BYTES = 255
 
-export function existingPath(raw: string) {
+export function requirePath(raw: string) {
   const path = latexPath(raw)
-  if (!path) throw new HttpError("invalid", say("local.badPath", { path: raw }))
+  if (!path) throw new HttpError("invalid", messageText("local.badPath", { path: raw }))
   if (path.split("/").some((name) => Buffer.byteLength(name) > MAX_NAME_BYTES))
-    throw new HttpError("invalid", say("local.longName", { path: raw }))
+    throw new HttpError("invalid", messageText("local.longName", { path: raw }))
   return path
 }
 
-export function newPath(raw: string) {
-  const path = existingPath(raw)
-  if (!latexTransferPath(path)) throw new HttpError("invalid", say("local.notOnWindows", { path: raw }))
+export function requireNewPath(raw: string) {
+  const path = requirePath(raw)
+  if (!latexTransferPath(path)) throw new HttpError("invalid", messageText("local.notOnWindows", { path: raw }))
   return path
 }
 
@@ -31,7 +31,7 @@ export function newPath(raw: string) {
  * Returns a function that adds a path, or throws if it conflicts with an existing one. A folder exists implicitly if a
  * file is in it.
  */
-export function pathClaims(existing: readonly Entry[]) {
+export function createPathClaims(existing: readonly Entry[]) {
   const taken = new Map<string, Entry & { isImplied?: true }>()
 
   function record(entry: Entry) {
@@ -45,10 +45,11 @@ export function pathClaims(existing: readonly Entry[]) {
     for (const path of [...parentPaths(entry.path), entry.path]) {
       const holder = taken.get(folded(path))
       if (!holder) break
-      if (holder.path !== path) throw new HttpError("conflict", say("local.onlyCase", { path, other: holder.path }))
+      if (holder.path !== path)
+        throw new HttpError("conflict", messageText("local.onlyCase", { path, other: holder.path }))
       const canShare =
         path === entry.path ? holder.isImplied && entry.kind === "directory" : holder.kind === "directory"
-      if (!canShare) throw new HttpError("conflict", say("local.pathTaken", { path }))
+      if (!canShare) throw new HttpError("conflict", messageText("local.pathTaken", { path }))
     }
     record(entry)
   }

@@ -1,6 +1,6 @@
 import * as z from "zod/mini"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
@@ -68,8 +68,8 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
       if ("is_directory" in write) return create(params.id, params.path)
       // Without a version, only a new file can be written.
       if (write.expected_version === undefined) return create(params.id, params.path, Buffer.from(write.content))
-      const file = ofVersion(fileAt(params), write.expected_version)
-      if (file.kind !== "text") throw new HttpError("conflict", say("local.notText", { path: file.path }))
+      const file = requireVersion(fileAt(params), write.expected_version)
+      if (file.kind !== "text") throw new HttpError("conflict", messageText("local.notText", { path: file.path }))
       return fileRecord(files.write(file, write.content))
     }),
 
@@ -82,7 +82,7 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
     route("POST", `${PROJECT}/rename`, async ({ params, json }) => {
       const { old_path, new_path, expected_version } = await json(Rename)
       const { id } = projects.get(params.id)
-      if (expected_version !== undefined) ofVersion(files.get(id, old_path), expected_version)
+      if (expected_version !== undefined) requireVersion(files.get(id, old_path), expected_version)
       const { from, to } = files.rename(id, old_path, new_path)
       // A folder that exists only implicitly has no record.
       const file = files.find(id, to)
@@ -112,9 +112,9 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
   ]
 }
 
-function ofVersion(file: ProjectFile, expected: number) {
+function requireVersion(file: ProjectFile, expected: number) {
   // The message doesn't name the current version: a model would send the same text again, and overwrite the user's
   // changes.
-  if (file.version !== expected) throw new HttpError("conflict", say("local.fileChanged", { path: file.path }))
+  if (file.version !== expected) throw new HttpError("conflict", messageText("local.fileChanged", { path: file.path }))
   return file
 }

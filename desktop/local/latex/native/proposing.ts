@@ -6,7 +6,7 @@ import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { placeOf } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { kindOf } from "#desktop/local/latex/files/kind.ts"
-import { newPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
+import { requireNewPath, createPathClaims } from "#desktop/local/latex/files/paths.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
 import {
   currentTextFile,
@@ -66,9 +66,9 @@ export const PROPOSING: Operations<ProposingName, Draft[]> = {
   create_latex_file: {
     description: "Propose a new text file at a path that is free.",
     run({ files, project }, { content, rationale = "", ...input }) {
-      const path = newPath(plainPath(input.path))
+      const path = requireNewPath(plainPath(input.path))
       if (kindOf(path, Buffer.from(content)) !== "text") throw new HttpError("invalid", `只能新建文本文件：${path}`)
-      pathClaims(files.list(project.id))({ path, kind: "text" })
+      createPathClaims(files.list(project.id))({ path, kind: "text" })
       const place = placeOf("", { from: 0, to: 0 })
       return [{ fileID: null, path, expectedVersion: null, rationale, place, newText: content }]
     }

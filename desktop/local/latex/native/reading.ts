@@ -3,13 +3,13 @@
 import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
-import { codePointCount, stepped } from "#common/latex/place.ts"
+import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
 import { search } from "#desktop/local/latex/native/search.ts"
 import {
   currentTextFile,
-  fitting,
+  fitRows,
   jsonBytes,
   type Operations,
   plainPath,
@@ -37,7 +37,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
       const listed = files.list(project.id).map(({ path, kind, version, size }) => ({ path, kind, version, size }))
       // Texts come first, so that they are not cut off in a project with hundreds of figures.
       listed.sort((left, right) => Number(right.kind === "text") - Number(left.kind === "text"))
-      const { rows, truncated } = fitting(listed, budgetBytes)
+      const { rows, truncated } = fitRows(listed, budgetBytes)
       return { main_file: project.mainFile, engine: project.engine, files: rows, total: listed.length, truncated }
     }
   },
@@ -68,7 +68,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
           const texts = { old_text: preview(place.oldText), new_text: preview(newText) }
           return { id, batch_id: batchID, path, status, rationale, ...texts }
         })
-      const { rows, truncated } = fitting(edits.reverse(), budgetBytes)
+      const { rows, truncated } = fitRows(edits.reverse(), budgetBytes)
       return { edits: rows, truncated }
     }
   },
@@ -78,7 +78,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
     async run({ compiles, project, budgetBytes }) {
       const report = await compiles.newest(project.id)
       if (!report) throw new HttpError("not_found", "该项目还没有编译过，请先编译")
-      const { rows, truncated } = fitting(report.errors, budgetBytes)
+      const { rows, truncated } = fitRows(report.errors, budgetBytes)
       return { ...report, errors: rows, truncated }
     }
   },
@@ -101,9 +101,9 @@ function read(workspace: Workspace, input: NativeArguments<"read_latex_file">) {
   const { path, version, text } = textFile(workspace, input.path ?? workspace.activePath ?? workspace.project.mainFile)
   const lines = linesOf(text)
   const { from, to } = askedRange(text, lines, input)
-  let end = Math.min(to, stepped(text, from, input.max_chars ?? DEFAULT_CHARACTERS))
+  let end = Math.min(to, offsetByCodePoints(text, from, input.max_chars ?? DEFAULT_CHARACTERS))
   while (jsonBytes(text.slice(from, end)) > workspace.budgetBytes)
-    end = stepped(text, from, Math.floor(codePointCount(text.slice(from, end)) * 0.9))
+    end = offsetByCodePoints(text, from, Math.floor(codePointCount(text.slice(from, end)) * 0.9))
   return {
     path,
     version,
@@ -132,6 +132,6 @@ function askedRange(
 }
 
 function preview(text: string) {
-  const end = stepped(text, 0, PREVIEW)
+  const end = offsetByCodePoints(text, 0, PREVIEW)
   return end < text.length ? `${text.slice(0, end)}…` : text
 }

@@ -4,7 +4,7 @@ import { createHash } from "node:crypto"
 import type { NativeOperationName } from "#common/latex/native-operations.ts"
 import type { NativeArguments, NativeOperation } from "#common/latex/native-schema.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
-import { pathClaims } from "#desktop/local/latex/files/paths.ts"
+import { createPathClaims } from "#desktop/local/latex/files/paths.ts"
 import { PROPOSING, type ProposingName } from "#desktop/local/latex/native/proposing.ts"
 import { READING, type ReadingName } from "#desktop/local/latex/native/reading.ts"
 import type { Operations, Workspace } from "#desktop/local/latex/native/workspace.ts"
@@ -76,7 +76,7 @@ function propose(workspace: Workspace, requestID: string, operations: readonly N
 }
 
 function requireDisjoint(drafts: readonly Draft[]) {
-  const claim = pathClaims([])
+  const claim = createPathClaims([])
   const rangeOf = ({ place }: Draft) => ({ from: place.start, to: place.end })
   for (const [index, draft] of drafts.entries()) {
     const { fileID, path } = draft

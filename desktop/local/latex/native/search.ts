@@ -3,12 +3,12 @@
 import { posix } from "node:path"
 import { runInNewContext } from "node:vm"
 import { isRecord } from "#common/json.ts"
-import { splitsPair, type TextRange } from "#common/latex/change.ts"
+import { splitsSurrogatePair, type TextRange } from "#common/latex/change.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
-import { placeOf, stepped } from "#common/latex/place.ts"
+import { placeOf, offsetByCodePoints } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf } from "#desktop/local/latex/native/lines.ts"
-import { fitting, type TextFile, textFile, type Workspace } from "#desktop/local/latex/native/workspace.ts"
+import { fitRows, type TextFile, textFile, type Workspace } from "#desktop/local/latex/native/workspace.ts"
 
 type Search = NativeArguments<"find_latex_text">
 
@@ -32,7 +32,7 @@ export function search(workspace: Workspace, input: Search) {
   const described = found.slice(0, wanted).map(({ file, from, to }) => {
     const { text, path, version } = file
     const place = placeOf(text, { from, to })
-    const shownEnd = Math.min(to, stepped(text, from, MAX_CONTEXT))
+    const shownEnd = Math.min(to, offsetByCodePoints(text, from, MAX_CONTEXT))
     const lines = linesOf(text)
     const context = contextOf(text, lines, { from, to: shownEnd }, input)
     return {
@@ -47,7 +47,7 @@ export function search(workspace: Workspace, input: Search) {
       context
     }
   })
-  const { rows, truncated } = fitting(described, workspace.budgetBytes)
+  const { rows, truncated } = fitRows(described, workspace.budgetBytes)
   return { matches: rows, truncated: truncated || found.length > wanted }
 }
 
@@ -90,8 +90,8 @@ function* rangesIn(text: string, pattern: RegExp): Generator<TextRange> {
   for (const { index, 0: matched } of text.matchAll(pattern)) {
     const end = index + matched.length
     if (matched === "" || end <= reached) continue
-    reached = end + Number(splitsPair(text, end))
-    yield { from: index - Number(splitsPair(text, index)), to: reached }
+    reached = end + Number(splitsSurrogatePair(text, end))
+    yield { from: index - Number(splitsSurrogatePair(text, index)), to: reached }
   }
 }
 
@@ -102,6 +102,8 @@ function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }
   let last = lines.lineAt(to - 1)
   while (mode === "paragraph" && first > 1 && isFilled(first - 1)) first--
   while (mode === "paragraph" && isFilled(last + 1)) last++
-  const start = Math.max(lines.startOf(first - around), stepped(text, from, -MAX_CONTEXT))
-  return text.slice(start, Math.min(lines.startOf(last + around + 1), stepped(text, to, MAX_CONTEXT))).trimEnd()
+  const start = Math.max(lines.startOf(first - around), offsetByCodePoints(text, from, -MAX_CONTEXT))
+  return text
+    .slice(start, Math.min(lines.startOf(last + around + 1), offsetByCodePoints(text, to, MAX_CONTEXT)))
+    .trimEnd()
 }

@@ -48,7 +48,7 @@ export const plainPath = (path: string) => path.trim().replace(/^(\.[/\\])+/, ""
 export const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
 
 /** Returns the first rows that fit into the budget. */
-export function fitting<Row>(rows: readonly Row[], budgetBytes: number) {
+export function fitRows<Row>(rows: readonly Row[], budgetBytes: number) {
   let left = budgetBytes
   const cut = rows.findIndex((row) => (left -= jsonBytes(row) + 1) < 0)
   return { rows: cut < 0 ? rows : rows.slice(0, cut), truncated: cut >= 0 }

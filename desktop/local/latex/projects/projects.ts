@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { setImmediate as breathe } from "node:timers/promises"
 import type { LatexEngine } from "#common/latex/engine.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files, NewFile } from "#desktop/local/latex/files/files.ts"
@@ -44,13 +44,13 @@ export function createProjects(database: Database, files: Files) {
   /** Throws if the project does not exist or is in the trash. */
   function get(id: string) {
     const project = database.get<Project>(`${SELECT} WHERE id = ? AND ${IS_SHOWN}`, id)
-    if (!project) throw new HttpError("not_found", say("local.noProject"))
+    if (!project) throw new HttpError("not_found", messageText("local.noProject"))
     return project
   }
 
   function changeTrashed(sql: string, id: string) {
     const { changes } = database.run(`${sql} WHERE id = ? AND deleted_at IS NOT NULL`, id)
-    if (changes === 0) throw new HttpError("not_found", say("local.noTrashedProject"))
+    if (changes === 0) throw new HttpError("not_found", messageText("local.noTrashedProject"))
   }
 
   const pageOf = (rows: string, { offset, limit }: Page) =>

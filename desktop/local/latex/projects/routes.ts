@@ -1,6 +1,6 @@
 import * as z from "zod/mini"
 import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -34,7 +34,7 @@ export const projectRoutes = ({ projects, files }: Latex) => [
     const project = projects.get(params.id)
     const main = update.main_file === undefined ? undefined : files.get(project.id, update.main_file)
     if (main && (main.kind === "directory" || !/\.tex$/i.test(main.path)))
-      throw new HttpError("invalid", say("local.mainIsTex"))
+      throw new HttpError("invalid", messageText("local.mainIsTex"))
     const { title = project.title, engine = project.engine } = update
     return projectRecord(projects.update(project.id, { title, engine, mainFile: main?.path ?? project.mainFile }))
   }),

@@ -2,17 +2,17 @@
 
 import type { TextChange, TextRange } from "#common/latex/change.ts"
 import { locateLatexReviews, type ReviewPlace } from "#common/latex/locate.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import type { Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
-const LOST = say("local.editLost")
-const DISPLACED = say("local.editDisplaced")
-const TRASHED = say("local.editTrashed")
+const LOST = messageText("local.editLost")
+const DISPLACED = messageText("local.editDisplaced")
+const TRASHED = messageText("local.editTrashed")
 
 /** Proposals that can't be located in the current text become stale. All others are applied. */
-export function accept({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {
+export function acceptProposals({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {
   const accepted: Proposal[] = []
   const stale: { proposal: Proposal; reason: string }[] = []
   const giveUp = (given: readonly Proposal[], reason: string) =>

@@ -1,14 +1,14 @@
 import * as z from "zod/mini"
 import type { PendingAction, PendingBatch, ReviewOutcome } from "#common/latex/records.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
-import { accept } from "#desktop/local/latex/proposals/accept.ts"
+import { acceptProposals } from "#desktop/local/latex/proposals/accept.ts"
 import type { Proposal, Selection } from "#desktop/local/latex/proposals/proposals.ts"
 
 const PENDING = `${PROJECT}/pending-edits` as const
-const GONE = say("local.editGone")
+const GONE = messageText("local.editGone")
 
 const Decision = z.union([
   z.strictObject({ batch_id: z.string() }),
@@ -38,7 +38,7 @@ export function proposalRoutes(latex: Latex) {
       const selection = await json(Decision)
       const project = projects.get(params.id)
       const { chosen, errors } = undecided(project.id, selection)
-      const outcome = accept(latex, project.id, chosen)
+      const outcome = acceptProposals(latex, project.id, chosen)
       const compile = { compile_after_apply: outcome.accepted.length > 0, compile_main_file: project.mainFile }
       return { ...outcome, rejected: [], errors, ...compile }
     }),

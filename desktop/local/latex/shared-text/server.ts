@@ -3,7 +3,7 @@
 import type { Socket } from "node:net"
 import { Server } from "@hocuspocus/server"
 import { ACKNOWLEDGEMENT_TYPE, DOCUMENT_PREFIX } from "#common/latex/collaboration.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 
@@ -29,12 +29,12 @@ export async function listenForEditors(input: {
     flushDelay: false,
 
     onAuthenticate: ({ token, documentName }) =>
-      explained(() => {
-        if (authenticate(token) === undefined) throw new HttpError("unauthorized", say("local.textRefused"))
+      withRefusalReason(() => {
+        if (authenticate(token) === undefined) throw new HttpError("unauthorized", messageText("local.textRefused"))
         texts.requireEditable(fileOf(documentName))
       }),
     onLoadDocument: ({ document, documentName }) =>
-      explained(() =>
+      withRefusalReason(() =>
         texts.attach(fileOf(documentName), document, (acknowledgement) =>
           document.broadcastStateless(JSON.stringify({ type: ACKNOWLEDGEMENT_TYPE, ...acknowledgement }))
         )
@@ -65,12 +65,12 @@ const fileOf = (documentName: string) =>
   documentName.startsWith(DOCUMENT_PREFIX) ? documentName.slice(DOCUMENT_PREFIX.length) : ""
 
 /** Rethrows errors of a hook with a `reason`, which is what the client gets to see. */
-async function explained(work: () => void) {
+async function withRefusalReason(work: () => void) {
   try {
     work()
   } catch (error) {
     const refusal = error instanceof HttpError ? error : storageFailure(error)
     console.warn("Refused an editor:", refusal?.message ?? error)
-    throw { reason: refusal?.message ?? say("local.textUnreadable") }
+    throw { reason: refusal?.message ?? messageText("local.textUnreadable") }
   }
 }

@@ -6,8 +6,8 @@ import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs"
 import { applyChanges, changesOfDelta } from "#common/latex/change.ts"
 import { type Acknowledgement, SHARED_TEXT } from "#common/latex/collaboration.ts"
 import type { Edit } from "#common/latex/place.ts"
-import { noteUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
-import { say } from "#common/native/said.ts"
+import { addUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import type { Proposals } from "#desktop/local/latex/proposals/proposals.ts"
@@ -31,9 +31,9 @@ interface OpenText {
 }
 
 const RETRY_MS = 2000
-const GONE = say("local.textDeleted")
-const TRASHED = say("local.textTrashed")
-const NOT_STORED = say("local.textNotStored")
+const GONE = messageText("local.textDeleted")
+const TRASHED = messageText("local.textTrashed")
+const NOT_STORED = messageText("local.textNotStored")
 /** The Yjs origin of updates that are already stored. */
 const STORED = Symbol("stored")
 
@@ -51,7 +51,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
 
   function requireEditable(fileID: string) {
     const file = describe(fileID)
-    if (file?.kind !== "text") throw new HttpError("not_found", say("local.noTextFile"))
+    if (file?.kind !== "text") throw new HttpError("not_found", messageText("local.noTextFile"))
     if (file.isTrashed) throw new HttpError("not_found", TRASHED)
     return file
   }
@@ -64,7 +64,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       "SELECT content FROM latex_file WHERE id = ?",
       fileID
     )
-    if (!row) throw new HttpError("not_found", say("local.fileGone"))
+    if (!row) throw new HttpError("not_found", messageText("local.fileGone"))
     return row.content
   }
 
@@ -126,7 +126,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    * Stores the changes of a project's open texts. Skips those that wait for a retry: storing them here could succeed
    * within a transaction that is rolled back later.
    */
-  function settle(projectID: string) {
+  function storeOpenTexts(projectID: string) {
     for (const [fileID, entry] of open)
       if (entry.projectID === projectID && entry.isDirty && !entry.retry) store(fileID)
   }
@@ -141,7 +141,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     const state = storedState(fileID)
     // No editor has opened this file yet. It needs a shared state only if the edit can be undone.
     if (!state && !isUndoable) return save(fileID, applyChanges(text, edit), null, [edit])
-    const copy = state ? documentOf(state) : seeded(text)
+    const copy = state ? documentOf(state) : createDocument(text)
     const before = encodeStateVector(copy)
     copy.transact(() => {
       const shared = copy.getText(SHARED_TEXT)
@@ -149,7 +149,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
         shared.delete(from, to - from)
         shared.insert(from, insert)
       }
-      if (isUndoable) noteUndoableEdit(copy, text, edit)
+      if (isUndoable) addUndoableEdit(copy, text, edit)
     })
     save(fileID, textOf(copy), encodeStateAsUpdate(copy), [edit])
     return encodeStateAsUpdate(copy, before)
@@ -163,7 +163,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     const state = storedState(fileID)
     if (state && (isRestart || known.has(fileID))) return state
     const text = read(fileID)
-    const document = seeded(text)
+    const document = createDocument(text)
     if (state) undoableEdits(document).push(undoableEdits(documentOf(state)).toArray())
     const fresh = encodeStateAsUpdate(document)
     try {
@@ -183,7 +183,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     bytes,
     read,
     store,
-    settle,
+    storeOpenTexts,
 
     /** Loads the file's text into an empty document, and stores its changes until the document is destroyed. */
     attach(fileID: string, document: Doc, acknowledge: OpenText["acknowledge"]) {
@@ -203,7 +203,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
 
     /** Runs a database transaction that can edit texts. Open editors get the edits after the commit. */
     transaction<Result>(projectID: string, work: (edit: EditText) => Result) {
-      settle(projectID)
+      storeOpenTexts(projectID)
       const updates = new Map<string, Uint8Array | void>()
       const result = database.transaction(() =>
         work((fileID, edit, { isUndoable } = { isUndoable: false }) =>
@@ -235,7 +235,7 @@ function documentOf(state: Uint8Array) {
   return document
 }
 
-function seeded(text: string) {
+function createDocument(text: string) {
   const document = new Doc({ gc: false })
   document.getText(SHARED_TEXT).insert(0, text)
   return document

@@ -9,15 +9,15 @@ import { programNamedIn } from "#desktop/local/latex/archive/entry-point.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { type Build, DocumentFailure, engineLog, runPasses, stemOf } from "#desktop/local/tex/build/passes.ts"
-import { type Limits, watch } from "#desktop/local/tex/build/watch.ts"
-import { atCause } from "#desktop/local/tex/cause.ts"
+import { type Limits, createWatchdog } from "#desktop/local/tex/build/watchdog.ts"
+import { locateCause } from "#desktop/local/tex/cause.ts"
 import { CompileFailure, FAILURES, failureMessage } from "#desktop/local/tex/failure.ts"
 import { ARTIFACTS, type Ending } from "#desktop/local/tex/jobs.ts"
 import type { LoggedError } from "#desktop/local/tex/log.ts"
 import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
 import { copyRecords } from "#desktop/local/tex/synctex.ts"
 import type { Installation } from "#desktop/local/tex/system/installation.ts"
-import { programsIn } from "#desktop/local/tex/system/programs.ts"
+import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
 interface Order {
   engine: LatexEngine
@@ -30,7 +30,7 @@ interface Order {
   signal: AbortSignal
 }
 
-const NO_WALL =
+const NO_SANDBOX =
   "注意：本次编译没有沙箱（仅 Linux 上的 bubblewrap 提供）。来历不明的文档可以把这台电脑上的文件写进它的 PDF。"
 /**
  * XeTeX passes the PDF's name to a shell, and TeX parses the main file's name as input, in which ^^60 is a backtick.
@@ -46,7 +46,7 @@ export async function compile(order: Order): Promise<Ending> {
   if (!main?.read) throw new CompileFailure(FAILURES.noMainFile(mainFile))
   if (UNSAFE_IN_NAME.test(posix.basename(mainFile))) throw new CompileFailure(FAILURES.mainFileName(mainFile))
 
-  using watchdog = watch(order.limits, order.signal)
+  using watchdog = createWatchdog(order.limits, order.signal)
   let last = await attempt(order, watchdog)
   // Auxiliary files from the last job can use commands of a package that the document no longer loads. Retry without
   // them.
@@ -54,13 +54,13 @@ export async function compile(order: Order): Promise<Ending> {
 
   const { build, failure, errors, notes } = last
   const otherEngine = unsupportedEngine(decodeText(main.read()), build.engine)
-  const log = [order.installation.wall ? "" : NO_WALL, otherEngine, await engineLog(build), ...notes]
+  const log = [order.installation.sandbox ? "" : NO_SANDBOX, otherEngine, await engineLog(build), ...notes]
   await mkdir(order.jobFolder, { recursive: true })
   await writeFile(join(order.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   if (failure !== undefined) {
     const texts = textsOf(sources)
-    const located = errors.map((error) => atCause(inProject(error, origin, sources), mainFile, texts))
+    const located = errors.map((error) => locateCause(locateInProject(error, origin, sources), mainFile, texts))
     return { status: "failed", message: (errors.length > 0 && otherEngine) || failure, errors: located }
   }
 
@@ -79,13 +79,13 @@ function unsupportedEngine(text: string, engine: string) {
   return wanted === undefined || isSupported ? undefined : FAILURES.otherEngine(wanted, engine)
 }
 
-async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
+async function attempt(order: Order, watchdog: ReturnType<typeof createWatchdog>) {
   const { mainFile } = order
   const engine = LATEX_ENGINES[order.engine].program
   const sources = order.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
   const folder = await prepareFolder(order.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
   const folders = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
-  const programs = programsIn(order.installation, folders, watchdog.signal)
+  const programs = createPrograms(order.installation, folders, watchdog.signal)
   const notes = new Set<string>()
   const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
 
@@ -111,7 +111,11 @@ const isLeftover = (path: string, stem: string) =>
 /**
  * The user can't open packages and generated files, so an error in one has no location, and its message names the file.
  */
-function inProject({ file, line, message }: LoggedError, origin: Origin, sources: readonly Source[]): LatexLogError {
+function locateInProject(
+  { file, line, message }: LoggedError,
+  origin: Origin,
+  sources: readonly Source[]
+): LatexLogError {
   if (file === undefined || line === undefined) return { file: null, line: null, message }
   const path = projectPath(file, origin)
   const isThere = sources.some((source) => source.path === path && source.read)

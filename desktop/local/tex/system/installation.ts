@@ -5,14 +5,14 @@ import { mkdtemp, rm } from "node:fs/promises"
 import { homedir, tmpdir } from "node:os"
 import { delimiter, dirname, isAbsolute, join, relative } from "node:path"
 import { run } from "#desktop/local/tex/system/run.ts"
-import { type Wall, wallArguments } from "#desktop/local/tex/system/wall.ts"
+import { type Sandbox, sandboxArguments } from "#desktop/local/tex/system/sandbox.ts"
 
 export interface Installation {
   /** Searched for programs: the folder of the engine, then the user's PATH. */
   folders: readonly string[]
   /** The environment variables that TeX's programs get from the user. */
   environment: NodeJS.ProcessEnv
-  wall: Wall | undefined
+  sandbox: Sandbox | undefined
 }
 
 const PERSONAL_TREE = "$TEXMFHOME"
@@ -62,13 +62,13 @@ async function examine(folder: string, user: NodeJS.ProcessEnv, signal: AbortSig
   }
 
   const bwrap = process.platform === "linux" ? findProgram("bwrap", searchPath(user)) : undefined
-  if (!bwrap || !kpsewhich) return { folders, environment, wall: undefined }
+  if (!bwrap || !kpsewhich) return { folders, environment, sandbox: undefined }
   const holdsHome = (path: string) => !relative(path, home).startsWith("..")
   const readable = [folder, join(dataHome, "fonts"), ...trees.flatMap((tree) => tree.split(/[{},:]/))]
     .filter(isAbsolute)
     .filter((path) => !holdsHome(path))
-  const wall = { bwrap, readable, homeFonts: join(home, ".fonts") }
-  return { folders, environment, wall: (await works(wall, kpsewhich, signal)) ? wall : undefined }
+  const sandbox = { bwrap, readable, homeFonts: join(home, ".fonts") }
+  return { folders, environment, sandbox: (await canRunSandbox(sandbox, kpsewhich, signal)) ? sandbox : undefined }
 }
 
 async function treesOf(kpsewhich: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
@@ -80,11 +80,11 @@ async function treesOf(kpsewhich: string, env: NodeJS.ProcessEnv, signal: AbortS
 }
 
 /** Tries the sandbox. Many containers and some distributions forbid the namespaces that bubblewrap needs. */
-async function works(wall: Wall, kpsewhich: string, signal: AbortSignal) {
+async function canRunSandbox(sandbox: Sandbox, kpsewhich: string, signal: AbortSignal) {
   const empty = await mkdtemp(join(tmpdir(), "quorvel-tex-"))
   try {
-    const args = [...wallArguments(wall, { root: empty, home: empty, directory: "." }), kpsewhich, "--version"]
-    const { code, stderr } = await run({ file: wall.bwrap, args, cwd: empty, env: {} }, signal)
+    const args = [...sandboxArguments(sandbox, { root: empty, home: empty, directory: "." }), kpsewhich, "--version"]
+    const { code, stderr } = await run({ file: sandbox.bwrap, args, cwd: empty, env: {} }, signal)
     if (code !== 0) console.warn("TeX runs without a sandbox, because bubblewrap failed:", stderr)
     return code === 0
   } finally {

@@ -4,9 +4,9 @@ import { delimiter, join, posix } from "node:path"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { findProgram, type Installation } from "#desktop/local/tex/system/installation.ts"
 import { run } from "#desktop/local/tex/system/run.ts"
-import { INSIDE, wallArguments } from "#desktop/local/tex/system/wall.ts"
+import { INSIDE, sandboxArguments } from "#desktop/local/tex/system/sandbox.ts"
 
-export type Programs = ReturnType<typeof programsIn>
+export type Programs = ReturnType<typeof createPrograms>
 
 interface Folders {
   root: string
@@ -28,15 +28,15 @@ const SETTINGS = {
 /** Keeps XeTeX from running METAFONT for each size of a missing system font, which can take minutes. */
 const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
-export function programsIn(installation: Installation, folders: Folders, signal: AbortSignal) {
-  const { environment, wall } = installation
-  const seen = wall ? INSIDE : folders
+export function createPrograms(installation: Installation, folders: Folders, signal: AbortSignal) {
+  const { environment, sandbox } = installation
+  const seen = sandbox ? INSIDE : folders
   const cwd = join(folders.root, folders.directory)
   const shared = {
     ...environment,
     ...SETTINGS,
     HOME: seen.home,
-    ...readingRules(folders.directory, wall !== undefined)
+    ...readingRules(folders.directory, sandbox !== undefined)
   }
 
   return {
@@ -48,8 +48,11 @@ export function programsIn(installation: Installation, folders: Folders, signal:
       const file = findProgram(name, installation.folders)
       if (!file) throw new CompileFailure(FAILURES.noTool(name))
       const env = { ...shared, ...(name === "xelatex" && XETEX_SETTINGS) }
-      if (!wall) return run({ file, args, cwd, env }, signal)
-      return run({ file: wall.bwrap, args: [...wallArguments(wall, folders), file, ...args], cwd, env }, signal)
+      if (!sandbox) return run({ file, args, cwd, env }, signal)
+      return run(
+        { file: sandbox.bwrap, args: [...sandboxArguments(sandbox, folders), file, ...args], cwd, env },
+        signal
+      )
     }
   }
 }
@@ -57,9 +60,9 @@ export function programsIn(installation: Installation, folders: Folders, signal:
 /**
  * A main file in a subfolder can name other files relative to that folder, as in a terminal, or to the project's root.
  */
-function readingRules(directory: string, isWalled: boolean) {
+function readingRules(directory: string, isSandboxed: boolean) {
   if (directory === ".") return { openin_any: "p" }
   const path = [".", posix.relative(`/${directory}`, "/"), ""].join(delimiter)
   // "p" refuses all paths with "../". "r" allows them, so it needs the sandbox to keep TeX inside the project.
-  return { openin_any: isWalled ? "r" : "p", TEXINPUTS: path, BIBINPUTS: path, BSTINPUTS: path }
+  return { openin_any: isSandboxed ? "r" : "p", TEXINPUTS: path, BIBINPUTS: path, BSTINPUTS: path }
 }

@@ -2,12 +2,12 @@
 
 import * as z from "zod/mini"
 import { DIRECTORY_PAGE_SIZE } from "#desktop/cloud/knowledge/collections.ts"
-import { tool, toRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import { tool, askToRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export const knowledge = tool({
   description: `Lists the user's knowledge bases. Search those with selected true: the others the user has taken out of this search.`,
   args: {},
-  ask: () => toRead("knowledge:list"),
+  ask: () => askToRead("knowledge:list"),
   async call(_, scope) {
     const selected = await selectedBases(scope)
     const items = selected.all.map((base) => ({ ...base, selected: selected.ids.includes(base.id) }))
@@ -18,7 +18,7 @@ export const knowledge = tool({
 export const files = tool({
   description: `Lists the uploaded files that belong to no knowledge base. Those with selected true the user has chosen for you to work with: read them with quorvel_content, without kb_id.`,
   args: {},
-  ask: () => toRead("knowledge:list"),
+  ask: () => askToRead("knowledge:list"),
   async call(_, { client, options }) {
     const [rows, { documents: chosen }] = await Promise.all([client.files(options), client.clientSelection()])
     return { items: rows.map((row) => ({ ...row, selected: chosen.includes(row.id) })), total: rows.length }
@@ -28,7 +28,7 @@ export const files = tool({
 export const documents = tool({
   description: `Lists the documents of a knowledge base, ${DIRECTORY_PAGE_SIZE} on a page, the root's or one folder's. kb_id comes from quorvel_knowledge.`,
   args: { kb_id: z.string(), folder_id: z.optional(z.string()), page: z.optional(z.int().check(z.minimum(1))) },
-  ask: (target) => toRead("knowledge:list", target),
+  ask: (target) => askToRead("knowledge:list", target),
   async call(target, { client, options }) {
     const { data, total, folders } = await client.documents(target, options)
     return { items: data, total, pages: Math.ceil(total / DIRECTORY_PAGE_SIZE), folders }

@@ -8,7 +8,7 @@ import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { selectedBases } from "#desktop/plugin/tool/knowledge/library.ts"
-import { tool, toRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import { tool, askToRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const IDs = z.array(z.string()).check(z.minLength(1), z.maxLength(FILE_LIMIT))
 const Count = z.int().check(z.minimum(1))
@@ -24,7 +24,7 @@ Cite what you use as [@cite], with the cite of its row. A row with doc_id can be
       identifiers: z.optional(IDs),
       limit: z.optional(Count.check(z.maximum(20)))
     },
-    ask: ({ query }) => toRead("knowledge:search", { query }),
+    ask: ({ query }) => askToRead("knowledge:search", { query }),
     async call({ query, collection_ids: asked, identifiers, limit }, scope) {
       const { ids, isLost } = await selectedBases(scope)
       if (asked?.some((id) => !ids.includes(id)))
@@ -48,7 +48,7 @@ folder_id: of a document that quorvel_documents lists in a folder. page: where i
     page: z.optional(Count),
     offset: z.optional(z.int().check(z.minimum(0)))
   },
-  ask: ({ doc_ids, kb_id }) => toRead("knowledge:read", { doc_ids, kb_id }),
+  ask: ({ doc_ids, kb_id }) => askToRead("knowledge:read", { doc_ids, kb_id }),
   async call({ doc_ids, kb_id, folder_id, page, offset }, scope) {
     const { client, options } = scope
     const ids = [...new Set(doc_ids)]

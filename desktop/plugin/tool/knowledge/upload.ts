@@ -8,7 +8,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { stepsOf, tool, type ToolScope, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { createStepReporter, tool, type ToolScope, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** `upload_progress` accepts no more tasks than this. */
@@ -27,7 +27,7 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
   const upload = tool({
     description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text. The read tool does that without an upload.\n${paths}`,
     args: { paths: Paths },
-    ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
+    ask: ({ paths }) => askToWrite("knowledge:upload", { paths }),
     call: ({ paths }, scope) => send(scope, paths)
   })
   return {
@@ -36,7 +36,7 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
     knowledge_upload: tool({
       description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${paths}`,
       args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
-      ask: ({ paths, kb_id }) => toWrite(hasCloud ? "knowledge:upload" : "knowledge:add", { paths, kb_id }),
+      ask: ({ paths, kb_id }) => askToWrite(hasCloud ? "knowledge:upload" : "knowledge:add", { paths, kb_id }),
       call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
     })
   }
@@ -45,7 +45,7 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
 export const uploadProgress = tool({
   description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again.`,
   args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MOST_FILES)) },
-  ask: () => toRead("knowledge:list"),
+  ask: () => askToRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {
     const read = async () => resourceProgress(await client.progress(task_ids, options), task_ids)
     const hasEnded = (items: Awaited<ReturnType<typeof read>>) => items.every(({ status }) => ENDED.has(status))
@@ -60,7 +60,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
   const names = uploadNames(client)
   const paths = await filesToRead(scope, given, names, { recursive: true })
   if (paths.length === 0) throw new Error("文件夹里没有可以加入的文件")
-  const showStep = stepsOf(scope)
+  const showStep = createStepReporter(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
   for (const [index, path] of paths.slice(0, MOST_FILES).entries()) {
     const name = basename(path)

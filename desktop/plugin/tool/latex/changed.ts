@@ -14,12 +14,12 @@ const BY_NAME = new Set<string>([
  * Publishes which files have changed at once. The agent server can't revert them, and says so when the user undoes the
  * turn.
  */
-export function noteChangedPapers({ publish }: ToolScope, files: readonly JsonRecord[]) {
+export function publishChangedPapers({ publish }: ToolScope, files: readonly JsonRecord[]) {
   const paths = files.flatMap(({ path }) => textOf(path) ?? [])
   if (paths.length > 0) publish({ changedPapers: paths })
 }
 
-export function noteCapability(scope: ToolScope, name: string, parameters: JsonRecord, answer: unknown) {
-  if (name === "latex.accept") noteChangedPapers(scope, recordsOf(recordOf(answer)["files"]))
-  if (BY_NAME.has(name)) noteChangedPapers(scope, [{ path: parameters["path"] ?? parameters["old_path"] }])
+export function publishCapabilityChanges(scope: ToolScope, name: string, parameters: JsonRecord, answer: unknown) {
+  if (name === "latex.accept") publishChangedPapers(scope, recordsOf(recordOf(answer)["files"]))
+  if (BY_NAME.has(name)) publishChangedPapers(scope, [{ path: parameters["path"] ?? parameters["old_path"] }])
 }

@@ -7,8 +7,8 @@ import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
-import { noteChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
-import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { publishChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
+import { tool, askToRead, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
 
 /** The short schema for the model. The full one would make every request larger. */
 const outline: z.ZodMiniType<unknown[]> = z.array(
@@ -36,9 +36,9 @@ active_path is the file meant where an operation names none; by default the one 
 
   async ask({ project_id, operations }, scope) {
     const metadata = { project_id, operations }
-    if (isAll(operations, "read")) return toRead("latex:native-read", metadata)
-    if (isAll(operations, "withdrawal")) return toWrite("latex:native-withdraw", metadata)
-    const ask = toWrite("latex:native-propose", { ...metadata, latex_approval_token: scope.requestID })
+    if (isAll(operations, "read")) return askToRead("latex:native-read", metadata)
+    if (isAll(operations, "withdrawal")) return askToWrite("latex:native-withdraw", metadata)
+    const ask = askToWrite("latex:native-propose", { ...metadata, latex_approval_token: scope.requestID })
     // Smart approval accepts the proposal, but only learns of it by this request. So the request must be sent even if
     // the user's rules allow the edit.
     return { ...ask, evenIfAllowed: (await approvalMode(scope)) !== undefined }
@@ -100,7 +100,7 @@ async function apply(
     const edits = recordsOf(receipt["edits"]).map((edit) => ({ ...edit, status: statusOf(edit, outcome) }))
     const { errors, stale } = outcome
     const applied = edits.length > 0 && edits.every(({ status }) => status === "accepted")
-    noteChangedPapers(scope, recordsOf(outcome["files"]))
+    publishChangedPapers(scope, recordsOf(outcome["files"]))
     return {
       applied,
       edits,

@@ -7,13 +7,13 @@ import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/l
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
 import { NATIVE_ARGUMENTS } from "#common/latex/native-schema.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
-import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { tool, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
 
 export const latexCurrent = tool({
   description: `Reads the LaTeX file that the user has open beside this conversation: project_id, path, version and content. Call it first when the user speaks of "this paper" or "this file".
 LaTeX projects are not in the working directory: file and shell tools can't reach them. Use quorvel_latex_edit to read more and to propose changes.`,
   args: {},
-  ask: () => toRead("latex:current"),
+  ask: () => askToRead("latex:current"),
   async call(_, { client, context, options }) {
     const selection = await client.latexSelection(context.sessionID, undefined, options.userID)
     if (!selection)
@@ -30,7 +30,7 @@ LaTeX projects are not in the working directory: file and shell tools can't reac
 export const latexTools = tool({
   description: "Lists the operations that quorvel_latex_edit can run, each with the JSON schema of its arguments.",
   args: {},
-  ask: () => toRead("latex:tools"),
+  ask: () => askToRead("latex:tools"),
   async call(_, { client, options }) {
     const { operations } = await client.latexNativeCatalog(options.signal)
     return {
@@ -46,7 +46,7 @@ export const latexTools = tool({
 export const latexCreate = tool({
   description: `Creates a LaTeX project with this title and a main file that compiles, and opens it for the user. The tool itself asks the user for the compiler. Then read the main file and write into it with quorvel_latex_edit.`,
   args: { title: z.string().check(z.trim(), z.minLength(1), z.maxLength(200)) },
-  ask: ({ title }) => toWrite("write:latex.create", { title }),
+  ask: ({ title }) => askToWrite("write:latex.create", { title }),
   async call({ title }, { client, context, options }) {
     const [[answer] = []] = await context.question({ questions: [LATEX_ENGINE_QUESTION] })
     const engine = OFFERED_ENGINES.find((id) => LATEX_ENGINES[id].label === answer)

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import { latexOperationsSchema } from "#common/latex/native-schema.ts"
-import { rewriting } from "#desktop/plugin/tool/latex/rewrite.ts"
+import { editsBetween } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { openLocal } from "#test/local/services.ts"
 
 const PAPER = "𝑥 引言。第一句。第二句。\n\n\\section{方法}\n方法甲。方法乙。\n结论。"
@@ -24,7 +24,7 @@ test.for<[name: string, stored: string, written: string, proposals: number]>([
   ["the same text", PAPER, PAPER, 0]
 ])("%s: the proposed edits, accepted together, result in the new text", async ([, stored, written, proposals]) => {
   const project = await (await openLocal()).createProject({ "a.tex": stored })
-  const operations = rewriting({ path: "a.tex", expected_version: 1 }, stored, written)
+  const operations = editsBetween({ path: "a.tex", expected_version: 1 }, stored, written)
   expect(operations).toHaveLength(proposals)
   if (proposals > 0) {
     latexOperationsSchema.parse(operations)

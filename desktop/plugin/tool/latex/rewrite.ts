@@ -4,7 +4,7 @@ import { diffArrays } from "diff"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
-import { codePointCount, stepped } from "#common/latex/place.ts"
+import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000
@@ -19,7 +19,7 @@ export async function proposeText(parameters: JsonRecord, { client, requestID, o
   if (typeof content !== "string") throw new Error(`不是文本文件：${path}`)
   if (typeof version !== "number" || version !== parameters["expected_version"])
     throw new Error(`${path} 已被修改，请重新读取后再试`)
-  const operations = rewriting({ path, expected_version: version }, content, String(parameters["content"]))
+  const operations = editsBetween({ path, expected_version: version }, content, String(parameters["content"]))
   if (operations.length === 0)
     return { ok: true, pending: false, path, message: "内容与原文相同，没有需要修改的地方。" }
   const request = { request_id: requestID, operations, active_path: path }
@@ -29,14 +29,14 @@ export async function proposeText(parameters: JsonRecord, { client, requestID, o
 }
 
 /** Returns the edits that turn the stored text into the written one when all are accepted. */
-export function rewriting(
+export function editsBetween(
   file: { path: string; expected_version: number },
   stored: string,
   written: string
 ): NativeOperation[] {
   // Models always write "\n", even if the file uses "\r\n".
   const text = stored.includes("\r\n") ? written.replace(/\r?\n/g, "\r\n") : written
-  return joined(stored, changedSentences(stored, text)).map(({ from, to, insert }) => {
+  return mergeClosestChanges(stored, changedSentences(stored, text)).map(({ from, to, insert }) => {
     const isAtLineStart = from === 0 || stored[from - 1] === "\n"
     if (from === to && isAtLineStart && (insert.endsWith("\n") || stored === "")) {
       const after_line = stored.slice(0, from).split("\n").length - 1
@@ -44,7 +44,11 @@ export function rewriting(
     }
     // Only whole lines can be inserted. Any other insertion replaces the character beside it.
     const [start, end] =
-      from < to ? [from, to] : isAtLineStart ? [from, stepped(stored, to, 1)] : [stepped(stored, from, -1), to]
+      from < to
+        ? [from, to]
+        : isAtLineStart
+          ? [from, offsetByCodePoints(stored, to, 1)]
+          : [offsetByCodePoints(stored, from, -1), to]
     const offset = codePointCount(stored.slice(0, start))
     const old_text = stored.slice(start, end)
     const new_text = stored.slice(start, from) + insert + stored.slice(to, end)
@@ -67,7 +71,7 @@ function changedSentences(before: string, after: string) {
 }
 
 /** Merges the closest changes until they fit into one request. */
-function joined(text: string, changes: TextChange[]) {
+function mergeClosestChanges(text: string, changes: TextChange[]) {
   while (changes.length > MAX_OPERATIONS) {
     const gaps = changes.slice(1).map(({ from }, index) => from - changes[index]!.to)
     const nearest = gaps.indexOf(Math.min(...gaps))

@@ -10,7 +10,7 @@ import { getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
 const TAURI_MIGRATED_KEY = "tauriMigrated"
 const IDENTIFIER = "ai.kestrune.desktop"
 
-export function migrate(userDataPath: string, dir = tauriDir(IDENTIFIER)) {
+export function migrateTauriSettings(userDataPath: string, dir = tauriDir(IDENTIFIER)) {
   const settings = getStore(SETTINGS_STORE, userDataPath)
   if (settings.get(TAURI_MIGRATED_KEY) === true) return log("already done, skipping")
   log("starting", { dir })

@@ -13,7 +13,7 @@ export function createPageStores(keyStore: KeyStore) {
    */
   const queues = new Map<string, Promise<unknown>>()
 
-  async function inTurn<T>(folder: Folder, name: string, work: (store: () => Store) => T | Promise<T>) {
+  async function enqueue<T>(folder: Folder, name: string, work: (store: () => Store) => T | Promise<T>) {
     if (!isPageStoreName(name)) throw new Error("Invalid store name")
     const done = Promise.resolve(queues.get(name)).then(() => work(() => getStore(name, folder())))
     queues.set(name, Promise.allSettled([done]))
@@ -34,20 +34,20 @@ export function createPageStores(keyStore: KeyStore) {
   }
 
   return {
-    get: (folder: Folder, name: string, key: string) => inTurn(folder, name, (store) => read(store, key)),
+    get: (folder: Folder, name: string, key: string) => enqueue(folder, name, (store) => read(store, key)),
     set: (folder: Folder, name: string, key: string, text: string) =>
-      inTurn(folder, name, (store) => save(store, key, text)),
+      enqueue(folder, name, (store) => save(store, key, text)),
     change: (folder: Folder, name: string, key: string, change: StoreChange) =>
-      inTurn(folder, name, async (store) => save(store, key, applyStoreChange(await read(store, key), change))),
-    delete: (folder: Folder, name: string, key: string) => inTurn(folder, name, (store) => store().delete(key)),
+      enqueue(folder, name, async (store) => save(store, key, applyStoreChange(await read(store, key), change))),
+    delete: (folder: Folder, name: string, key: string) => enqueue(folder, name, (store) => store().delete(key)),
     /** Returns the deleted keys. */
     clear: (folder: Folder, name: string) =>
-      inTurn(folder, name, (store) => {
+      enqueue(folder, name, (store) => {
         const keys = store().keys()
         store().clear()
         return keys
       }),
-    keys: (folder: Folder, name: string) => inTurn(folder, name, (store) => store().keys()),
+    keys: (folder: Folder, name: string) => enqueue(folder, name, (store) => store().keys()),
     idle: () => Promise.all(queues.values())
   }
 }

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { basename, dirname, join } from "node:path"
 import { moveSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
+import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
 
 export type Store = ReturnType<typeof openStore>
 
@@ -35,9 +35,9 @@ function openStore(file: string) {
 
   const text = existsSync(file) ? readFileSync(file, "utf8").trim() : ""
   const parsed = parseJson(text || "{}")
-  for (const [key, value] of Object.entries(isRecord(parsed) ? parsed : salvage(text))) values.set(key, value)
+  for (const [key, value] of Object.entries(isRecord(parsed) ? parsed : parseTruncated(text))) values.set(key, value)
   if (!isRecord(parsed)) {
-    setAside(file)
+    renameDamagedFile(file)
     saver.now()
   }
 
@@ -74,7 +74,7 @@ function save(file: string, values: Map<string, unknown>) {
 }
 
 /** Returns the complete entries of a truncated file. `save` starts each entry on a new line with one tab. */
-function salvage(text: string) {
+function parseTruncated(text: string) {
   const starts = [...text.matchAll(/,\n\t"/g)].map((match) => match.index)
   for (const end of [text.length, ...starts.toReversed()]) {
     const members = parseJson(`${text.slice(0, end).replace(/,$/, "")}}`)

@@ -8,7 +8,7 @@ const PAGE_PATH = "/index.html"
 let developmentUrl: URL | null = null
 
 /** Treats the pages of a development server as the app's own. */
-export function useDevelopmentServer(address: string | undefined) {
+export function setDevelopmentServer(address: string | undefined) {
   const url = URL.parse(address ?? "")
   developmentUrl = url && /^https?:$/.test(url.protocol) ? url : null
 }

@@ -17,13 +17,13 @@ const ALLOW_ALL_ORIGINS = { "Access-Control-Allow-Origin": "*" }
 
 export function wireNavigationPolicy(page: WebContents) {
   page.setWindowOpenHandler(({ url }) => {
-    leave(url)
+    openOutsideOrBlock(url)
     return { action: "deny" }
   })
   page.on("will-navigate", (event) => {
     if (isAccountRenderer(event.url)) return
     event.preventDefault()
-    leave(event.url)
+    openOutsideOrBlock(event.url)
   })
 }
 
@@ -58,7 +58,7 @@ function allowAllOrigins(
   answer({ requestHeaders: { ...Object.fromEntries(others), ...ALLOW_ALL_ORIGINS } })
 }
 
-function leave(url: string) {
+function openOutsideOrBlock(url: string) {
   // A relative link in an answer leads to an address of the app without a file behind it, from which there is no way
   // back.
   if (isRendererUrl(url)) write("window", "blocked navigation", { url: addressForLog(url) }, "warn")

@@ -92,7 +92,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     if (isCell) depth++
     if (kind) visitControl(element, kind, isPointed)
     else if (tag === "img") text.write(imageText(element))
-    else if (isFrame && !innerDocument(element)) text.write(strangeFrame(element))
+    else if (isFrame && !innerDocument(element)) text.write(foreignFrameText(element))
     else visitChildren(element, isPointed)
     if (isCell) depth--
 
@@ -106,7 +106,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   }
 
   function visitControl(element: Element, kind: string, isPointed: boolean) {
-    const ref = nameFor(element)
+    const ref = refFor(element)
     const name = nameOf(element)
     const content = isField(element) ? "" : rawText(element)
     nodes.set(ref, { node: new WeakRef(element), label: name || labelsOf(element) || shorten(content, MAX_LABEL) })
@@ -127,7 +127,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   }
 
   /** Returns the ref of an element, which is permanent and never used for another one. */
-  function nameFor(element: Element) {
+  function refFor(element: Element) {
     const name = names.get(element) ?? `e${++count}`
     names.set(element, name)
     return name
@@ -182,7 +182,7 @@ function imageText(element: Element) {
   return name.length > 1 ? `（图：${name}）` : ""
 }
 
-function strangeFrame(element: Element) {
+function foreignFrameText(element: Element) {
   const { width, height } = boxOf(element)
   const isSeen = width >= LEAST_FRAME && height >= LEAST_FRAME
   return isSeen ? `（内嵌页面，属于另一个网站，没有读取：${attribute(element, "src") ?? ""}）` : ""

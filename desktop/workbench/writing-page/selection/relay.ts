@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
-import { within } from "#desktop/shell/within.ts"
+import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { writingSelectionInput } from "#desktop/workbench/writing-page/selection/request.ts"
 
 interface RelayInput<Window> {
@@ -34,7 +34,7 @@ export function createWritingSelectionRelay<Window extends object>({ load, emit,
         emit(window, { tabID, selectionInput: { requestID, input } })
         // Counts as accepted even if the user has switched tabs meanwhile. After an error, the user would send it
         // again.
-        return (await within(ANSWER_LIMIT_MS, answer.promise)) && (await answer.promise)
+        return (await resolvesWithin(ANSWER_LIMIT_MS, answer.promise)) && (await answer.promise)
       } finally {
         pending.delete(window)
       }

@@ -4,7 +4,7 @@ import { isolateHistory } from "@codemirror/commands"
 import { type ChangeSpec, type Text, Transaction } from "@codemirror/state"
 import type { EditorView } from "@codemirror/view"
 import type * as Y from "yjs"
-import { changesOfDelta, smallestChange, splitsPair } from "#common/latex/change.ts"
+import { changesOfDelta, smallestChange, splitsSurrogatePair } from "#common/latex/change.ts"
 import { undoableEdits } from "#common/latex/undoable.ts"
 import { isAccepted, isDeciding } from "#renderer/latex/editor/overlay/proposals.ts"
 import { resumeHistory, takeUndoableEdits } from "#renderer/latex/editor/text/history.ts"
@@ -80,4 +80,4 @@ const hasOneAuthor = ({ beforeState, afterState }: Y.Transaction) =>
   [...afterState].filter(([author, clock]) => clock > (beforeState.get(author) ?? 0)).length === 1
 
 const isInsidePair = (text: Text, offset: number) =>
-  offset > 0 && splitsPair(text.sliceString(offset - 1, offset + 1), 1)
+  offset > 0 && splitsSurrogatePair(text.sliceString(offset - 1, offset + 1), 1)

@@ -9,7 +9,7 @@ import {
   ZipReader,
   ZipWriter
 } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { zipNames } from "#common/latex/zip-names.ts"
+import { decodeZipNames } from "#common/latex/zip-names.ts"
 
 const MAX_ENTRIES = 10_000
 const MAX_ENTRY_BYTES = 8 * 1024 * 1024
@@ -20,7 +20,7 @@ export type Archive = Awaited<ReturnType<typeof openArchive>>
 /** Entries fail with "size" beyond a limit, and with "document" if they are missing or not valid XML. */
 export async function openArchive(bytes: Uint8Array) {
   const entries = await archiveEntries(bytes)
-  const names = zipNames(entries)
+  const names = decodeZipNames(entries)
   const byName = new Map(names.map((name, index) => [name, entries[index]]))
   let total = 0
 

@@ -1,4 +1,4 @@
-import { isContainer, isText } from "#common/office/signature.ts"
+import { isOleContainer, isText } from "#common/office/signature.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { decodeText } from "#renderer/review/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
@@ -7,7 +7,7 @@ import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/review/artifact/shee
 import { readOldOfficeFile, readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
-  if (isContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
+  if (isOleContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
     const text = decodeText(bytes)

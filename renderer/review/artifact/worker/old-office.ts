@@ -6,7 +6,7 @@ const READERS = {
   word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
   presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes),
   /** Returns an .xlsx file. */
-  spreadsheet: async (bytes: Uint8Array) => (await import("#common/office/workbook.ts")).modernWorkbook(bytes)
+  spreadsheet: async (bytes: Uint8Array) => (await import("#common/office/workbook.ts")).convertToXlsx(bytes)
 }
 
 export type OldKind = keyof typeof READERS

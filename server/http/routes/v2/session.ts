@@ -5,8 +5,8 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { guessMime } from "#common/media-type.ts"
 import { NamedError } from "#common/named-error.ts"
 import { SessionModel } from "#common/session.ts"
+import { ModelChoice, PromptPayload, SessionAdmission, promptFields } from "#common/v2/prompt-payload.ts"
 import type { Prompt } from "#common/v2/prompt.ts"
-import { ModelChoice, PromptPayload, SessionAdmission, sending } from "#common/v2/sending.ts"
 import { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { SessionInput } from "#server/history/v2/input.ts"
 import { InvalidRequestError, badRequest, errorWithStatus } from "#server/http/error.ts"
@@ -119,7 +119,7 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
   .add(
     HttpApiEndpoint.post("command", `${sessionPath}/command`, {
       params,
-      payload: Schema.Struct({ ...sending, command: text, arguments: optional(text) }),
+      payload: Schema.Struct({ ...promptFields, command: text, arguments: optional(text) }),
       success: data(SessionAdmission),
       error: [...promptErrors, errorWithStatus(NamedError.Unknown, 400)]
     })

@@ -4,18 +4,18 @@ import { createWriteStream, openAsBlob } from "node:fs"
 import { stat } from "node:fs/promises"
 import { Writable } from "node:stream"
 import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 
 const BUDGET = {
   limit: textBytes,
-  tooLarge: say("cloud.zipUnpacked"),
-  damaged: say("cloud.zipDamaged")
+  tooLarge: messageText("cloud.zipUnpacked"),
+  damaged: messageText("cloud.zipDamaged")
 }
 /** These formats are compressed already, and make up most of a thesis. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
@@ -27,8 +27,8 @@ export async function prepareZip({
 }: Pick<SourceRequest, "source" | "totalBytes">): Promise<PreparedSource> {
   const zip = new BlobReader(await openAsBlob(source))
   const listed = (await listZip(zip, { ...BUDGET, limit: totalBytes })).filter(({ name }) => !latexUploadJunk(name))
-  if (listed.length > entryLimit) throw new Error(say("cloud.zipFiles", { count: entryLimit }))
-  if (listed.some(({ entry }) => entry.encrypted)) throw new Error(say("cloud.zipLocked"))
+  if (listed.length > entryLimit) throw new Error(messageText("cloud.zipFiles", { count: entryLimit }))
+  if (listed.some(({ entry }) => entry.encrypted)) throw new Error(messageText("cloud.zipLocked"))
   const named = listed.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
   const regular = named.filter(({ entry }) => !entry.symlink)
   const prefix = sharedFolder(regular.map(({ name }) => name))
@@ -36,9 +36,9 @@ export async function prepareZip({
 
   const wanted = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
   const contents = await readZipEntries(wanted, BUDGET)
-  const read = (path: string) => readableText(contents.get(path) ?? Buffer.of())
+  const read = (path: string) => decodeAnyEncoding(contents.get(path) ?? Buffer.of())
   const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
-  if (mains.length === 0) throw new Error(say("cloud.zipNoTex"))
+  if (mains.length === 0) throw new Error(messageText("cloud.zipNoTex"))
 
   const paths = new Set(files.map(({ name }) => name))
   const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
@@ -54,11 +54,11 @@ export async function zipLatexSource(request: { files: readonly SourceFile[]; ta
   for (const { path, absolute } of files)
     await writer.add(path, new BlobReader(await openAsBlob(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
   await writer.close()
-  if ((await stat(target)).size > zipBytes) throw new Error(say("cloud.packedLarge"))
+  if ((await stat(target)).size > zipBytes) throw new Error(messageText("cloud.packedLarge"))
 }
 
 function checkedPath(name: string) {
   const path = latexPath(name)
-  if (!path) throw new Error(say("cloud.zipPath", { name }))
+  if (!path) throw new Error(messageText("cloud.zipPath", { name }))
   return path
 }

@@ -3,7 +3,7 @@
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { SkippedFile, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
 const artifacts = new Set(
@@ -44,9 +44,9 @@ export async function collectLatexSource(
     const absolute = join(root, local)
     const { size } = await stat(absolute)
     total += size
-    if (total > totalBytes) throw new Error(say("cloud.folderLarge"))
+    if (total > totalBytes) throw new Error(messageText("cloud.folderLarge"))
     files.set(path, { path, absolute, size })
-    if (files.size > limit) throw new Error(say("cloud.folderFiles", { limit }))
+    if (files.size > limit) throw new Error(messageText("cloud.folderFiles", { limit }))
   }
 
   await visit("")

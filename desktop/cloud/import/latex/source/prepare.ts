@@ -2,9 +2,9 @@
 
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
-import { readableText } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import {
   collectLatexSource,
@@ -43,15 +43,15 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   }
 
   const main = latexTransferPath(basename(source))
-  if (!main || main.includes("/")) throw new Error(say("cloud.mainName"))
+  if (!main || main.includes("/")) throw new Error(messageText("cloud.mainName"))
   const mainFile = await insideFile(root, basename(source))
-  if (!mainFile) throw new Error(say("cloud.mainElsewhere"))
+  if (!mainFile) throw new Error(messageText("cloud.mainElsewhere"))
   found.set(main, { ...mainFile, path: main })
 
   const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(found, path))
   const files = needed.files.flatMap((path) => found.get(path) ?? [])
-  if (files.length > limit) throw new Error(say("cloud.manyReferences", { count: limit }))
-  if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(say("cloud.largeReferences"))
+  if (files.length > limit) throw new Error(messageText("cloud.manyReferences", { count: limit }))
+  if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(messageText("cloud.largeReferences"))
   const fallbacks = needed.bbl.filter((path) => !needed.files.includes(path))
   return { files, afterward: await contentsOf(found, fallbacks), main, missing, outside, skipped: [] }
 }
@@ -60,13 +60,13 @@ async function prepareFolder(request: SourceRequest) {
   const { source, wrapped, excludePrivate } = request
   const root = await realpath(source)
   const collected = await collectLatexSource(root, request).catch((cause: unknown) => {
-    const reason = messageOf(cause, say("cloud.folderUnreadable"))
-    throw new Error(say("cloud.folderFailed", { reason }), { cause })
+    const reason = messageOf(cause, messageText("cloud.folderUnreadable"))
+    throw new Error(messageText("cloud.folderFailed", { reason }), { cause })
   })
   const texts: SourceText[] = []
   for (const { path, absolute } of collected.files)
-    if (isTex(path)) texts.push({ path, text: readableText(await readFile(absolute)) })
-  if (texts.length === 0) throw new Error(say("cloud.folderNoTex"))
+    if (isTex(path)) texts.push({ path, text: decodeAnyEncoding(await readFile(absolute)) })
+  if (texts.length === 0) throw new Error(messageText("cloud.folderNoTex"))
 
   const outputs = compiledOutputs(pathsOf(collected.files), texts)
   const files = collected.files.filter(({ path }) => !outputs.includes(path))
@@ -94,7 +94,7 @@ async function prepareFolder(request: SourceRequest) {
 
 const pathsOf = (files: readonly SourceFile[]) => files.map(({ path }) => path)
 
-const textAt = async (found: Map<string, SourceFile>, path: string) => readableText(await bytesAt(found, path))
+const textAt = async (found: Map<string, SourceFile>, path: string) => decodeAnyEncoding(await bytesAt(found, path))
 
 const contentsOf = (found: Map<string, SourceFile>, paths: readonly string[]) =>
   Promise.all(paths.map(async (path) => ({ path, bytes: await bytesAt(found, path) })))

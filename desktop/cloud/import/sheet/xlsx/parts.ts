@@ -3,14 +3,14 @@
 import { posix } from "node:path"
 import { children, parseXml } from "#common/document/xml.ts"
 import { listZip, readZipEntries, zipEntrySizes } from "#common/document/zip.ts"
-import { say } from "#common/native/said.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
 
-export const DAMAGED = say("cloud.sheetDamaged")
+export const DAMAGED = messageText("cloud.sheetDamaged")
 
 const BUDGET = {
   limit: sheetUnzipBytes,
-  tooLarge: say("cloud.sheetUnpacked"),
+  tooLarge: messageText("cloud.sheetUnpacked"),
   damaged: DAMAGED
 }
 

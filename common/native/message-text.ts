@@ -5,34 +5,34 @@ import chinese from "#common/native/zh.ts"
 type Area = "local" | "cloud" | "approval"
 type MessageKey = Extract<keyof typeof chinese, `desktop.${Area}.${string}`>
 type TextKey = MessageKey | "desktop.said.because"
-type Spoken = MessageKey extends `desktop.${infer Name}` ? Name : never
+type MessageName = MessageKey extends `desktop.${infer Name}` ? Name : never
 type Values = Record<string, string | number>
 
 /** Returns a message in Chinese. */
-export const say = (name: Spoken, values: Values = {}) =>
+export const messageText = (name: MessageName, values: Values = {}) =>
   chinese[`desktop.${name}`].replace(/{{(\w+)}}/g, (_, value: string) => String(values[value]))
 
-/** Patterns that match the messages of `say`, with their values. */
-const SPOKEN = Object.entries(chinese)
+/** Patterns that match the messages of `messageText`, with their values. */
+const MESSAGE_PATTERNS = Object.entries(chinese)
   .filter(([key]) => /^desktop\.(local|cloud|approval)\./.test(key))
   .map(([key, text]) => [key as MessageKey, patternOf(text)] as const)
 
-/** Translates a message of `say`, and the reason that may follow it after a colon. Returns all other texts unchanged. */
-export function translateSaid(said: string, t: (key: TextKey, values: Values) => string): string {
+/** Translates a message of `messageText`, and the reason that may follow it after a colon. Returns all other texts unchanged. */
+export function translateMessage(said: string, t: (key: TextKey, values: Values) => string): string {
   const known = translateKnown(said, t)
   if (known !== undefined) return known
   const [, message = "", reason = ""] = /^(.+?)：(.+)$/s.exec(said) ?? []
   const translated = translateKnown(message, t)
   if (translated === undefined) return said
-  return t("desktop.said.because", { message: translated, reason: translateSaid(reason, t) })
+  return t("desktop.said.because", { message: translated, reason: translateMessage(reason, t) })
 }
 
 function translateKnown(said: string, t: (key: TextKey, values: Values) => string) {
-  for (const [key, pattern] of SPOKEN) {
+  for (const [key, pattern] of MESSAGE_PATTERNS) {
     const match = pattern.exec(said)
     if (!match) continue
     // A value can be a message itself.
-    const values = Object.entries(match.groups ?? {}).map(([name, value]) => [name, translateSaid(value, t)])
+    const values = Object.entries(match.groups ?? {}).map(([name, value]) => [name, translateMessage(value, t)])
     return t(key, Object.fromEntries(values))
   }
   return undefined

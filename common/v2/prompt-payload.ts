@@ -24,7 +24,7 @@ export const ModelChoice = Schema.Struct({
   variant: optional(text)
 })
 
-export const sending = {
+export const promptFields = {
   /** The identifier of the future message. A retry with the same identifier doesn't create a second prompt. */
   id: optional(text),
   agent: optional(text),
@@ -35,7 +35,7 @@ export const sending = {
 }
 
 export const PromptPayload = Schema.Struct({
-  ...sending,
+  ...promptFields,
   text,
   agents: optional(Schema.Array(Schema.Struct({ name: text, mention })))
 })

@@ -1,23 +1,23 @@
 import { expect, test } from "vitest"
 import english from "#common/native/en.ts"
-import { say, translateSaid } from "#common/native/said.ts"
+import { messageText, translateMessage } from "#common/native/message-text.ts"
 import chinese from "#common/native/zh.ts"
 
 const inEnglish = (said: string) =>
-  translateSaid(said, (key, values) => english[key].replace(/{{(\w+)}}/g, (_, name: string) => String(values[name])))
+  translateMessage(said, (key, values) => english[key].replace(/{{(\w+)}}/g, (_, name: string) => String(values[name])))
 
 test.each([
-  [say("cloud.missingFiles", { files: "第二章" }), /^The sources refer to files that are missing: 第二章\. /],
+  [messageText("cloud.missingFiles", { files: "第二章" }), /^The sources refer to files that are missing: 第二章\. /],
   [
-    `${say("cloud.refused", { status: 409 })}：${say("local.onlyCase", { path: "Main.tex", other: "main.tex" })}`,
+    `${messageText("cloud.refused", { status: 409 })}：${messageText("local.onlyCase", { path: "Main.tex", other: "main.tex" })}`,
     "The service refused the request (HTTP 409): Main.tex differs from main.tex only in upper and lower case"
   ],
   [
-    say("cloud.latexUnconfirmed", { reason: say("cloud.refused", { status: 504 }) }),
+    messageText("cloud.latexUnconfirmed", { reason: messageText("cloud.refused", { status: 504 }) }),
     /^The LaTeX project may or may not have been created \(The service refused the request \(HTTP 504\)\)\. /
   ],
   [
-    say("approval.betterRefused", { reason: say("approval.changed") }),
+    messageText("approval.betterRefused", { reason: messageText("approval.changed") }),
     /^The content changed during the review\. .* \(better refused/
   ],
   ["模型说：文件不存在", "模型说：文件不存在"],
@@ -28,6 +28,6 @@ test.each([
 
 test("each message is recognised, whatever its values are", () => {
   const messages = Object.entries(chinese).filter(([key]) => /^desktop\.(local|cloud|approval)\./.test(key))
-  const recognised = messages.map(([, text]) => translateSaid(text.replace(/{{\w+}}/g, "x"), (key) => key))
+  const recognised = messages.map(([, text]) => translateMessage(text.replace(/{{\w+}}/g, "x"), (key) => key))
   expect(recognised).toEqual(messages.map(([key]) => key))
 })

@@ -9,7 +9,7 @@ export const LIMITS = { timeoutMs: 240_000, outputBytes: 512 * MEBIBYTE }
 
 const STEP_MS = 1000
 
-export function watch({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
+export function createWatchdog({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
   const exceeded = new AbortController()
   const stop = (message: string) => exceeded.abort(new CompileFailure(message))
   // Counts ticks instead of comparing clock times, so that time in which the computer sleeps doesn't count.

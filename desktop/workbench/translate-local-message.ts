@@ -1,5 +1,5 @@
-import { translateSaid } from "#common/native/said.ts"
+import { translateMessage } from "#common/native/message-text.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
 /** Translates a message of the local services to the user's language. Returns all other texts unchanged. */
-export const translateLocal = (said: string) => translateSaid(said, nativeT)
+export const translateLocalMessage = (said: string) => translateMessage(said, nativeT)

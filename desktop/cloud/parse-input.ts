@@ -2,7 +2,7 @@ import * as z from "zod/mini"
 import chinese from "zod/v4/locales/zh-CN.js"
 
 /** Returns the parsed value. Otherwise throws the complaint, followed by all issues in Chinese and the guidance. */
-export function checked<Schema extends z.ZodMiniType>(
+export function parseInput<Schema extends z.ZodMiniType>(
   schema: Schema,
   value: unknown,
   complaint: string,

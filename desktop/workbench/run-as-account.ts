@@ -34,7 +34,7 @@ const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
 const FULL = new Set<unknown>(["ENOSPC", "EDQUOT"])
 
 /** Never rejects. Returns an error instead of the result if the account has changed meanwhile. */
-export async function asAccount<Value>(
+export async function runAsAccount<Value>(
   runtime: SignedIn,
   work: (account: DesktopAccount) => Promise<Value>,
   { expected, withoutSync, unconfirmed = loginOrTimeout, failed = clientErrorCode }: AccountRules = {}
@@ -52,7 +52,7 @@ export async function asAccount<Value>(
   if (expected && !isSame(expected, account)) return failure("account-changed")
 
   const generation = adoption.generation()
-  const result = await attempt(() => work(account), failed)
+  const result = await resultOf(() => work(account), failed)
   return adoption.generation() === generation ? result : failure("account-changed")
 }
 
@@ -65,7 +65,7 @@ export async function confirmAccount({ sync }: Pick<SignedIn, "sync">) {
   return withinDeadline(sync.ensure(), limit.signal).finally(() => clearTimeout(timer))
 }
 
-export async function attempt<Value>(
+export async function resultOf<Value>(
   work: () => Promise<Value>,
   code = clientErrorCode
 ): Promise<DesktopResult<Value>> {

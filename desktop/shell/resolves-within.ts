@@ -1,5 +1,5 @@
 /** Returns whether the promise was fulfilled in time. Rejects if the promise does. */
-export async function within(timeoutMs: number, promise: Promise<unknown>) {
+export async function resolvesWithin(timeoutMs: number, promise: Promise<unknown>) {
   const late = Promise.withResolvers<boolean>()
   const timer = setTimeout(() => late.resolve(false), timeoutMs)
   try {

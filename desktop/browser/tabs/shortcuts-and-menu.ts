@@ -27,7 +27,7 @@ interface Actions {
 const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
 const ZOOM = { step: 0.1, least: 0.5, most: 2 }
 
-export function followUser({ page, reload }: ResearchTab, { window, open, close }: Actions) {
+export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, open, close }: Actions) {
   const { navigationHistory: history } = page
 
   function takeCommand(event: Event, input: Input) {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { type AccountRules, asAccount, clientErrorCode } from "#desktop/workbench/as-account.ts"
+import { type AccountRules, runAsAccount, clientErrorCode } from "#desktop/workbench/run-as-account.ts"
 
 afterEach(() => void vi.useRealTimers())
 
@@ -52,7 +52,7 @@ test.each<[string, Case, string, boolean]>([
     let generation = 0
     const runtime = { sync: { ensure }, adoption: { current: () => account, generation: () => generation } }
     const run = vi.fn(() => work(() => generation++))
-    const [result] = await Promise.all([asAccount(runtime, run, rules), vi.advanceTimersByTimeAsync(10_000)])
+    const [result] = await Promise.all([runAsAccount(runtime, run, rules), vi.advanceTimersByTimeAsync(10_000)])
     expect([result.ok ? "ok" : result.code, run.mock.calls.length > 0]).toEqual([code, hasRun])
   }
 )

@@ -3,7 +3,7 @@
 
 import { posix } from "node:path"
 
-export interface Wall {
+export interface Sandbox {
   bwrap: string
   /** Folders of the TeX installation and the user's fonts, visible in the sandbox at the same paths. */
   readable: readonly string[]
@@ -18,14 +18,14 @@ const SYSTEM = ["/usr", "/bin", "/lib", "/lib64", "/var/lib/texmf", "/var/lib/gh
 /** Names in /etc. */
 const SETTINGS = ["texmf", "texlive", "fonts", "alternatives", "papersize", "ld.so.cache", "localtime"]
 
-export function wallArguments(wall: Wall, place: { root: string; home: string; directory: string }) {
-  const readable = [...SYSTEM, ...SETTINGS.map((name) => `/etc/${name}`), ...wall.readable]
+export function sandboxArguments(sandbox: Sandbox, place: { root: string; home: string; directory: string }) {
+  const readable = [...SYSTEM, ...SETTINGS.map((name) => `/etc/${name}`), ...sandbox.readable]
   return [
     ["--unshare-all", "--die-with-parent", "--new-session", "--cap-drop", "ALL"],
     ["--dev", "/dev", "--tmpfs", "/tmp"],
     ...readable.map((path) => ["--ro-bind-try", path, path]),
     ["--bind", place.root, INSIDE.root, "--bind", place.home, INSIDE.home],
-    ["--ro-bind-try", wall.homeFonts, `${INSIDE.home}/.fonts`],
+    ["--ro-bind-try", sandbox.homeFonts, `${INSIDE.home}/.fonts`],
     ["--chdir", posix.join(INSIDE.root, place.directory)]
   ].flat()
 }

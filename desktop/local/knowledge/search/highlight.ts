@@ -9,7 +9,7 @@ const LENGTH = 160
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
 
 /** Returns undefined if the text contains none of the phrases. */
-export function marked(text: string, phrases: readonly string[]) {
+export function highlight(text: string, phrases: readonly string[]) {
   const pattern = patternOf(phrases)
   const shown = fold(text)
   let [html, end] = ["", 0]
@@ -27,7 +27,7 @@ export function snippet(text: string, phrases: readonly string[]) {
   const place = places.find((index) => index !== undefined) ?? 0
   const from = beginningOf(text, place)
   const part = text.slice(from, from + LENGTH).toWellFormed()
-  const html = marked(part, phrases) ?? escapeHtml(part)
+  const html = highlight(part, phrases) ?? escapeHtml(part)
   return `${from > 0 ? "…" : ""}${html}${from + part.length < text.length ? "…" : ""}`
 }
 

@@ -3,17 +3,17 @@
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"
 import { DocumentFailure } from "#common/document/failure.ts"
-import type { Order, Outcome } from "#common/document/reader.ts"
+import type { ReadRequest, Outcome } from "#common/document/reader.ts"
 
 type Read<Result> = (name: string, bytes: Uint8Array) => Promise<Result>
 
-export function answerOrders<Result>(read: Read<Result>) {
-  parentPort?.on("message", (order: Order) => {
-    void outcomeOf(read, order).then((outcome) => parentPort?.postMessage(outcome))
+export function answerReadRequests<Result>(read: Read<Result>) {
+  parentPort?.on("message", (request: ReadRequest) => {
+    void outcomeOf(read, request).then((outcome) => parentPort?.postMessage(outcome))
   })
 }
 
-async function outcomeOf<Result>(read: Read<Result>, { name, content }: Order): Promise<Outcome<Result>> {
+async function outcomeOf<Result>(read: Read<Result>, { name, content }: ReadRequest): Promise<Outcome<Result>> {
   try {
     return { result: await read(name, typeof content === "string" ? await readFile(content) : content) }
   } catch (error) {

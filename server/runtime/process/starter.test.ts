@@ -73,10 +73,10 @@ describe.runIf(process.platform === "linux")("a starter", () => {
   /** Starts a process that prepares two shells, runs two programs with them and then waits until it is killed. */
   const another = async (environment: NodeJS.ProcessEnv) => {
     const code = `
-      import { prepareStarters, start } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
+      import { prepareStarters, startThroughShell } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
       prepareStarters()
       const program = { command: "/bin/sh", args: ["-c", "exit 0"], cwd: "/", env: {} }
-      const started = await Promise.all([start(program), start(program)])
+      const started = await Promise.all([startThroughShell(program), startThroughShell(program)])
       console.log(JSON.stringify(await Promise.all(started.map((one) => one?.exited ?? "not started"))))
       setInterval(() => {}, 1000)`
     const child = spawn(process.execPath, ["--input-type=module", "-e", code], {

@@ -38,7 +38,8 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   noticeMissingGit()
   answerChooseProject()
   offerHostTools()
-  const [{ general }, sidebar] = [useSettings(), useShellSidebar()]
+  const { general } = useSettings()
+  const sidebar = useShellSidebar()
   // Stays true, because the explanation opens when the card is dismissed.
   const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
   return (
@@ -61,8 +62,13 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
 
 /** Passes some commands on to the workbench, which is outside of the context for commands. */
 function offerHostTools() {
-  const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
-  const [{ terminal }, global, servers] = [useLayout(), useGlobal(), useServer()]
+  const sidebar = useShellSidebar()
+  const command = useCommand()
+  const slots = useSessionSlots()
+  const { general } = useSettings()
+  const { terminal } = useLayout()
+  const global = useGlobal()
+  const servers = useServer()
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
   sidebar?.setActions({
     hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
@@ -82,7 +88,10 @@ function offerHostTools() {
 
 /** A line in the title bar instead of an error page, because the loaded data can still be read. */
 function LostConnection() {
-  const [server, { servers }, restart, { t }] = [useServer(), useGlobal(), useServerRestart(), useLanguage()]
+  const server = useServer()
+  const { servers } = useGlobal()
+  const restart = useServerRestart()
+  const { t } = useLanguage()
   const sidebar = useShellSidebar()
   const key = useActiveServer()
   const bundle = useServerBundle({ server: () => server.find(key()) })
@@ -109,7 +118,8 @@ function LostConnection() {
 }
 
 function registerLogExport() {
-  const [{ exportDebugLogs }, { t }] = [usePlatform(), useLanguage()]
+  const { exportDebugLogs } = usePlatform()
+  const { t } = useLanguage()
   if (!exportDebugLogs) return
   const onSelect = () =>
     exportDebugLogs().then(
@@ -123,7 +133,8 @@ function registerLogExport() {
 
 /** A command, because the button in the sidebar is hard to reach with the keyboard. */
 function registerDocuments() {
-  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  const sidebar = useShellSidebar()
+  const { t } = useLanguage()
   useCommand().register("documents", () => [
     {
       id: "documents.open",
@@ -137,7 +148,8 @@ function registerDocuments() {
 
 /** A command, because the application menu is hard to reach with the keyboard. */
 function registerNewWindow() {
-  const [{ runDesktopMenuAction }, { t }] = [usePlatform(), useLanguage()]
+  const { runDesktopMenuAction } = usePlatform()
+  const { t } = useLanguage()
   if (!runDesktopMenuAction) return
   const onSelect = () => runDesktopMenuAction("window.new").catch(failed("open a window"))
   useCommand().register("window", () => [
@@ -147,7 +159,10 @@ function registerNewWindow() {
 
 /** Opens a draft with the project chooser when another component sends this event. */
 function answerChooseProject() {
-  const [[search, setSearch], navigate, tabs, server] = [useSearchParams(), useNavigate(), useTabs(), useServer()]
+  const [search, setSearch] = useSearchParams()
+  const navigate = useNavigate()
+  const tabs = useTabs()
+  const server = useServer()
   listenTo("quorvel:choose-project", ({ directory }) => {
     if (search["draftId"]) return setSearch({ "choose-project": "1" })
     if (!directory) return navigate("/?choose-project=1")

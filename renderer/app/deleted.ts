@@ -11,7 +11,9 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembered.ts"
 
 export function DeletedSessions() {
-  const [tabs, platform, owner] = [useTabs(), usePlatform(), getOwner()]
+  const tabs = useTabs()
+  const platform = usePlatform()
+  const owner = getOwner()
 
   function isShown(id: string) {
     const route = tabs.route()

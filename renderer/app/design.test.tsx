@@ -187,7 +187,9 @@ test("a conversation of another server opens with that server, also after a rest
 test.for(["second", "classic"])(
   "who turns from a server that is down to another one begins there, in the %s design",
   async (design) => {
-    const [down, other, disk] = [await startServer(), await startServer(), createDisk()]
+    const down = await startServer()
+    const other = await startServer()
+    const disk = createDisk()
     const sessionId = await createSession(down, { title: "在实验室" })
     const { key, shown, unmount } = await openApp(down, disk)
     await expect.element(editor).toBeVisible()
@@ -211,7 +213,9 @@ test.for(["second", "classic"])(
 test.for(["second", "classic"])(
   "a draft for a server that is down can be continued on another one, in the %s design",
   async (design) => {
-    const [down, other, disk] = [await startServer(), await startServer(), createDisk()]
+    const down = await startServer()
+    const other = await startServer()
+    const disk = createDisk()
     const { key, shown, unmount } = await openApp(down, disk)
     await expect.element(editor).toBeVisible()
     shown().servers.store(other.connection)
@@ -236,7 +240,9 @@ test.for(["second", "classic"])(
 test.for(["is chosen for its project", "replaces one that is down"])(
   "in the classic design, what was written on a directory's page moves to another server that %s",
   async (occasion) => {
-    const [own, other, disk] = [await startServer(), await startServer({ files: { "基金/a.md": "" } }), createDisk()]
+    const own = await startServer()
+    const other = await startServer({ files: { "基金/a.md": "" } })
+    const disk = createDisk()
     const { shown, unmount } = await openApp(own, disk)
     await expect.element(editor).toBeVisible()
     shown().servers.store(other.connection)
@@ -343,7 +349,8 @@ test("in the classic design, the unsent text of a deleted conversation can be mo
 })
 
 test("in the classic design, the unsent text of a deleted conversation is removed when its page is closed", async () => {
-  const [server, disk] = [await startServer(), createDisk()]
+  const server = await startServer()
+  const disk = createDisk()
   const sessionID = await createSession(server, { title: "引言" })
   const unsent = () => [...disk.drafts.values(), ...disk.items.values()].filter((text) => text.includes("没有发出"))
   const earlier = await openApp(server, disk)

@@ -85,11 +85,9 @@ test("going back skips deleted conversations, and never creates an empty tab", a
   const { go, address, tabs, key } = await openApp(server, "/")
   await expect.element(editor).toBeVisible()
   const draft = address()
-  const [first, second, third] = [
-    await createSession(server, { title: "引言" }),
-    await createSession(server, { title: "方法" }),
-    await createSession(server, { title: "结论" })
-  ]
+  const first = await createSession(server, { title: "引言" })
+  const second = await createSession(server, { title: "方法" })
+  const third = await createSession(server, { title: "结论" })
   for (const id of [first, second, third]) {
     go(sessionHref(key, id))
     await expect.poll(() => tabs.current()).toMatchObject({ sessionId: id })
@@ -103,8 +101,10 @@ test("going back skips deleted conversations, and never creates an empty tab", a
 })
 
 test("the local data of a deleted conversation is removed after its page with the unsent text is closed", async () => {
-  const [server, disk] = [await startServer(), createDisk()]
-  const [sessionID, platform] = [await createSession(server), createTestPlatform({}, disk)]
+  const server = await startServer()
+  const disk = createDisk()
+  const sessionID = await createSession(server)
+  const platform = createTestPlatform({}, disk)
   await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID), { platform })
   const store = storeName("session", "local", server.directory, sessionID)
   const storedKeys = () => [...disk.drafts.keys(), ...disk.items.keys()].filter((key) => key.startsWith(store))
@@ -146,10 +146,8 @@ test("an old address of a subagent's session opens it in the tab of its root", a
 
 test("a missing session shows an error, and the next session and the rest of the page work", async () => {
   const server = await startServer()
-  const [first, second] = [
-    await createSession(server, { title: "引言" }),
-    await createSession(server, { title: "结论" })
-  ]
+  const first = await createSession(server, { title: "引言" })
+  const second = await createSession(server, { title: "结论" })
   let pages = 0
   const workspaceProvider = (props: ParentProps) => (pages++, (<>{props.children}</>))
   const key = ServerConnection.key(server.connection)
@@ -186,7 +184,8 @@ test.each([
   { place: "this computer's server", remote: false, left: 0 },
   { place: "an address where another server may answer by now", remote: true, left: 1 }
 ])("a conversation deleted while no page was open, on $place, leaves $left unsent texts", async ({ remote, left }) => {
-  const [server, disk] = [await startServer(), createDisk()]
+  const server = await startServer()
+  const disk = createDisk()
   const id = await createSession(server, { title: "引言" })
   const href = sessionHref(ServerConnection.key(server.connection), id)
   const open = () => openApp(server, href, { platform: createTestPlatform({}, disk), remote })
@@ -206,7 +205,8 @@ test.each([
 })
 
 test("the message of a draft waits until its file is read, even if another tab was opened meanwhile", async () => {
-  const [server, scan] = [await startServer(), Promise.withResolvers<File>()]
+  const server = await startServer()
+  const scan = Promise.withResolvers<File>()
   await server.model.say("好")
   const files = [{ name: "扫描.pdf", size: 40_000_000, read: () => scan.promise }]
   const platform = createTestPlatform({ openAttachmentPickerDialog: async (_, onFiles) => void onFiles(files) })
@@ -316,7 +316,8 @@ test("the side panel and the terminal are beside the conversation, and replace i
   }
   const href = sessionHref(ServerConnection.key(server.connection), await createSession(server))
   await openApp(server, href, { slots: { workspaceProvider: OpenPanels, terminal: () => <pre>终端</pre> } })
-  const [side, terminal] = [page.getByRole("region", { name: "更改与文件" }), page.getByText("终端")]
+  const side = page.getByRole("region", { name: "更改与文件" })
+  const terminal = page.getByText("终端")
   const box = (locator: typeof side) => locator.element().getBoundingClientRect()
   await expect.element(side).toBeVisible()
   await expect.element(editor).toBeVisible()

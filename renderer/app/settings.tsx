@@ -13,7 +13,8 @@ const ClassicDialog = lazy(async () => ({
 }))
 
 export function DialogSettings(props: SettingsDialogProps) {
-  const [slots, { general }] = [useSessionSlots(), useSettings()]
+  const slots = useSessionSlots()
+  const { general } = useSettings()
   const features = {
     terminal: Boolean(slots.terminal),
     fileTree: true,

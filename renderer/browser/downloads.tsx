@@ -96,7 +96,8 @@ export function DownloadNotice(props: { item: ResearchDownloadItem }) {
 
 /** The actions for a completed download. */
 function FileActions(props: { item: ResearchDownloadItem }) {
-  const [{ t }, { os }] = [useLanguage(), usePlatform()]
+  const { t } = useLanguage()
+  const { os } = usePlatform()
   const { bridge } = useResearchPanel()
   const open = () => bridge.openDownload(props.item.path).catch(reportFailure)
   const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(reportFailure)

@@ -5,7 +5,8 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 
 /** Returns a function that shows a dialog once its module is loaded, unless it is called again meanwhile. */
 export function useLazyDialog() {
-  const [dialog, report] = [useDialog(), useRequestFailure()]
+  const dialog = useDialog()
+  const report = useRequestFailure()
   const requests = createFreshness()
 
   return async <Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element) => {

@@ -15,9 +15,11 @@ const PROJECT_CREATIONS = ["latex.create", "writing.project_create", "orrinford.
 
 export function createdResource(operation: string | undefined, output: unknown): CreatedResource {
   const record = payloadOf(output)
-  const [project, document] = [recordOf(record["project"]), recordOf(record["document"])]
+  const project = recordOf(record["project"])
+  const document = recordOf(record["document"])
   const ownID = (creations: string[]) => (creations.includes(operation ?? "") ? record["id"] : undefined)
-  const [from, to] = [asText(record["old_path"]), asText(record["path"])]
+  const from = asText(record["old_path"])
+  const to = asText(record["path"])
   const isMoved = operation === "latex.rename_file" && record["renamed"] === true
   return {
     docType: record["doc_type"] ?? document["doc_type"],

@@ -6,7 +6,8 @@ import type { DocumentImportResult } from "#common/cloud/import.ts"
 import { latexProject, ok, openHome, REFUSED } from "#renderer/test/documents.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
-const [field, alert] = [page.getByRole("textbox", { name: "名称" }), page.getByRole("alert")]
+const field = page.getByRole("textbox", { name: "名称" })
+const alert = page.getByRole("alert")
 const texts = (selector: string) => () => [...document.querySelectorAll(selector)].map((found) => found.textContent)
 const rows = texts('[data-component="documents-list"] [data-slot="name"]')
 const cards = texts('[data-component="documents-recents"] b')

@@ -28,7 +28,8 @@ import "./actions/document-actions.css"
 export function DocumentsHome(props: DocumentsHomeProps) {
   const { t } = useLanguage()
   const controller = createDocumentsController(props)
-  const [actions, trash] = [createDocumentsActions(controller), createDocumentsTrash(controller)]
+  const actions = createDocumentsActions(controller)
+  const trash = createDocumentsTrash(controller)
   const { bridge } = controller
   return (
     <div data-component="documents-home">

@@ -9,7 +9,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./recents.css"
 
 export function DocumentsRecents(props: { controller: DocumentsController }) {
-  const [{ t }, recents] = [useLanguage(), createRecents(untrack(() => props.controller))]
+  const { t } = useLanguage()
+  const recents = createRecents(untrack(() => props.controller))
   const open = ({ kind, id, title }: RecentDocumentRow) => props.controller.props.onOpen({ kind, id, title })
   const retry = () => (
     <Button size="compact" variant="ghost" disabled={recents.loading()} onClick={() => void recents.refresh()}>

@@ -9,7 +9,8 @@ test("owners share one object until the last is disposed, and an owner whose cre
   const remove = vi.fn()
   const acquire = createRefCountMap(create, remove, (key) => key.toLowerCase())
   const failed = hold(() => expect(() => acquire("a")).toThrow())
-  const [first, second] = [hold(() => acquire("A")), hold(() => acquire("a"))]
+  const first = hold(() => acquire("A"))
+  const second = hold(() => acquire("a"))
   expect(second.item).toBe(first.item)
 
   failed.release()

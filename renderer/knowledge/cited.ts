@@ -20,7 +20,8 @@ export function citedWork({ title, library, rows }: CitationSource): CitedWork |
   if (!row) return undefined
   const text = (...names: string[]) => textsOf(names.map((name) => row[name]))[0] ?? ""
   const year = row["publish_year"] ?? row["year"]
-  const [start, end] = [text("start_page"), text("end_page")]
+  const start = text("start_page")
+  const end = text("end_page")
   return {
     library,
     passages: passagesOf(own),

@@ -2,7 +2,8 @@ import { expect, test } from "vitest"
 import { migrateLegacySessionStateKeys, SessionStateKey } from "#renderer/platform/scope.ts"
 
 test("entries with older keys move to the local server, but don't replace entries that it already has", () => {
-  const [one, two] = [SessionStateKey.from("local", "slug/ses_1"), SessionStateKey.from("local", "slug")]
+  const one = SessionStateKey.from("local", "slug/ses_1")
+  const two = SessionStateKey.from("local", "slug")
   expect(migrateLegacySessionStateKeys({ "slug/ses_1": "old", [one]: "new", slug: "old" })).toEqual({
     [one]: "new",
     [two]: "old"

@@ -7,7 +7,9 @@ const loadPalette = async () => (await import("#renderer/dialogs/palette/palette
 
 /** Registers the command palette. Returns a function that opens it to choose a file. */
 export function usePaletteCommand(openFile: (path: string) => void) {
-  const [show, { general }, { t }] = [useLazyDialog(), useSettings(), useLanguage()]
+  const show = useLazyDialog()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const open = (mode?: "files") => show(loadPalette(), (Palette) => <Palette mode={mode} onOpenFile={openFile} />)
   useCommand().register("palette", () => [
     { id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: () => open() }

@@ -39,7 +39,8 @@ test("a loaded session causes no request, and the error of a previously shown se
 })
 
 test("the error boundary gets the error if the request fails or the session is still missing", async () => {
-  const [failed, orphan] = [await openRoute("a"), await openRoute("b")]
+  const failed = await openRoute("a")
+  const orphan = await openRoute("b")
   failed.requests.get("a")!.reject(new Error("连接中断"))
   orphan.requests.get("b")!.resolve()
   await expect.poll(failed.shown).toBe("连接中断")

@@ -6,7 +6,9 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** Returns the data of the current directory. Conversations can't be shared from the desktop application. */
 export function useSync(): Accessor<DirectorySync> {
-  const [server, sdk, { managedSettings }] = [useServerSync(), useSDK(), usePlatform()]
+  const server = useServerSync()
+  const sdk = useSDK()
+  const { managedSettings } = usePlatform()
   const sync = createMemo(() => {
     const view = server().ensureDirSyncContext(sdk().directory)
     return managedSettings ? withoutSharing(view) : view

@@ -21,7 +21,9 @@ export const TERMINAL_KEYBINDS = {
 export const { provider: TerminalProvider, use: useTerminal } = createSimpleContext({
   name: "Terminal",
   init(): Accessor<TerminalList> {
-    const [sdk, server, { params, view }] = [useSDK(), useServerSDK(), useSessionLayout()]
+    const sdk = useSDK()
+    const server = useServerSDK()
+    const { params, view } = useSessionLayout()
     const list = createMemo(
       on(sdk, (sdk) => {
         const list = createWorkspaceTerminalSession(sdk, params.id)

@@ -59,7 +59,8 @@ async function send(type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mou
   // Tests run in an <iframe>, which the runner may have scaled.
   const frame = frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth)
   const scale = frame.width / innerWidth
-  const [x, y] = [frame.left + position.x * scale, frame.top + position.y * scale]
+  const x = frame.left + position.x * scale
+  const y = frame.top + position.y * scale
   await cdp().send("Input.dispatchMouseEvent", { type, x, y, buttons: pressed ? 1 : 0, ...details })
   await frames(1)
 }

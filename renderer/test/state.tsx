@@ -23,7 +23,8 @@ import { connectedTo } from "#renderer/test/sync.tsx"
 /** A `wrapper` for `mount`, with all providers of a session's page. */
 export function pageOn(server: TestServer, href?: string) {
   const Connected = connectedTo(server)
-  const [key, directory] = [() => ServerConnection.key(server.connection), () => server.directory]
+  const key = () => ServerConnection.key(server.connection)
+  const directory = () => server.directory
   return (props: ParentProps) => (
     <Connected>
       <TestRouter href={href}>

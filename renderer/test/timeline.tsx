@@ -80,7 +80,8 @@ export async function writeQuestions(server: TestServer, sessionID: string, coun
 }
 
 function createParts() {
-  const [params, sync] = [useParams<{ id?: string }>(), useSync()]
+  const params = useParams<{ id?: string }>()
+  const sync = useSync()
   const model = createTimelineModel({
     sessionID: () => params.id,
     revertMessageID: () => sync().data.info[params.id ?? ""]?.revert?.messageID

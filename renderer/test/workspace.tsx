@@ -50,11 +50,9 @@ function Canvas(props: LatexCanvasProps) {
 /** Records all calls, and accepts everything. */
 export function createDesktop(account: DesktopAccount | null = ACCOUNT) {
   const done = () => vi.fn(async (..._: unknown[]) => {})
-  const [tabEvents, viewStates, shownDocuments] = [
-    createChannel<WorkspaceTabEvent>(),
-    createChannel<ProductViewState>(),
-    createChannel<{ documentID: string }>()
-  ]
+  const tabEvents = createChannel<WorkspaceTabEvent>()
+  const viewStates = createChannel<ProductViewState>()
+  const shownDocuments = createChannel<{ documentID: string }>()
   const bridge = {
     info: async () => ({ environment: "test", account, release: { version: "1.0.0" } }),
     subscribeAccount: () => () => {},

@@ -9,7 +9,8 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 const DISCOVERY_PATH = "/subscription/requests"
 
 export default function KnowledgeBody() {
-  const [{ state, setState, native, knowledge }, { cited, forget }] = [useShell(), useCitedWork()]
+  const { state, setState, native, knowledge } = useShell()
+  const { cited, forget } = useCitedWork()
   const { webProducts, openAttachmentPickerDialog } = usePlatform()
   const discover = () => setState({ sourcePath: DISCOVERY_PATH })
   // Otherwise the cited work would appear again when the panel is reopened.

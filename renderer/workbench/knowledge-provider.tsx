@@ -14,7 +14,9 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
 
 export function KnowledgeProvider(props: ParentProps) {
-  const [{ knowledge, openPanel }, slots, { t }] = [useShell(), useComposerSlots(), useLanguage()]
+  const { knowledge, openPanel } = useShell()
+  const slots = useComposerSlots()
+  const { t } = useLanguage()
   const [cited, setCited] = createSignal<CitedWork>()
   const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
 

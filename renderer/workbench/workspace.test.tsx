@@ -13,7 +13,8 @@ const item = (name: string) => page.getByRole("menuitem", { name, exact: true })
 const tab = (name: string) => page.getByRole("tab", { name, exact: false })
 const field = (name: string) => page.getByRole("textbox", { name, exact: true })
 const widthOf = (locator: Locator) => locator.element().getBoundingClientRect().width
-const [conversation, region] = [page.getByRole("main"), page.getByRole("region")]
+const conversation = page.getByRole("main")
+const region = page.getByRole("region")
 const handle = page.getByRole("separator", { name: "对话栏" })
 
 async function closeTab(name: string) {
@@ -211,7 +212,8 @@ describe("tabs", () => {
   })
 
   test("closing a tab can be cancelled while its page is still saving", async () => {
-    const [{ bridge, workspaceTabs }, saving] = [createDesktop(), Promise.withResolvers<boolean>()]
+    const { bridge, workspaceTabs } = createDesktop()
+    const saving = Promise.withResolvers<boolean>()
     const close = () => saving.promise
     const keep = vi.fn(async (_: string) => saving.resolve(false))
     const { shell } = await openWorkspace({ bridge: { ...bridge, workspaceTabs: { ...workspaceTabs, close, keep } } })

@@ -39,7 +39,9 @@ interface CellRow {
 }
 
 export function DebugBar(props: { inline?: boolean }) {
-  const [figures, nav, focus] = [createFigures(), createNavigationTiming(), createForcedFocus()]
+  const figures = createFigures()
+  const nav = createNavigationTiming()
+  const focus = createForcedFocus()
   const long = () => (figures.long ? `${whole(figures.long.block)}/${figures.long.count}` : undefined)
   const heap = () => figures.heap ?? {}
   const cells: readonly CellRow[] = [

@@ -35,13 +35,11 @@ interface Sample {
 
 export function createFigures() {
   const [figures, update] = createState<Figures>({})
-  const [shifts, delays, interactions, tasks, frames] = [
-    createSpan(),
-    createSpan(),
-    createSpan(),
-    createSpan(),
-    createSpan()
-  ]
+  const shifts = createSpan()
+  const delays = createSpan()
+  const interactions = createSpan()
+  const tasks = createSpan()
+  const frames = createSpan()
 
   observe("layout-shift", {}, (entry) => {
     if (!Reflect.get(entry, "hadRecentInput")) shifts.add(entry.startTime, Number(Reflect.get(entry, "value")))
@@ -71,7 +69,8 @@ export function createFigures() {
   })
 
   function measure(): Figures {
-    const [gaps, long] = [frames.recent(), tasks.recent()]
+    const gaps = frames.recent()
+    const long = tasks.recent()
     const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }
     return {
       cls: sum(shifts.recent()),
@@ -114,7 +113,8 @@ const isSession = (place: string) => place.includes("/session")
 /** Measures the time from the start of a navigation to or from a session until the first paint of the new page. */
 export function createNavigationTiming() {
   const [nav, update] = createState<{ dur?: number | undefined; pending: boolean }>({ pending: false })
-  const [isRouting, location] = [useIsRouting(), useLocation()]
+  const isRouting = useIsRouting()
+  const location = useLocation()
   const place = () => location.pathname + location.search
   const show = (dur: number | undefined, pending: boolean) => update((draft) => Object.assign(draft, { dur, pending }))
 
@@ -123,7 +123,8 @@ export function createNavigationTiming() {
   let frame = 0
 
   createEffect(() => {
-    const [routing, now] = [isRouting(), place()]
+    const routing = isRouting()
+    const now = place()
     if (routing) {
       cancelAnimationFrame(frame)
       if (startedAt !== undefined) return
@@ -132,7 +133,8 @@ export function createNavigationTiming() {
       if (isSession(previousAddress) || untrack(() => nav.pending)) show(undefined, isSession(previousAddress))
       return
     }
-    const [start, concernsSession] = [startedAt, isSession(previousAddress) || isSession(now)]
+    const start = startedAt
+    const concernsSession = isSession(previousAddress) || isSession(now)
     startedAt = undefined
     previousAddress = now
     if (start === undefined || !concernsSession) return

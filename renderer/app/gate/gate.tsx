@@ -19,7 +19,8 @@ interface GateProps extends ParentProps {
 
 /** Shows the interface after the server has responded, and covers it until `startup` has settled. */
 export function ConnectionGate(props: GateProps) {
-  const [reach, server] = [createReach(), useServer()]
+  const reach = createReach()
+  const server = useServer()
   const [hasStarted, setStarted] = createSignal(false)
   onMount(() => {
     props.onMount?.()
@@ -51,7 +52,9 @@ export function ConnectionGate(props: GateProps) {
 const RETRY_MS = 1000
 
 function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) {
-  const [server, restart, { t }] = [useServer(), useServerRestart(), useLanguage()]
+  const server = useServer()
+  const restart = useServerRestart()
+  const { t } = useLanguage()
   const around = () => t("app.server.unreachable", { server: "\0" }).split("\0")
   const others = () => server.list().filter((other) => ServerConnection.key(other) !== server.key())
   const timer = setInterval(() => props.onRetry(), RETRY_MS)
@@ -93,7 +96,8 @@ const PAUSE_MS = 250
 
 /** Checks whether the current server has responded once, so that the interface can be shown. */
 function createReach() {
-  const [server, check] = [useServer(), useCheckServerHealth()]
+  const server = useServer()
+  const check = useCheckServerHealth()
   const [state, setState] = createSignal<"checking" | "reached" | "unreachable">("checking")
   let running: AbortController | undefined
   onCleanup(() => running?.abort())

@@ -24,7 +24,9 @@ const INSTALL_FAILED = "desktop.updater.error.install-failed"
 const FAILURE_TEXTS = ["desktop.updater.error.download-failed", INSTALL_FAILED] as const
 
 export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
-  const [{ version }, { general }, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const { version } = usePlatform()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const { state, retry } = observeUpdates(untrack(() => props.updates))
   const [installFailed, setInstallFailed] = createSignal(false)
 

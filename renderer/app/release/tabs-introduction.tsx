@@ -12,7 +12,9 @@ import "./tabs-introduction.css"
 const TOPICS = ["sessions", "organize", "persistence", "worktrees"] as const
 
 export default function TabsInfoPopup() {
-  const [{ general }, platform, { t }] = [useSettings(), usePlatform(), useLanguage()]
+  const { general } = useSettings()
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const [open, setOpen] = createSignal(false)
 
   function explain() {

@@ -42,7 +42,8 @@ export async function startOnDesktop(api: DesktopApi) {
   const startup = Promise.withResolvers<void>()
 
   function Application() {
-    const [{ t }, wsl] = [useLanguage(), useWslServers()]
+    const { t } = useLanguage()
+    const wsl = useWslServers()
     const local = (http: SidecarConnection): ServerConnection => ({
       type: "sidecar",
       variant: "base",

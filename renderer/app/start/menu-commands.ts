@@ -5,7 +5,8 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 
 /** Runs commands from the menu bar of macOS, and from its shortcuts, which apply to keys that the page ignores. */
 export function MenuCommands(props: { subscribe: DesktopApi["onMenuCommand"] }) {
-  const [command, dialog] = [useCommand(), useDialog()]
+  const command = useCommand()
+  const dialog = useDialog()
 
   function run(id: string) {
     const layer =

@@ -9,7 +9,10 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded: () => void }) {
-  const [server, tabs, { general }, location] = [useServer(), useTabs(), useSettings(), useLocation()]
+  const server = useServer()
+  const tabs = useTabs()
+  const { general } = useSettings()
+  const location = useLocation()
 
   async function onboard(api: DesktopApi) {
     const [existingInstall, pending] = await Promise.all([

@@ -21,7 +21,9 @@ export async function createDesktopMemoryRouter(platform: Platform) {
 
   let isStart = true
   function DesktopMemoryRouter(props: RouterProps) {
-    const [history, server, { general }] = [createMemoryHistory(), useServer(), useSettings()]
+    const history = createMemoryHistory()
+    const server = useServer()
+    const { general } = useSettings()
     // Addresses of the classic design don't contain the server.
     untrack(() => isStart && last.server && !general.newLayoutDesigns() && server.setActive(last.server))
     isStart = false

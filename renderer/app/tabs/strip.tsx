@@ -17,7 +17,9 @@ import "./strip.css"
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
 export function TitlebarTabs() {
-  const [strip, command, { t }] = [createTabStrip(), useCommand(), useLanguage()]
+  const strip = createTabStrip()
+  const command = useCommand()
+  const { t } = useLanguage()
   const [dragged, setDragged] = createSignal<string>()
   // The library for dragging is large, so it is only loaded when the pointer enters the tabs.
   const [pointed, setPointed] = createSignal(false)
@@ -73,7 +75,8 @@ function TabSlot(props: { key: string; strip: TabStrip; dragging: boolean }) {
 }
 
 function DraftTabItem(props: TabProps & { tab: DraftTab }) {
-  const [tabs, { t }] = [useTabs(), useLanguage()]
+  const tabs = useTabs()
+  const { t } = useLanguage()
   const title = () => tabs.info[tabKey(props.tab)]?.title || t("command.session.new")
   return <Tab {...props} href={tabHref(props.tab)} title={title()} hint={title()} icon={<Icon name="edit" />} />
 }

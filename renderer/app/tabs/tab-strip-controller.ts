@@ -15,7 +15,10 @@ const POSITION_KEYS = 9
 export type TabStrip = ReturnType<typeof createTabStrip>
 
 export function createTabStrip() {
-  const [tabs, warmUp, command, { t }] = [useTabs(), createTabWarmUp(), useCommand(), useLanguage()]
+  const tabs = useTabs()
+  const warmUp = createTabWarmUp()
+  const command = useCommand()
+  const { t } = useLanguage()
   const workbench = useShellSidebar()
 
   // The tab of a session is hidden until its title is known.

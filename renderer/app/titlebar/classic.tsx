@@ -12,8 +12,11 @@ import { useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 
 export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
-  const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]
-  const [{ general }, isDocked] = [useSettings(), useSidebarDocked()]
+  const { sidebar, mobileSidebar, projects } = useLayout()
+  const command = useCommand()
+  const { t } = useLanguage()
+  const { general } = useSettings()
+  const isDocked = useSidebarDocked()
   return (
     <>
       <Show when={!isDocked()}>

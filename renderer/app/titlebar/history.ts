@@ -20,7 +20,10 @@ export interface RouteHistory {
 type PathTest = (path: string) => boolean
 
 export function createRouteHistory() {
-  const [location, navigate, tabs, { general }] = [useLocation(), useNavigate(), useTabs(), useSettings()]
+  const location = useLocation()
+  const navigate = useNavigate()
+  const tabs = useTabs()
+  const { general } = useSettings()
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
   // A redirect replaces its address in the history. Otherwise, going back to it would redirect again.

@@ -10,7 +10,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 export function WindowsAppMenu() {
-  const [command, platform, { t }] = [useCommand(), usePlatform(), useLanguage()]
+  const command = useCommand()
+  const platform = usePlatform()
+  const { t } = useLanguage()
   let focused: Element | null = null
   const rememberFocus = () => (focused = document.activeElement)
 

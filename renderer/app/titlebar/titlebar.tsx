@@ -19,7 +19,10 @@ const ClassicNavigation = lazy(() => import("#renderer/app/titlebar/classic.tsx"
 const DebugTools = import.meta.env.VITE_DEBUG_BAR ? lazy(() => import("#renderer/app/debug/bar.tsx")) : undefined
 
 export function Titlebar() {
-  const [platform, { general }, { t }, width] = [usePlatform(), useSettings(), useLanguage(), createWindowWidth()]
+  const platform = usePlatform()
+  const { general } = useSettings()
+  const { t } = useLanguage()
+  const width = createWindowWidth()
   const history = createRouteHistory()
   const hasTabs = general.newLayoutDesigns
   const atBottom = () => hasTabs() && width() < DESKTOP_WIDTH && general.mobileTitlebarPosition() === "bottom"

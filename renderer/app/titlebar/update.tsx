@@ -6,7 +6,8 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 
 /** Visible after an update was downloaded. The main process installs it when the application quits. */
 export function TitlebarUpdateButton() {
-  const [{ updater }, { t }] = [usePlatform(), useLanguage()]
+  const { updater } = usePlatform()
+  const { t } = useLanguage()
   const [installing, setInstalling] = createSignal(false)
 
   async function install() {

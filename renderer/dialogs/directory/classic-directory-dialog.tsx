@@ -19,7 +19,9 @@ const GROUPS = ["projects", "folders"] as const
 type Row = ReturnType<typeof toRow<(typeof GROUPS)[number]>>
 
 export function DialogSelectDirectory(props: DirectoryPickerInput) {
-  const [dialog, global, { t }] = [useDialog(), useGlobal(), useLanguage()]
+  const dialog = useDialog()
+  const global = useGlobal()
+  const { t } = useLanguage()
   const server = createMemo(() => global.ensureServerCtx(props.server))
   const home = () => server().sync.data.path.home
   const start = () => props.start || home() || server().sync.data.path.directory

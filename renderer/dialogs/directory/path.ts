@@ -10,7 +10,8 @@ export const pickerRoot = (path: string) =>
 
 /** Removes separators at the end, except from a root. */
 export function trimPickerPath(path: string) {
-  const [trimmed, root] = [normalizePickerDrive(path).replace(/\/+$/, ""), pickerRoot(path)]
+  const trimmed = normalizePickerDrive(path).replace(/\/+$/, "")
+  const root = pickerRoot(path)
   return trimmed.length < root.length ? root : trimmed
 }
 
@@ -27,7 +28,8 @@ export function canonicalPickerPath(path: string) {
 }
 
 export function joinPickerPath(directory: string, path: string) {
-  const [base, rest] = [trimPickerPath(directory), trimSlashes(path)]
+  const base = trimPickerPath(directory)
+  const rest = trimSlashes(path)
   return base && rest && !base.endsWith("/") ? `${base}/${rest}` : base + rest
 }
 
@@ -42,7 +44,8 @@ export function pickerParent(path: string) {
 export function pickerRelativePath(base: string | undefined, path: string) {
   if (!base) return undefined
   const namesOf = (path: string) => canonicalPickerPath(path).replace(/\/$/, "").split("/")
-  const [outer, inner] = [namesOf(base), namesOf(path)]
+  const outer = namesOf(base)
+  const inner = namesOf(path)
   const fold = (name?: string) => (isWindowsPath(base) ? name?.toLowerCase() : name)
   const within =
     isWindowsPath(base) === isWindowsPath(path) && outer.every((name, at) => fold(name) === fold(inner[at]))
@@ -78,7 +81,8 @@ export function pickerAbsoluteInput(typed: string, home: string, current: string
 
 /** Returns the query for the server's file search under `root`. */
 export function pickerFileSearchQuery(root: string, typed: string, home: string) {
-  const [base, path] = [normalizePickerDrive(root).replace(/\/+$/, ""), expandHome(typed, home).replace(/\/+$/, "")]
+  const base = normalizePickerDrive(root).replace(/\/+$/, "")
+  const path = expandHome(typed, home).replace(/\/+$/, "")
   if (path === base) return ""
   return path.startsWith(`${base}/`) ? path.slice(base.length + 1) : path
 }

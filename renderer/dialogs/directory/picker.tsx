@@ -16,7 +16,10 @@ const directoryPickerKind = (platform: Platform["platform"], server: ServerConne
 
 /** `load` imports the dialog that browses the server's file system, as the first screen doesn't need it. */
 export function useDirectoryPicker(load = loadDialog) {
-  const [platform, dialog, { general }, { t }] = [usePlatform(), useDialog(), useSettings(), useLanguage()]
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const requests = createFreshness()
 
   async function open(input: DirectoryPickerInput) {

@@ -23,13 +23,11 @@ interface ForkProps {
 }
 
 export function DialogFork(props: ForkProps) {
-  const [sdk, sync, dialog, report, { t, intl }] = [
-    useSDK(),
-    useSync(),
-    useDialog(),
-    useRequestFailure(),
-    useLanguage()
-  ]
+  const sdk = useSDK()
+  const sync = useSync()
+  const dialog = useDialog()
+  const report = useRequestFailure()
+  const { t, intl } = useLanguage()
   const [forking, setForking] = createSignal<string>()
   const history = () => sync().session.history
   let isOpen = true
@@ -65,7 +63,8 @@ export function DialogFork(props: ForkProps) {
 
   // A changed list scrolls back to its top, so the first of the new rows is focused.
   async function loadEarlier({ currentTarget }: { currentTarget: Element }) {
-    const [list, known] = [currentTarget.closest('[data-component="list"]'), points().length]
+    const list = currentTarget.closest('[data-component="list"]')
+    const known = points().length
     await history().loadMore(props.sessionID).catch(report)
     const first = points()[known] ?? points().at(-1)
     if (list && first) findByKey(list, first.id)?.focus()

@@ -4,7 +4,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** Registers the command of a page that has a directory in scope. */
 export function useMcpCommand() {
-  const [show, { t }] = [useLazyDialog(), useLanguage()]
+  const show = useLazyDialog()
+  const { t } = useLanguage()
   useCommand().register("mcp", () => [
     {
       id: "mcp.toggle",

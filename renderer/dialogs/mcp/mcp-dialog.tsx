@@ -9,7 +9,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./mcp-dialog.css"
 
 export function DialogSelectMcp() {
-  const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
+  const servers = useMcpServers()
+  const switching = useMcpToggle()
+  const { t } = useLanguage()
   const isFiltered = () => list.filter().trim() !== ""
   const list = useFilteredList({
     items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),

@@ -17,7 +17,8 @@ const TONES: Record<McpStatus["status"], DotTone> = {
 
 /** Returns the directory's MCP servers as their rows show them. */
 export function useMcpServers() {
-  const [sync, { t }] = [useSync(), useLanguage()]
+  const sync = useSync()
+  const { t } = useLanguage()
   const names = createMemo(() => Object.keys(sync().data.mcp).sort(compareNames), [], {
     equals: sameItems
   })
@@ -28,7 +29,8 @@ export function useMcpServers() {
     if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
     const { status } = known
     if ("waitsForTrust" in known) {
-      const [label, error] = [t("mcp.notStarted"), t("mcp.waitsForTrust")]
+      const label = t("mcp.notStarted")
+      const error = t("mcp.waitsForTrust")
       return { status, error, tone: "warning" as const, label, canSwitch: true }
     }
     const error = "error" in known ? known.error : undefined

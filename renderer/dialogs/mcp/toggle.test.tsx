@@ -25,7 +25,9 @@ test("if the agent server has no browser, the user is offered the sign-in page u
     return signedIn.promise
   }
   function Row() {
-    const [sdk, servers, switching] = [useSDK(), useMcpServers(), useMcpToggle()]
+    const sdk = useSDK()
+    const servers = useMcpServers()
+    const switching = useMcpToggle()
     tell = () => {
       const properties = { mcpName: "文献", url }
       sdk().event.emit("mcp.browser.open.failed", { id: "evt_1", type: "mcp.browser.open.failed", properties })
@@ -49,7 +51,8 @@ test("if the agent server has no browser, the user is offered the sign-in page u
 })
 
 test("while servers connect, the card shows it: at first for the whole list, then for the one that is switched on", async () => {
-  const [tried, connected] = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
+  const tried = Promise.withResolvers<Response>()
+  const connected = Promise.withResolvers<Response>()
   const answers = [tried.promise, Promise.resolve(Response.json({ 词典: { status: "connected" } }))]
   async function answer(input: RequestInfo | URL, init?: RequestInit) {
     const { pathname } = new URL(new Request(input, init).url)
@@ -120,7 +123,8 @@ test("a server that is switched off counts as off while its program still ends, 
     return ended.promise
   }
   function Card() {
-    const [sdk, server] = [useSDK(), useServerSDK()]
+    const sdk = useSDK()
+    const server = useServerSDK()
     tell = () => server().event.emit(sdk().directory, { id: "evt_1", type: "mcp.status.changed", properties: {} })
     return <StatusPopoverBody />
   }

@@ -8,7 +8,9 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 /** Switches the directory's MCP servers on and off independently. One that is still connecting can be switched off. */
 export function useMcpToggle() {
-  const [sync, withSignInPage, report] = [useSync(), useSignInPage(), useRequestFailure()]
+  const sync = useSync()
+  const withSignInPage = useSignInPage()
+  const report = useRequestFailure()
   const [running, setRunning] = createSignal<readonly { name: string; turnsOff: boolean }[]>([])
   const statusOf = (name: string) => sync().data.mcp[name]?.status
   const latest = (name: string) => running().findLast((change) => change.name === name)
@@ -27,7 +29,9 @@ export function useMcpToggle() {
 
 /** The agent server opens the sign-in page itself. If it has no browser, a toast offers the page to the user. */
 function useSignInPage() {
-  const [sdk, { openExternal }, { t }] = [useSDK(), usePlatform(), useLanguage()]
+  const sdk = useSDK()
+  const { openExternal } = usePlatform()
+  const { t } = useLanguage()
 
   return async (name: string, signIn: Promise<void>) => {
     let toast: number | undefined

@@ -12,7 +12,9 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import "./classic.css"
 
 export function DialogManageModels(props: ManageModelsProps) {
-  const [managed, { modelPickerProvider: primary }, { t }] = [useManagedModels(props), usePlatform(), useLanguage()]
+  const managed = useManagedModels(props)
+  const { modelPickerProvider: primary } = usePlatform()
+  const { t } = useLanguage()
 
   function ProviderSwitch(own: { id: string; name: string }) {
     return (

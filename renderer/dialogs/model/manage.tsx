@@ -83,7 +83,8 @@ export function DialogManageModelsV2(props: ManageModelsProps) {
 }
 
 export function useManagedModels(props: ManageModelsProps) {
-  const [dialog, shared] = [useDialog(), useModels()]
+  const dialog = useDialog()
+  const shared = useModels()
   const models = () => props.model ?? shared
   const list = useSelectableModels({ list: () => models().list() })
   const ofProvider = (id: string) => list().filter((model) => model.provider.id === id)

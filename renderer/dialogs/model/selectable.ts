@@ -17,7 +17,8 @@ interface ModelGroup {
 
 /** A product with its own provider offers the agent service's free models only if they are configured. */
 export function useSelectableModels(selection: { list: () => readonly ListedModel[] }) {
-  const [sync, { modelPickerProvider }] = [useServerSync(), usePlatform()]
+  const sync = useServerSync()
+  const { modelPickerProvider } = usePlatform()
   const hidesFree = () => modelPickerProvider && !("kestrune" in (sync().data.config.provider ?? {}))
   const models = createMemo(() =>
     selection

@@ -29,7 +29,11 @@ export interface PaletteInput {
 }
 
 export function createCommandPaletteModel(text: Accessor<string>, input: PaletteInput) {
-  const [command, file, tabs, sidebar, sdk] = [useCommand(), useFile(), useTabs(), useShellSidebar(), useServerSDK()]
+  const command = useCommand()
+  const file = useFile()
+  const tabs = useTabs()
+  const sidebar = useShellSidebar()
+  const sdk = useServerSDK()
   const bundle = useServerBundle({ server: () => sdk().server })
   const filesOnly = input.mode === "files"
   const firstFiles = useFirstFiles(filesOnly)
@@ -49,7 +53,8 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
   const files = createSearch(text, findFiles)
 
   // Read in advance: when an entry runs, the page may be gone, and with it the context of its server.
-  const [server, projects] = [ServerConnection.key(sdk().server), bundle().projects]
+  const server = ServerConnection.key(sdk().server)
+  const projects = bundle().projects
 
   function run(entry: PaletteEntry) {
     if (entry.type === "command") return command.trigger(entry.option.id, "palette")
@@ -76,7 +81,8 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
 
 /** Returns the files with a tab, the active one first. `withRoot` adds those of the project's top folder. */
 function useFirstFiles(withRoot: boolean) {
-  const [{ tabs }, { pathFromTab, tab: normalizeTab, tree }] = [useSessionLayout(), useFile()]
+  const { tabs } = useSessionLayout()
+  const { pathFromTab, tab: normalizeTab, tree } = useFile()
   const { activeFileTab, openedTabs } = createSessionTabs({ tabs, pathFromTab, normalizeTab })
   if (withRoot) void tree.list("")
 

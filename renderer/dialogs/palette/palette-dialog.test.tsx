@@ -26,7 +26,9 @@ function typeAtOnce(...texts: string[]) {
 test("the palette searches once after a pause in typing, and chooses only from the results of that text", async () => {
   const server = await startServer({ files: { "abc.tex": "", "摘要.md": "" } })
   await createSession(server, { title: "abc 的方法" })
-  const [openFile, run, undo] = [vi.fn(), vi.fn(), vi.fn()]
+  const openFile = vi.fn()
+  const run = vi.fn()
+  const undo = vi.fn()
   let commands!: Commands
   const { show, dialogs } = await openDialog(server, () => {
     commands = useCommand()
@@ -68,7 +70,9 @@ test("the palette searches once after a pause in typing, and chooses only from t
 test("Enter runs no command that changes something unless its name was typed", async () => {
   const server = await startServer({ files: { "修改说明.md": "" } })
   await createSession(server, { title: "方法" })
-  const [openFile, undo, compact] = [vi.fn(), vi.fn(), vi.fn()]
+  const openFile = vi.fn()
+  const undo = vi.fn()
+  const compact = vi.fn()
   let commands!: Commands
   const { show, dialogs } = await openDialog(server, () => {
     commands = useCommand()

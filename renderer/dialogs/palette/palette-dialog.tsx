@@ -22,7 +22,8 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import "./palette-dialog.css"
 
 export function DialogSelectFile(props: PaletteInput) {
-  const [{ general }, { t }] = [useSettings(), useLanguage()]
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const title = () => t(props.mode === "files" ? "command.file.open" : "command.palette")
   return (
     <Show

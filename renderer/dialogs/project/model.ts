@@ -22,7 +22,9 @@ export interface EditedProject {
 export const PROJECT_COLORS = ["pink", "blue", "orange", "purple", "cyan", "lime"] as const
 
 export function createEditProjectModel({ server, project }: EditedProject) {
-  const [bundle, dialog, { t }] = [useServerBundle({ server: () => server }), useDialog(), useLanguage()]
+  const bundle = useServerBundle({ server: () => server })
+  const dialog = useDialog()
+  const { t } = useLanguage()
   const { id, worktree, icon } = project
   const hasWorkspaces = Boolean(id) && id !== "global"
   const folderName = displayName({ worktree })
@@ -105,7 +107,8 @@ async function drawProjectIcon(file: Blob) {
   const context = canvas.getContext("2d")
   if (!context) throw new Error("The page has no canvas to draw on")
   const scale = ICON_SIZE / Math.min(image.width, image.height)
-  const [width, height] = [image.width * scale, image.height * scale]
+  const width = image.width * scale
+  const height = image.height * scale
   context.imageSmoothingQuality = "high"
   context.drawImage(image, (ICON_SIZE - width) / 2, (ICON_SIZE - height) / 2, width, height)
   return canvas.toDataURL("image/webp", 0.9)

@@ -261,7 +261,8 @@ test("a sign-in asks only the questions that apply, and stops waiting when the d
     { type: "text", key: "mail", message: "邮箱", when: { key: "kind", op: "neq", value: "campus" } },
     { type: "text", key: "host", message: "机构域名", when: { key: "kind", op: "eq", value: "campus" } }
   ]
-  const [asked, waits]: [unknown[], AbortSignal[]] = [[], []]
+  const asked: unknown[] = []
+  const waits: AbortSignal[] = []
   async function provider(input: RequestInfo | URL, init?: RequestInit) {
     const request = new Request(input, init)
     const path = new URL(request.url).pathname

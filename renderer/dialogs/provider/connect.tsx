@@ -25,7 +25,8 @@ interface ConnectProviderProps {
 
 export function DialogConnectProvider(props: ConnectProviderProps) {
   const { t } = useLanguage()
-  const [sync, params] = [useServerSync(), useParams<{ dir?: string }>()]
+  const sync = useServerSync()
+  const params = useParams<{ dir?: string }>()
   const directory = () => props.directory?.() ?? decodeSegment(params.dir)
   const providers = useProviders(directory)
   const controller = untrack(() => props.controller) ?? useProviderConnectController()
@@ -36,7 +37,8 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
   function Selected(selected: { id: string }) {
     // Decided once: saving a preset adds it to the catalog, and the form must not change while the user is in it.
     const id = untrack(() => selected.id)
-    const [preset, listed] = [presetOf(id), providers.all().get(id) ?? sync().data.provider.all.get(id)]
+    const preset = presetOf(id)
+    const listed = providers.all().get(id) ?? sync().data.provider.all.get(id)
     // No catalog knows the models on the user's own computer.
     const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
     // Connecting a service on this computer again edits its existing entry.

@@ -5,9 +5,12 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 /** Returns a function that awaits a connection, and then closes its dialog unless another has replaced it. */
 export function useConnecting(isEdit = false) {
-  const [dialog, sync, { t }] = [useDialog(), useServerSync(), useLanguage()]
+  const dialog = useDialog()
+  const sync = useServerSync()
+  const { t } = useLanguage()
   return async (provider: string, connected?: Promise<unknown>) => {
-    const [own, server] = [dialog.active?.id, sync()]
+    const own = dialog.active?.id
+    const server = sync()
     await connected
     await server.refreshProviders().catch((error) => console.warn("Could not reload the providers", error))
     if (dialog.active?.id === own) dialog.close()

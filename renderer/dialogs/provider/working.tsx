@@ -11,7 +11,9 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
  * closes their terminals.
  */
 export function WorkingWarning() {
-  const [sync, sdk, { t }] = [useServerSync(), useServerSDK(), useLanguage()]
+  const sync = useServerSync()
+  const sdk = useServerSDK()
+  const { t } = useLanguage()
   const isWorking = createMemo(() => {
     const { session_status, session_working } = sync().session.data
     return Object.keys(session_status).some(session_working)

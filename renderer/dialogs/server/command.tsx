@@ -5,7 +5,9 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 
 /** Must be mounted outside the active server's contexts, which the dialog may replace. */
 export function ServerCommand() {
-  const [platform, { t }, open] = [usePlatform(), useLanguage(), useServerDialog()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
+  const open = useServerDialog()
   const command = () => ({
     id: "server.switch",
     title: t("command.server.switch"),

@@ -5,7 +5,8 @@ import type { ServerKey } from "#renderer/sync/server/connection.ts"
 
 /** Reads and sets the server that the application starts with. */
 export function useDefaultServer() {
-  const [platform, report] = [usePlatform(), useRequestFailure()]
+  const platform = usePlatform()
+  const report = useRequestFailure()
   const [defaultKey, setDefaultKey] = createSignal<ServerKey | null>(null)
   const read = platform.getDefaultServer().then(setDefaultKey, report)
 

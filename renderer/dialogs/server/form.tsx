@@ -104,7 +104,8 @@ function useServerPreview(typed: Accessor<string>) {
   }
 
   createEffect(() => {
-    const [url, typing] = [address(), new AbortController()]
+    const url = address()
+    const typing = new AbortController()
     onCleanup(() => typing.abort())
     setStatus(undefined)
     if (url) void preview(url, typing.signal)

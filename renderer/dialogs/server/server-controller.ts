@@ -29,9 +29,15 @@ type Problem = "dialog.server.add.error" | "dialog.server.edit.taken"
 type Mode = { name: "list" | "add" } | { name: "edit"; entry: HttpConnection }
 
 export function useServerManagementController({ onSelect, navigateOnAdd = true }: Options = {}) {
-  const [server, { servers }, tabs, { t }] = [useServer(), useGlobal(), useTabs(), useLanguage()]
-  const [{ defaultKey, setDefault }, switchTo, isUsable] = [useDefaultServer(), useServerSwitch(), useServerCheck()]
-  const [{ wslServers }, report] = [usePlatform(), useRequestFailure()]
+  const server = useServer()
+  const { servers } = useGlobal()
+  const tabs = useTabs()
+  const { t } = useLanguage()
+  const { defaultKey, setDefault } = useDefaultServer()
+  const switchTo = useServerSwitch()
+  const isUsable = useServerCheck()
+  const { wslServers } = usePlatform()
+  const report = useRequestFailure()
   const [mode, setMode] = createSignal<Mode>({ name: "list" })
   const [form, update] = createState({ ...fieldsOf(), busy: false, problem: undefined as Problem | undefined })
   const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { problem: undefined }, change))
@@ -48,10 +54,13 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   const resetForm = () => enter({ name: "list" })
 
   async function submitForm() {
-    const [current, entry, own] = [mode(), entryOf(form), visit]
+    const current = mode()
+    const entry = entryOf(form)
+    const own = visit
     if (form.busy || current.name === "list") return
     if (!entry) return set({ problem: "dialog.server.add.error" })
-    const [key, edited] = [ServerConnection.key(entry), current.name === "edit" ? current.entry : undefined]
+    const key = ServerConnection.key(entry)
+    const edited = current.name === "edit" ? current.entry : undefined
     if (edited && isSameEntry(entry, edited)) return resetForm()
     const former = edited && ServerConnection.key(edited)
     // Two entries would be merged, which would lose the password and the unsent texts of one of them.
@@ -121,7 +130,9 @@ export const isWslServer = (key: ServerKey) => key.startsWith("wsl:")
 
 /** The classic layout works only with first-generation servers. */
 function useServerCheck() {
-  const [check, { general }, { fetch }] = [useCheckServerHealth(), useSettings(), usePlatform()]
+  const check = useCheckServerHealth()
+  const { general } = useSettings()
+  const { fetch } = usePlatform()
   return async ({ http }: HttpConnection) =>
     (await check(http)).healthy && (general.newLayoutDesigns() || (await detectServerProtocol(http, fetch)) === "v1")
 }

@@ -64,7 +64,8 @@ async function choose(item: string) {
 test("a password is sent only to the submitted address, and unsent texts follow a server to its new address", async () => {
   const remote = await startServer({ password: "秘密" })
   const { url } = remote.connection.http
-  const [halfTyped, renamed] = [url.slice(0, -2), url.replace("127.0.0.1", "localhost")]
+  const halfTyped = url.slice(0, -2)
+  const renamed = url.replace("127.0.0.1", "localhost")
   const { server, tabs, dialog, platform, show, sentTo, defaultKey } = await openServerDialog()
   const withPassword = (url: string) => sentTo(url).filter(({ headers }) => headers.has("authorization"))
 

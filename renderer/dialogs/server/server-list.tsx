@@ -19,7 +19,9 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function ServerConnectionList(props: { controller: ServerController }) {
-  const [server, { wslServers }, { t }] = [useServer(), usePlatform(), useLanguage()]
+  const server = useServer()
+  const { wslServers } = usePlatform()
+  const { t } = useLanguage()
   // Separate from `isAsking`, so that the name stays while the dialog fades out.
   const [doomed, setDoomed] = createSignal<{ key: ServerKey; name: string }>()
   const [isAsking, setAsking] = createSignal(false)
@@ -81,7 +83,9 @@ export function ServerChoice(props: {
   showCredentials?: boolean
   onSelect: () => void
 }) {
-  const [server, { servers }, { t }] = [useServer(), useGlobal(), useLanguage()]
+  const server = useServer()
+  const { servers } = useGlobal()
+  const { t } = useLanguage()
   const key = () => ServerConnection.key(props.conn)
   const health = () => servers.health[key()]
   const isBlocked = () => health()?.healthy === false
@@ -110,7 +114,8 @@ export function ServerChoice(props: {
 }
 
 function ServerRowMenu(props: { server: ServerConnection; controller: ServerController; onDelete: () => void }) {
-  const [server, { t }] = [useServer(), useLanguage()]
+  const server = useServer()
+  const { t } = useLanguage()
   const key = () => ServerConnection.key(props.server)
   const isDefault = () => props.controller.defaultKey() === key()
   // The menu is modal, or the dialog around the list would hide it from screen readers.
@@ -149,7 +154,10 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
 
 /** Adds a server by its address, or on Windows also inside a Linux distribution. */
 function AddServerMenu(props: { onAddServer: () => void }) {
-  const [{ wslServers }, dialog, { t }, report] = [usePlatform(), useDialog(), useLanguage(), useRequestFailure()]
+  const { wslServers } = usePlatform()
+  const dialog = useDialog()
+  const { t } = useLanguage()
+  const report = useRequestFailure()
 
   /** Opens above the current dialog, so that closing it returns there. */
   async function addWslServer() {

@@ -5,7 +5,8 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** Makes a server the active one and goes to its start page. */
 export function useServerSwitch() {
-  const [server, navigate] = [useServer(), useNavigate()]
+  const server = useServer()
+  const navigate = useNavigate()
   // Done in one transition, or the start page would open a draft on the previous server.
   return (key: ServerKey) =>
     startTransition(() => {

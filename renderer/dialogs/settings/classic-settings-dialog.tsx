@@ -42,7 +42,9 @@ const GENERAL = ["reasoningSummaries", "shellToolPartsExpanded", "editToolPartsE
 const ADVANCED = ["showFileTree", "showNavigation", "showSearch", "showStatus", "showCustomAgents"] as const
 
 function SettingsGeneral(props: { sessionID: string | undefined; features: SettingsFeatures }) {
-  const [{ platform }, { t }, params] = [usePlatform(), useLanguage(), useParams<{ dir?: string }>()]
+  const { platform } = usePlatform()
+  const { t } = useLanguage()
+  const params = useParams<{ dir?: string }>()
   return (
     <SettingsPage title={t("settings.tab.general")}>
       <InterfaceSection />

@@ -191,7 +191,8 @@ test("on the selected server a provider is edited with its secrets, moved withou
 
   async function sentHeaders() {
     await server.model.say("好的")
-    const [sessionID, model] = [await createSession(server, { title: "试" }), { providerID: "campus", modelID: "a" }]
+    const sessionID = await createSession(server, { title: "试" })
+    const model = { providerID: "campus", modelID: "a" }
     await server.client.session.prompt({ sessionID, model, parts: [{ type: "text", text: "你好" }] })
     const sent = (await server.model.headers()).at(-1)
     return [sent?.["authorization"], sent?.["x-token"], sent?.["x-lab"]]

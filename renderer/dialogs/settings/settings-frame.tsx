@@ -22,7 +22,8 @@ interface Page {
 }
 
 export function SettingsFrame(props: { pages: readonly Page[]; defaultTab: SettingsTab | undefined }) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const pages = untrack(() => props.pages.flatMap(({ View, ...page }) => (View ? [{ ...page, View }] : [])))
   const first = untrack(() => pages.find(({ tab }) => tab === props.defaultTab)?.tab ?? "general")
 

@@ -32,9 +32,14 @@ interface StatusTab {
 const CONFIG_FILE = "kestrune.json"
 
 export function StatusPopoverBody() {
-  const [{ general }, protocol, global] = [useSettings(), useServerProtocol(), useGlobal()]
+  const { general } = useSettings()
+  const protocol = useServerProtocol()
+  const global = useGlobal()
   const isFirstGeneration = (server: ServerConnection) => global.ensureServerCtx(server).sdk.protocolKind() !== "v2"
-  const [servers, mcp, lsp, plugins] = [useServersTab(isFirstGeneration), useMcpTab(), useLspTab(), usePluginsTab()]
+  const servers = useServersTab(isFirstGeneration)
+  const mcp = useMcpTab()
+  const lsp = useLspTab()
+  const plugins = usePluginsTab()
   return (
     <StatusCard
       tabs={[...(general.newLayoutDesigns() ? [] : [servers]), mcp, lsp, ...(protocol() === "v1" ? [plugins] : [])]}
@@ -72,11 +77,15 @@ function StatusCard(props: { tabs: readonly StatusTab[] }) {
 }
 
 function useServersTab(isListed: (server: ServerConnection) => boolean): StatusTab {
-  const [server, { servers }, { t }] = [useServer(), useGlobal(), useLanguage()]
+  const server = useServer()
+  const { servers } = useGlobal()
+  const { t } = useLanguage()
   const listed = createMemo(() => listServersByHealth(servers.list().filter(isListed), server.key(), servers.health))
 
   function Content() {
-    const [{ defaultKey }, switchTo, openServers] = [useDefaultServer(), useServerSwitch(), useServerDialog()]
+    const { defaultKey } = useDefaultServer()
+    const switchTo = useServerSwitch()
+    const openServers = useServerDialog()
     const popover = usePopoverContext()
 
     /** Closes the popover too, which would stay above the dialog, as it treats the dialog as its own part. */
@@ -105,7 +114,8 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
 }
 
 function useMcpTab(): StatusTab {
-  const [servers, switching] = [useMcpServers(), useMcpToggle()]
+  const servers = useMcpServers()
+  const switching = useMcpToggle()
   const Content = () => (
     <For each={servers.names()} fallback={<Empty>{servers.emptyText()}</Empty>}>
       {(name) => <McpRow name={name} servers={servers} switching={switching} />}
@@ -115,7 +125,8 @@ function useMcpTab(): StatusTab {
 }
 
 function useLspTab(): StatusTab {
-  const [sync, { t }] = [useSync(), useLanguage()]
+  const sync = useSync()
+  const { t } = useLanguage()
   const Content = () => (
     <For each={sync().data.lsp} fallback={<Empty>{t("dialog.lsp.empty")}</Empty>}>
       {(server) => (
@@ -132,7 +143,8 @@ function useLspTab(): StatusTab {
 }
 
 function usePluginsTab(): StatusTab {
-  const [sync, { t }] = [useSync(), useLanguage()]
+  const sync = useSync()
+  const { t } = useLanguage()
   const names = () => (sync().data.config.plugin ?? []).map((entry) => (typeof entry === "string" ? entry : entry[0]))
   const around = () => t("dialog.plugins.empty", { file: "\0" }).split("\0")
   const Content = () => (

@@ -13,7 +13,9 @@ type WslServer = WslServersState["servers"][number]
 
 /** Lists the added servers that aren't running or run an outdated program. The others are in the main list. */
 export function RestingWslServers(props: { onDelete: (key: ServerKey, name: string) => void }) {
-  const [{ wslServers: api }, wslServers, { t }] = [usePlatform(), useWslServers(), useLanguage()]
+  const { wslServers: api } = usePlatform()
+  const wslServers = useWslServers()
+  const { t } = useLanguage()
   const report = useRequestFailure()
   const checkOf = ({ config }: WslServer) => wslServers.data?.kestruneChecks[config.distro]
   const needsProgram = (server: WslServer) => checkOf(server) !== undefined && !addServerKestruneReady(checkOf(server))

@@ -16,8 +16,12 @@ export interface AddWslServerProps {
 
 /** Never changes WSL itself: every action goes to the main process, which sends its new state to all windows. */
 export function useWslAddServerController(props: AddWslServerProps) {
-  const [{ wslServers: api }, wslServers, dialog, { t }] = [usePlatform(), useWslServers(), useDialog(), useLanguage()]
-  const [report, isOpen] = [useRequestFailure(), createFreshness().capture()]
+  const { wslServers: api } = usePlatform()
+  const wslServers = useWslServers()
+  const dialog = useDialog()
+  const { t } = useLanguage()
+  const report = useRequestFailure()
+  const isOpen = createFreshness().capture()
   const [choices, update] = createState(noChoices)
   const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
 

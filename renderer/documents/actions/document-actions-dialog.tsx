@@ -27,7 +27,8 @@ const TEXTS = {
 } as const satisfies Record<DocumentAction, string>
 
 export function DocumentsDialog(props: { actions: DocumentsActions }) {
-  const [{ t }, formID] = [useLanguage(), createUniqueId()]
+  const { t } = useLanguage()
+  const formID = createUniqueId()
   const state = () => props.actions.state
   const form = () => state().form
   const verb = () => ACTIONS[form().action].verb

@@ -25,7 +25,8 @@ export function DocumentsList(props: { controller: DocumentsController; actions:
   const foldKey = (row: DocumentProjectRow) => JSON.stringify([row.id, query().trim()])
   const isExpanded = (row: DocumentProjectRow) => toggled[foldKey(row)] ?? !containsQuery(row.title, query())
   function toggle(row: DocumentProjectRow) {
-    const [key, expanded] = [foldKey(row), !isExpanded(row)]
+    const key = foldKey(row)
+    const expanded = !isExpanded(row)
     update((draft) => (draft[key] = expanded))
   }
 

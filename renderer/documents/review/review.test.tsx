@@ -196,7 +196,8 @@ test("a retry after a lost answer keeps its request id, and a new goal finds the
 })
 
 test("a typed goal survives restarts until a review has started with it", async () => {
-  const [disk, reviews] = [createDisk(), scriptReviews()]
+  const disk = createDisk()
+  const reviews = scriptReviews()
   const source: ManuscriptReviewSource = {
     document: { module: "latex", targetID: "P" },
     identity: "P",

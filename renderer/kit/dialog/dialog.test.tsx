@@ -200,7 +200,9 @@ describe("the stack", () => {
 
   describe("while a dialog is loading", () => {
     async function openLoading() {
-      const [dialog, module, enter] = [await openStack(), Promise.withResolvers<string>(), vi.fn()]
+      const dialog = await openStack()
+      const module = Promise.withResolvers<string>()
+      const enter = vi.fn()
       const opener = document.body.appendChild(document.createElement("textarea"))
       onTestFinished(() => opener.remove())
       opener.focus()

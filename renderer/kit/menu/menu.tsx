@@ -154,7 +154,8 @@ function makeCancelable(event: PointerEvent) {
 function SubContent(props: ComponentProps<typeof Base.SubContent<"div">>) {
   const menu = useMenuContext()
   createEffect(() => {
-    const [trigger, beside] = [menu.triggerRef(), menu.parentMenuContext()?.contentRef()]
+    const trigger = menu.triggerRef()
+    const beside = menu.parentMenuContext()?.contentRef()
     if (!menu.isOpen() || !beside) return
     const leave = ({ target }: FocusEvent) => target !== trigger && target !== beside && menu.close()
     beside.addEventListener("focusin", leave)

@@ -54,7 +54,8 @@ function OpenWindow(props: FloatingWindowProps) {
   }
 
   function step(event: KeyboardEvent) {
-    const [x = 0, y = 0] = [arrowSign(event.key, "horizontal"), arrowSign(event.key, "vertical")]
+    const x = arrowSign(event.key, "horizontal") ?? 0
+    const y = arrowSign(event.key, "vertical") ?? 0
     if (!x && !y) return
     event.preventDefault()
     moveTo(frame.offsetLeft + x * keyStep, frame.offsetTop + y * keyStep)

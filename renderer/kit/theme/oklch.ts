@@ -28,7 +28,9 @@ export function hexToOklch(hex: string) {
 export const oklchToHex = (color: Oklch) => rgbToHex(oklchToRgb(fitOklch(color)))
 
 function rgbToOklch(r: number, g: number, b: number): Oklch {
-  const [red, green, blue] = [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b)]
+  const red = srgbToLinear(r)
+  const green = srgbToLinear(g)
+  const blue = srgbToLinear(b)
   const long = Math.cbrt(0.4122214708 * red + 0.5363325363 * green + 0.0514459929 * blue)
   const medium = Math.cbrt(0.2119034982 * red + 0.6806995451 * green + 0.1073969566 * blue)
   const short = Math.cbrt(0.0883024619 * red + 0.2817188376 * green + 0.6299787005 * blue)
@@ -70,8 +72,10 @@ export function shift(hex: string, by: Partial<Oklch>) {
 
 /** Mixes along a straight line. Around the hue circle, a warm paper colour and a blue ink would give green. */
 export function mixColors(from: string, to: string, amount: number) {
-  const [start, end] = [hexToOklch(from), hexToOklch(to)]
-  const [[startA, startB], [endA, endB]] = [axes(start), axes(end)]
+  const start = hexToOklch(from)
+  const end = hexToOklch(to)
+  const [startA, startB] = axes(start)
+  const [endA, endB] = axes(end)
   return oklchToHex(
     fromAxes(between(start.l, end.l, amount), between(startA, endA, amount), between(startB, endB, amount))
   )
@@ -79,14 +83,16 @@ export function mixColors(from: string, to: string, amount: number) {
 
 /** Returns the colour that a browser shows for a translucent colour on top of another. */
 export function blend(top: string, bottom: string, opacity: number) {
-  const [over, under] = [hexToRgb(top), hexToRgb(bottom)]
+  const over = hexToRgb(top)
+  const under = hexToRgb(bottom)
   const channel = (name: keyof Rgb) => between(under[name], over[name], opacity)
   return rgbToHex({ r: channel("r"), g: channel("g"), b: channel("b") })
 }
 
 /** Returns the WCAG 2 contrast ratio, from 1 to 21. */
 export function contrastRatio(foreground: string, background: string) {
-  const [first, second] = [luminance(foreground), luminance(background)]
+  const first = luminance(foreground)
+  const second = luminance(background)
   return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
 }
 

@@ -47,7 +47,8 @@ export function cacheThemeVariants(theme: ThemeFile) {
 }
 
 function declarations(theme: ThemeFile, mode: Mode) {
-  const [variant, isDark] = [theme[mode], mode === "dark"]
+  const variant = theme[mode]
+  const isDark = mode === "dark"
   return themeToCss({ ...resolveThemeVariant(variant, isDark), ...resolveThemeVariantV2(variant, isDark) })
 }
 

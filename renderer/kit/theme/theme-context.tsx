@@ -20,7 +20,8 @@ export const ThemeProvider = context.provider
 
 export function useTheme() {
   // The provider is above the language provider, so names are translated when they are needed.
-  const [theme, i18n] = [context.use(), useI18n()]
+  const theme = context.use()
+  const i18n = useI18n()
   const name = (id: string) => (isKnownTheme(id) ? i18n.t(`theme.name.${id}`) : (theme.themes()[id]?.name ?? id))
   return { ...theme, name }
 }

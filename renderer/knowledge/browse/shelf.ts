@@ -43,7 +43,8 @@ export function createShelf<Document>(
 
   /** Reloads. The current content stays visible until the answer arrives. */
   async function load() {
-    const [isFresh, shown] = [freshness.supersede(), current()]
+    const isFresh = freshness.supersede()
+    const shown = current()
     if (!shown) return
     const { folder, page } = state
     set({ loading: true })

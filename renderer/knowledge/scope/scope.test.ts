@@ -52,7 +52,8 @@ test("a damaged selection shows an error until a new one is saved", async () => 
 
 test("older answers don't overwrite a newer selection, and a failed save restores the last saved one", async () => {
   const { scope, select, delayNextSave } = await setUp()
-  const [first, second] = [delayNextSave(), delayNextSave()]
+  const first = delayNextSave()
+  const second = delayNextSave()
   const saves = [scope.setCollections(["文献"]), scope.toggle("collections", "数据", true)]
   await scope.load()
   expect([scope.collections(), select.mock.calls.length]).toEqual([["文献", "数据"], 1])

@@ -25,7 +25,8 @@ const INITIAL: KnowledgeState = { library: undefined, selection: AUTOMATIC, load
 export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: () => string) {
   const [state, update] = createState(INITIAL)
   const set = (change: Partial<KnowledgeState>) => update((draft) => Object.assign(draft, snapshot(change)))
-  const [loads, saves] = [createFreshness(), createFreshness()]
+  const loads = createFreshness()
+  const saves = createFreshness()
   let writes = { confirmed: AUTOMATIC, pending: 0, started: 0 }
   let queue: Promise<unknown> = Promise.resolve()
 
@@ -35,7 +36,8 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
 
   async function load() {
     if (!bridge || !account()) return
-    const [isFresh, before] = [loads.supersede(), { ...writes }]
+    const isFresh = loads.supersede()
+    const before = { ...writes }
     set({ loading: true, error: false })
     const answer = await bridge.library().catch(failed("read the knowledge library"))
     if (!isFresh()) return
@@ -49,7 +51,8 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
 
   function save(change: Partial<KnowledgeSelection>) {
     if (!bridge || !account()) return undefined
-    const [isFresh, selection] = [saves.capture(), { ...snapshot(state.selection), ...change }]
+    const isFresh = saves.capture()
+    const selection = { ...snapshot(state.selection), ...change }
     writes.started++
     writes.pending++
     set({ selection, ...((state.error === "save" || state.error === "lost") && { error: false }) })

@@ -55,7 +55,8 @@ function openTab({ latex }: ReturnType<typeof createService>, given: Partial<Com
   const shown = { backend: LOCAL_BACKEND, active: true, deleting: false, reviewing: false }
   const [state, update] = createState({ ...initial, ...shown, ...given })
   const set = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
-  const [save, refreshPDF] = [vi.fn(async () => true), vi.fn()]
+  const save = vi.fn(async () => true)
+  const refreshPDF = vi.fn()
   const source: CompileSource = {
     state,
     setState() {},
@@ -79,7 +80,8 @@ function openTab({ latex }: ReturnType<typeof createService>, given: Partial<Com
 describe("a compile", () => {
   test("is submitted once for two tabs, and both load its PDF soon after it ends", async () => {
     const service = createService()
-    const [one, other] = [openTab(service), openTab(service)]
+    const one = openTab(service)
+    const other = openTab(service)
     expect(await Promise.all([one.compile(), other.compile()])).toEqual([true, false])
     expect(other.job()).toMatchObject({ id: "j1", status: "compiling" })
     await pass(500)
@@ -129,7 +131,8 @@ describe("a compile", () => {
   })
 
   test("ignores a log that arrives late from the previous compile", async () => {
-    const [service, late] = [createService(), Promise.withResolvers<ReturnType<typeof ok<string>>>()]
+    const service = createService()
+    const late = Promise.withResolvers<ReturnType<typeof ok<string>>>()
     const tab = openTab(service)
     service.latex.log.mockReturnValueOnce(late.promise)
     await tab.compile()
@@ -199,7 +202,8 @@ describe("a compile", () => {
 
   test("is followed after its tab has closed, until the account changes", async () => {
     const service = createService()
-    const [tab, witness] = [openTab(service), openTab(service)]
+    const tab = openTab(service)
+    const witness = openTab(service)
     await tab.compile()
     tab.close()
     await service.end("success")
@@ -287,8 +291,10 @@ describe("typing", () => {
   })
 
   test("starts no compile before a change to the project that waited for the last one has ended", async () => {
-    const [service, changed] = [createService(), Promise.withResolvers<void>()]
-    const [tab, change] = [openTab(service), vi.fn(() => changed.promise)]
+    const service = createService()
+    const changed = Promise.withResolvers<void>()
+    const tab = openTab(service)
+    const change = vi.fn(() => changed.promise)
     await tab.compile()
     tab.edited()
     void tab.betweenCompiles(change)
@@ -302,7 +308,8 @@ describe("typing", () => {
   })
 
   test("doesn't cancel a compile that was requested during a change to the project, nor does opening another file", async () => {
-    const [service, changed] = [createService(), Promise.withResolvers<void>()]
+    const service = createService()
+    const changed = Promise.withResolvers<void>()
     const tab = openTab(service)
     tab.preference.setAutoCompile(false)
     onTestFinished(() => tab.preference.setAutoCompile(true))

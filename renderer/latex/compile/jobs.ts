@@ -100,7 +100,8 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     patch({ id, lastID: id, status: "compiling" })
     const isCurrent = capture()
     const isFollowed = () => isCurrent() && job.id === id
-    let [waitedMs, lookedAt] = [0, Date.now()]
+    let waitedMs = 0
+    let lookedAt = Date.now()
     while (isFollowed()) {
       const rows = await list()
       if (!isFollowed()) return

@@ -54,7 +54,8 @@ function severalCursors(): Extension {
     EditorState.allowMultipleSelections.of(true),
     drawing.of([]),
     EditorState.transactionExtender.of(({ startState, newSelection }) => {
-      const [were, are] = [startState.selection.ranges.length > 1, newSelection.ranges.length > 1]
+      const were = startState.selection.ranges.length > 1
+      const are = newSelection.ranges.length > 1
       return were === are ? null : { effects: drawing.reconfigure(are ? drawSelection() : []) }
     })
   ]

@@ -78,7 +78,8 @@ describe("the shared text", () => {
 
   test("is shared by two tabs, of which only the one with the change reports an input", async () => {
     const { shared, peer } = share("甲乙丙丁")
-    const [first, second] = [await openEditor("甲乙丙丁", { shared }), await openEditor("甲乙丙丁", { shared })]
+    const first = await openEditor("甲乙丙丁", { shared })
+    const second = await openEditor("甲乙丙丁", { shared })
     first.view().dispatch({
       changes: [
         { from: 0, to: 1, insert: "一二" },
@@ -243,7 +244,8 @@ test("a jump and error markers wait for their file, and typing removes the marke
 
 test("search and replace treat a backslash literally, and ignore Enter during an IME composition", async () => {
   const editor = await openEditor("\\ref{甲} \\REF{乙}\n\\ref{丙}")
-  const [find, replace] = [page.getByRole("textbox", { name: "查找" }), page.getByRole("textbox", { name: "替换" })]
+  const find = page.getByRole("textbox", { name: "查找" })
+  const replace = page.getByRole("textbox", { name: "替换" })
   editor.select(0)
   await userEvent.keyboard("{ControlOrMeta>}f{/ControlOrMeta}")
   await expect.element(find).toHaveFocus()
@@ -304,7 +306,8 @@ test("undo restores the emptied text of a reopened file without a shared text", 
 test.each(["the last edits can be undone after the page %s", "was closed at once"])(
   "the last edits can be undone after the page %s",
   async (end) => {
-    const [before, after] = [crypto.randomUUID(), crypto.randomUUID()]
+    const before = crypto.randomUUID()
+    const after = crypto.randomUUID()
     const editor = await openEditor("第三章", { fileKey: before })
     editor.select(0, 3)
     await userEvent.keyboard("{Delete}")

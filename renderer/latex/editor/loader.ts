@@ -29,7 +29,8 @@ export function createEditorLoader<Module>(load: (retryAddress?: string) => Prom
 /** Accepts only the URL of our own chunk, because it is taken from an error message. */
 function failedChunk(error: unknown) {
   const named = error instanceof Error ? FAILED_IMPORT.exec(error.message)?.[1] : undefined
-  const [address, own] = [URL.parse(named ?? ""), new URL(import.meta.url)]
+  const address = URL.parse(named ?? "")
+  const own = new URL(import.meta.url)
   const isOurs = address?.protocol === own.protocol && address.host === own.host && EDITOR_CHUNK.test(address.pathname)
   return isOurs ? address : undefined
 }

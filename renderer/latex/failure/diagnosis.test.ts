@@ -85,7 +85,8 @@ l.2 \begin`,
 })
 
 test("the summary is the service's message, or else the first error, or else the first error line of the log", () => {
-  const [log, errors] = ["ok\n! Emergency stop.\n! Later.", [{ file: "a.tex", line: 1, message: "Missing $" }]]
+  const log = "ok\n! Emergency stop.\n! Later."
+  const errors = [{ file: "a.tex", line: 1, message: "Missing $" }]
   expect(latexCompileSummary(log, "编译超时。", errors)).toBe("编译超时。")
   expect(latexCompileSummary(log, "", errors)).toBe("Missing $")
   expect(latexCompileSummary(log, "", [])).toBe("Emergency stop.")

@@ -145,7 +145,8 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
   }
 
   function close() {
-    const [opened, worker] = [shown(), pdfWorker]
+    const opened = shown()
+    const worker = pdfWorker
     pdfWorker = undefined
     // The worker removes a document's fonts from the page, so it must run until the document is closed.
     void Promise.resolve(opened?.close()).then(() => worker?.release())

@@ -104,7 +104,8 @@ test("zooming keeps the point under the pointer in place, and canvases within th
     scroller.dispatchEvent(
       new WheelEvent("wheel", { deltaY: -5000, ctrlKey, clientX, clientY, bubbles: true, cancelable: true })
     )
-  const [before, { clientWidth }] = [pointed(), pageElement(2)!]
+  const before = pointed()
+  const { clientWidth } = pageElement(2)!
   expect([turn(false), turn(true)]).toEqual([true, false])
   expect(pageElement(2)?.clientWidth).toBe(4 * clientWidth)
   expect(pointed()).toEqual(before.map((share) => expect.closeTo(share, 1.7)))

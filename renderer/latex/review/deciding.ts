@@ -61,7 +61,8 @@ export function createDeciding(
     chosen: readonly LatexPendingEdit[],
     isCurrent: () => boolean
   ) {
-    const [{ projectID }, { accountID = "" }] = [tab.state, props]
+    const { projectID } = tab.state
+    const { accountID = "" } = props
     const answer = await coordinator.run(projectID, decision, async () =>
       isCurrent()
         ? props.bridge.latex.reviewEdits(projectID, selection, decision, accountID)

@@ -27,7 +27,8 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
   })
   const actions = createMemo(() => batches().flatMap((listed) => listed.actions))
   const isActive = createMemo(() => props.active && tab.state.project !== undefined)
-  const [requests, lifetime] = [createFreshness({ scope }), createFreshness({ scope })]
+  const requests = createFreshness({ scope })
+  const lifetime = createFreshness({ scope })
   let timer: number | undefined
 
   /** `force` reloads after a decision even if the tab is hidden by then. Returns whether the list is up to date. */

@@ -79,7 +79,8 @@ function pendingEdit(
   batch: { id: string; rationale: string }
 ): LatexPendingEdit | undefined {
   const { kind, applied, status } = action
-  const [id, path] = [text(action["id"]) || text(action["pending_edit_id"]), text(action["latex_file_path"])]
+  const id = text(action["id"]) || text(action["pending_edit_id"])
+  const path = text(action["latex_file_path"])
   if (!id || !path || applied === true || (status && status !== "pending")) return undefined
   if (kind !== "replace_latex_range" && kind !== "create_latex_file") return undefined
   return {

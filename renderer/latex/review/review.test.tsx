@@ -250,7 +250,8 @@ test("each way in which a decision can fail shows its own error", async () => {
 
 test("a decision wins over a list that is still loading, and hiding the tab causes no error", async () => {
   const { review, service, set, ids } = await openReview([{ batch_id: "one", actions: [edit("a", "乙")] }])
-  const [old, late] = [await service.pending(), Promise.withResolvers<DesktopResult<unknown>>()]
+  const old = await service.pending()
+  const late = Promise.withResolvers<DesktopResult<unknown>>()
   service.pending.mockReturnValueOnce(late.promise)
   const listed = review.refresh()
   const decided = review.reviewAll("reject")
@@ -336,7 +337,9 @@ describe("the coordinator", () => {
 test("a compile is planned once per set of edits, and for a native batch only after its last decision", () => {
   const after = createCompilePlan()
   const asked = (...accepted: string[]) => ({ accepted, compileAfterApply: true, compileMainFile: "m.tex" })
-  const [plain, native, other] = [[{ batchID: "b" }], [{ batchID: "native-1" }], [{ batchID: "native-2" }]]
+  const plain = [{ batchID: "b" }]
+  const native = [{ batchID: "native-1" }]
+  const other = [{ batchID: "native-2" }]
   const compile = { mainFile: "m.tex" }
   expect([after(plain, asked("1", "2"), []), after(plain, asked("2", "1"), [])]).toEqual([compile, undefined])
   expect([after(native, asked("3"), undefined), after(other, asked(), [])]).toEqual([undefined, undefined])

@@ -127,6 +127,7 @@ export function LatexPathEditor(props: PathEditorProps) {
 
 /** Returns the range to select: the file name without folder and extension, which rarely change. */
 function nameIn(path: string): [number, number] {
-  const [start, dot] = [path.lastIndexOf("/") + 1, path.lastIndexOf(".")]
+  const start = path.lastIndexOf("/") + 1
+  const dot = path.lastIndexOf(".")
   return [start, dot > start ? dot : path.length]
 }

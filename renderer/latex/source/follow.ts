@@ -80,7 +80,8 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     void project.lookForPDF()
     if (!(await project.refreshFiles())) return
 
-    const [preferred, moved] = [takePreferredPath(), props.renamedFile]
+    const preferred = takePreferredPath()
+    const moved = props.renamedFile
     const isClean = !file.dirty() && !state.composing
     if (preferred && preferred !== state.path && props.active && isClean) return switching.openFile(preferred)
     if (!state.path || tab.hasFile(state.path)) return switching.catchUp()

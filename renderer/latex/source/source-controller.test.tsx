@@ -29,7 +29,8 @@ afterEach(() => vi.useRealTimers())
 describe("a shared text", () => {
   test("is stored automatically, even while a colleague keeps typing, and two tabs share one socket", async () => {
     const { service, latex, tab } = await opened()
-    const [twin, other] = [await openLatexTab(service), await openLatexTab(service, { preferredPath: "ch/一.tex" })]
+    const twin = await openLatexTab(service)
+    const other = await openLatexTab(service, { preferredPath: "ch/一.tex" })
     expect([other.state.content, await service.openSockets()]).toEqual(["方法。", 1])
 
     tab.type("𝑥")

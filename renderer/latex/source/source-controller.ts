@@ -24,7 +24,9 @@ export function createLatexState(props: LatexTabProps) {
   const saver = createLatexSaver(tab, file)
   const switching = createSwitching(tab, file, saver)
   const actions = createLatexFileActions(tab, { project, file, saver, switching })
-  const [{ dirty }, { save }, { refreshFiles, refreshPDF }] = [file, saver, project]
+  const { dirty } = file
+  const { save } = saver
+  const { refreshFiles, refreshPDF } = project
   const compilation = createLatexCompileController(props, { state, setState, writable, dirty, save, refreshPDF })
   const { betweenCompiles } = compilation
   const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile, betweenCompiles })

@@ -47,7 +47,8 @@ interface ToolbarProps {
 }
 
 export function LatexToolbar(props: ToolbarProps) {
-  const [{ t }, { webProducts }] = [useLanguage(), usePlatform()]
+  const { t } = useLanguage()
+  const { webProducts } = usePlatform()
   const [controller, bridge] = untrack(() => [props.controller, props.bridge] as const)
   const { state, compilation } = controller
   const toolbar = createLatexToolbar(controller, bridge, () => props.locked)

@@ -33,7 +33,10 @@ export interface WorkspaceQuestion {
 }
 
 function createClassicLayout() {
-  const [sdk, sync, layout, removal] = [useServerSDK(), useServerSync(), useLayout(), useSessionRemoval()]
+  const sdk = useServerSDK()
+  const sync = useServerSync()
+  const layout = useLayout()
+  const removal = useSessionRemoval()
   const [record, update, ready] = createClassicRecord(sdk().scope)
   const route = createClassicRoute(record)
   const workspaces = createWorkspaceList([record, update], route)

@@ -50,7 +50,9 @@ interface ListProps {
 }
 
 function Sessions(props: ListProps) {
-  const [{ sidebar, sessions }, visit, { t }] = [useClassicLayout(), useVisit(), useLanguage()]
+  const { sidebar, sessions } = useClassicLayout()
+  const visit = useVisit()
+  const { t } = useLanguage()
 
   function start() {
     sidebar.clearHoverProjectSoon()
@@ -68,7 +70,8 @@ function Sessions(props: ListProps) {
 }
 
 function Workspaces(props: ListProps) {
-  const [{ sessions, changes, workspaces, sidebar }, { t }] = [useClassicLayout(), useLanguage()]
+  const { sessions, changes, workspaces, sidebar } = useClassicLayout()
+  const { t } = useLanguage()
   const [dragged, setDragged] = createSignal<string>()
 
   function create(event: MouseEvent) {
@@ -116,7 +119,8 @@ function Workspaces(props: ListProps) {
 }
 
 function EmptyProjects() {
-  const [{ projects }, { t }] = [useClassicLayout(), useLanguage()]
+  const { projects } = useClassicLayout()
+  const { t } = useLanguage()
   return (
     <div data-slot="empty">
       <Icon name="folder" size="large" />
@@ -131,7 +135,9 @@ function EmptyProjects() {
 
 /** Shown to users without a paid provider. */
 function GettingStarted() {
-  const [{ gettingStarted }, providers, { t }] = [useClassicLayout(), useProviders(), useLanguage()]
+  const { gettingStarted } = useClassicLayout()
+  const providers = useProviders()
+  const { t } = useLanguage()
   const isNew = () => !gettingStarted.dismissed() && providers.all().size > 0 && providers.paid().length === 0
   return (
     <Show when={isNew()}>
@@ -156,7 +162,8 @@ interface WorkspaceDragOverlayProps {
 
 /** Follows the pointer while a workspace is dragged. */
 function WorkspaceDragOverlay(props: WorkspaceDragOverlayProps) {
-  const [sync, { t }] = [useServerSync(), useLanguage()]
+  const sync = useServerSync()
+  const { t } = useLanguage()
 
   function label({ worktree, id }: LocalProject, directory: string) {
     const [store] = sync().child(directory, { bootstrap: false })

@@ -21,10 +21,16 @@ type Step = `${"session" | "project"}.${"previous" | "next"}` | `session.${"prev
 const SCHEMES = ["system", "light", "dark"] as const
 
 export function registerClassicCommands(classic: ClassicLayout) {
-  const [command, navigate, sdk, { t }] = [useCommand(), useNavigate(), useServerSDK(), useLanguage()]
-  const [{ sidebar, mobileSidebar, view }, isDocked, workbench] = [useLayout(), useSidebarDocked(), useShellSidebar()]
+  const command = useCommand()
+  const navigate = useNavigate()
+  const sdk = useServerSDK()
+  const { t } = useLanguage()
+  const { sidebar, mobileSidebar, view } = useLayout()
+  const isDocked = useSidebarDocked()
+  const workbench = useShellSidebar()
   const { route, projects, sessions, workspaces } = classic
-  const [cycles, visit] = [createCycles(), useVisit()]
+  const cycles = createCycles()
+  const visit = useVisit()
 
   const under = (category: string, options: readonly CommandOption[]) =>
     options.map((option) => ({ ...option, category }))
@@ -93,7 +99,8 @@ export function registerClassicCommands(classic: ClassicLayout) {
 }
 
 function createCycles() {
-  const [theme, language] = [useTheme(), useLanguage()]
+  const theme = useTheme()
+  const language = useLanguage()
   const { t } = language
 
   /** Returns the first entry if the current value isn't in the list. */

@@ -14,7 +14,9 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 
 export function Sidebar(props: { mobile?: boolean }) {
-  const [classic, command, { t }] = [useClassicLayout(), useCommand(), useLanguage()]
+  const classic = useClassicLayout()
+  const command = useCommand()
+  const { t } = useLanguage()
   const { projects: listed, sidebar } = useLayout()
   const openShortcuts = useSettingsDialog("shortcuts")
   const [dragged, setDragged] = createSignal<string>()
@@ -51,7 +53,9 @@ export function Sidebar(props: { mobile?: boolean }) {
 }
 
 function Tile(props: { project: LocalProject; mobile?: boolean | undefined }) {
-  const [classic, sync, { sidebar }] = [useClassicLayout(), useServerSync(), useLayout()]
+  const classic = useClassicLayout()
+  const sync = useServerSync()
+  const { sidebar } = useLayout()
   const { workspaces, sessions, flyout, projects } = classic
   const branchOf = (directory: string) => sync().child(directory, { bootstrap: false })[0].vcs.branch
   return (

@@ -6,7 +6,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 
 export default function SidebarDrawer() {
-  const [{ mobileSidebar }, { t }] = [useLayout(), useLanguage()]
+  const { mobileSidebar } = useLayout()
+  const { t } = useLanguage()
   return (
     <Drawer
       open={mobileSidebar.opened()}

@@ -37,7 +37,8 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
   }
 
   function delayFor() {
-    const [oldest, current] = [locs[0], locs.at(-1)]
+    const oldest = locs[0]
+    const current = locs.at(-1)
     const area = options.enabled() && options.active() ? options.el()?.getBoundingClientRect() : undefined
     if (!area || !oldest || !current || locs.length < 2 || !contains(area, oldest)) return 0
     // The pointer rests on the item.
@@ -98,6 +99,7 @@ const contains = ({ left, right, top, bottom }: DOMRect, { x, y }: Point) =>
 /** While the pointer approaches the flyout, the angle between the flyout's near corners grows. */
 function approaches(oldest: Point, current: Point, { right, top, bottom }: DOMRect, tolerance: number) {
   const slope = (from: Point, y: number) => (y - from.y) / (right - from.x)
-  const [upper, lower] = [top - tolerance, bottom + tolerance]
+  const upper = top - tolerance
+  const lower = bottom + tolerance
   return slope(current, upper) < slope(oldest, upper) && slope(current, lower) > slope(oldest, lower)
 }

@@ -31,8 +31,11 @@ export default function ClassicLayout(props: ParentProps) {
 }
 
 function Frame(props: ParentProps) {
-  const [classic, { mobileSidebar }, width] = [useClassicLayout(), useLayout(), createWindowWidth()]
-  const [location, isDocked] = [useLocation(), useSidebarDocked()]
+  const classic = useClassicLayout()
+  const { mobileSidebar } = useLayout()
+  const width = createWindowWidth()
+  const location = useLocation()
+  const isDocked = useSidebarDocked()
   createEffect(on(() => location.pathname, mobileSidebar.hide, { defer: true }))
   registerClassicCommands(classic)
   useSettingsCommand()
@@ -49,7 +52,9 @@ function Frame(props: ParentProps) {
 }
 
 function DockedSidebar(props: { width: number }) {
-  const [{ flyout }, { sidebar, projects }, sizing] = [useClassicLayout(), useLayout(), createSizing()]
+  const { flyout } = useClassicLayout()
+  const { sidebar, projects } = useLayout()
+  const sizing = createSizing()
   const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
   const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
   const hovered = () => projects.list().find(({ worktree }) => worktree === flyout.hovered())
@@ -84,7 +89,8 @@ function DockedSidebar(props: { width: number }) {
 
 /** The workbench's sidebar lists the same conversations, so opening one of the two closes the other. */
 function listConversationsOnce(isWide: () => boolean) {
-  const [{ sidebar }, workbench] = [useLayout(), useShellSidebar()]
+  const { sidebar } = useLayout()
+  const workbench = useShellSidebar()
   if (!workbench) return
   createEffect(() => workbench.setConversationsListed(isWide() && sidebar.opened()))
   onCleanup(() => workbench.setConversationsListed(false))

@@ -15,11 +15,13 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 /** `steady`: the menu's button is visible without hovering. */
 export function ProjectHeader(props: { project: LocalProject; steady: boolean }) {
-  const [{ sidebar, projects }, bundle] = [useClassicLayout(), useServerBundle({})]
+  const { sidebar, projects } = useClassicLayout()
+  const bundle = useServerBundle({})
   const { InlineEditor } = sidebar.editor
 
   function shownPath() {
-    const [path, home] = [props.project.worktree, bundle().sync.data.path.home]
+    const path = props.project.worktree
+    const home = bundle().sync.data.path.home
     const isInHome = home && `${pathKey(path)}/`.startsWith(`${pathKey(home)}/`)
     return isInHome ? `~${path.slice(home.length)}` : path
   }
@@ -45,8 +47,12 @@ export function ProjectHeader(props: { project: LocalProject; steady: boolean })
 }
 
 function ProjectMenu(props: { project: LocalProject }) {
-  const [{ workspaces, projects }, { sidebar }, { t }] = [useClassicLayout(), useLayout(), useLanguage()]
-  const [notification, bundle, edit] = [useNotification(), useServerBundle({}), useProjectDialog()]
+  const { workspaces, projects } = useClassicLayout()
+  const { sidebar } = useLayout()
+  const { t } = useLanguage()
+  const notification = useNotification()
+  const bundle = useServerBundle({})
+  const edit = useProjectDialog()
   const root = () => props.project.worktree
   const slug = () => base64Encode(root())
   const isOn = () => workspaces.enabled(props.project)
@@ -55,7 +61,8 @@ function ProjectMenu(props: { project: LocalProject }) {
     workspaces.workspaceIds(props.project).filter((directory) => notification.project.unseenCount(directory) > 0)
 
   function showEditProjectDialog() {
-    const [{ sdk, projects: listed }, path] = [bundle(), root()]
+    const { sdk, projects: listed } = bundle()
+    const path = root()
     void edit(sdk.server, () => listed.list().find(({ worktree }) => worktree === path))
   }
 

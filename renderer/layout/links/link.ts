@@ -10,7 +10,8 @@ export interface DeepLink {
 /** Parses "…://open-project?directory=" and "…://new-session?directory=&prompt=". */
 export function parseDeepLink(text: string): DeepLink | undefined {
   const url = URL.parse(text)
-  const [directory, prompt] = [url?.searchParams.get("directory"), url?.searchParams.get("prompt")]
+  const directory = url?.searchParams.get("directory")
+  const prompt = url?.searchParams.get("prompt")
   if (!url || !directory) return undefined
   if (url.hostname === "open-project") return { directory }
   return url.hostname === "new-session" ? { directory, ...(prompt && { prompt }) } : undefined

@@ -18,7 +18,8 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
-  const [links, { t }] = [createDeepLinks((receive) => props.subscribe(receive)), useLanguage()]
+  const links = createDeepLinks((receive) => props.subscribe(receive))
+  const { t } = useLanguage()
   // Each link gets its own dialog, so that a second click can't accept a folder that the user hasn't read.
   return (
     <Show when={links.asked()} keyed>
@@ -48,8 +49,14 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
 }
 
 function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
-  const [server, tabs, sidebar, slots] = [useServer(), useTabs(), useShellSidebar(), useInterfaceSlots()]
-  const [{ os }, { t }, { general }, visit] = [usePlatform(), useLanguage(), useSettings(), useVisit()]
+  const server = useServer()
+  const tabs = useTabs()
+  const sidebar = useShellSidebar()
+  const slots = useInterfaceSlots()
+  const { os } = usePlatform()
+  const { t } = useLanguage()
+  const { general } = useSettings()
+  const visit = useVisit()
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Links wait in the bridge until the user has signed in.

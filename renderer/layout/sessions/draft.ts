@@ -18,7 +18,8 @@ export function createSidebarDraftSession(input: {
   tabs: Tabs
   remember: (session: Session) => void
 }) {
-  const [{ tabs }, { t }] = [input, useLanguage()]
+  const { tabs } = input
+  const { t } = useLanguage()
   const [running, setRunning] = createSignal<{ draft: DraftTab; controller: AbortController }>()
 
   createComputed(on(input.scope, () => onCleanup(() => running()?.controller.abort())))
@@ -30,7 +31,8 @@ export function createSidebarDraftSession(input: {
 
   /** Returns undefined if this fails. The user is notified, except if they closed the draft themselves. */
   async function resolve(draft: DraftTab) {
-    const [server, controller] = [input.server(), new AbortController()]
+    const server = input.server()
+    const controller = new AbortController()
     const { draftID, directory, worktree } = draft
     const prompt = tabPrompt(tabs, draft, server.sdk.scope, { draftID })
     if (running() || isBeingPromoted(prompt)) return undefined

@@ -68,7 +68,8 @@ export function createSidebarOrganization(scope: Accessor<string>) {
 
   /** Returns the new section's id, or undefined if the name is blank or already used. */
   function createSection(given: string) {
-    const [id, name] = [crypto.randomUUID(), given.trim()]
+    const id = crypto.randomUUID()
+    const name = given.trim()
     if (!name || record().sections.some((section) => section.name === name)) return undefined
     change(({ sections }) => sections.push({ id, name }))
     return id

@@ -83,7 +83,9 @@ export function createSidebarActions(input: ActionsInput) {
   }
 
   async function submit() {
-    const [dialog, session, text] = [state.dialog, state.session && toListed(state.session), state.text.trim()]
+    const dialog = state.dialog
+    const session = state.session && toListed(state.session)
+    const text = state.text.trim()
     if (!session || !isFree()) return
     if (dialog === "delete") return remove(session)
     if (dialog === "rename" && text) return rename(session, text)

@@ -29,9 +29,14 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 export type SessionSidebarController = ReturnType<typeof createSessionSidebarController>
 
 export function createSessionSidebarController(sidebar: ShellSidebar) {
-  const [server, bundle, tabs] = [useServer(), useServerBundle({}), useTabs()]
-  const [platform, notification, navigate] = [usePlatform(), useNotification(), useNavigate()]
-  const [layout, hasTabs] = [useLayout(), useSettings().general.newLayoutDesigns]
+  const server = useServer()
+  const bundle = useServerBundle({})
+  const tabs = useTabs()
+  const platform = usePlatform()
+  const notification = useNotification()
+  const navigate = useNavigate()
+  const layout = useLayout()
+  const hasTabs = useSettings().general.newLayoutDesigns
   const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
   const authorized = createMemo(() => sidebar.authorized())
   const index = () => bundle().sync.homeSessions
@@ -46,7 +51,8 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     return tab?.type === "draft" ? tab : undefined
   })
   const activeID = createMemo(() => {
-    const [tab, route] = [shown(), tabs.route()]
+    const tab = shown()
+    const route = tabs.route()
     if (hasTabs()) return tab?.type === "session" ? tab.sessionId : undefined
     if (route.type !== "session") return undefined
     return bundle().sync.session.lineage.peek(route.sessionId)?.root.id ?? route.sessionId

@@ -89,7 +89,8 @@ test("a long list shows five more at a time, and marks sessions that end out of 
   const server = await startServer()
   const ids: string[] = []
   for (const title of "一二三四五六七八九十百千") ids.push(await createSession(server, { title: `第${title}章` }))
-  const [disk, openSessionWindow] = [createDisk(), vi.fn(async () => {})]
+  const disk = createDisk()
+  const openSessionWindow = vi.fn(async () => {})
   const platform = createTestPlatform({ openSessionWindow }, disk)
   const { notices, unmount } = await openSidebar(server, platform)
   await expect.poll(() => listed()).toEqual(["第千章", "第百章", "第十章", "第九章", "第八章"])
@@ -192,7 +193,8 @@ test("the row menu pins, groups, forks, archives and deletes", async () => {
 
 test("conversations archived from their header, before or after the start, are listed in the archive and can be restored", async () => {
   const server = await startServer()
-  const [before, now] = [await createSession(server, { title: "旧稿" }), await createSession(server, { title: "回信" })]
+  const before = await createSession(server, { title: "旧稿" })
+  const now = await createSession(server, { title: "回信" })
   const archive = (sessionID: string) => server.client.session.update({ sessionID, time: { archived: 1 } })
   await archive(before)
   await openSidebar(server)
@@ -234,7 +236,8 @@ test("a draft becomes a single session for its menu, even after failures, and ke
 })
 
 test("a new session isn't listed beside its draft if its event arrives before the response", async () => {
-  const [server, answered] = [await startServer(), Promise.withResolvers<void>()]
+  const server = await startServer()
+  const answered = Promise.withResolvers<void>()
   const slow = intercepting(/^POST \/session$/, async (pass) => {
     const answer = await pass()
     await answered.promise
@@ -255,7 +258,8 @@ test("a new session isn't listed beside its draft if its event arrives before th
 test("a server that hangs doesn't block a dialog forever, and a retry joins the running creation", async () => {
   const server = await startServer()
   await createSession(server, { title: "结论" })
-  const [answers, held] = [Promise.withResolvers<void>(), vi.fn()]
+  const answers = Promise.withResolvers<void>()
+  const held = vi.fn()
   async function hanging(input: RequestInfo | URL, init?: RequestInit) {
     const request = new Request(input, init)
     if (request.method === "GET") return fetch(request)
@@ -317,7 +321,8 @@ test("in the classic design a conversation opens at its folder's address, whatev
 
 test("a damaged arrangement keeps its valid entries", async () => {
   const server = await startServer()
-  const [id, old] = [await createSession(server, { title: "结论" }), await createSession(server, { title: "旧稿" })]
+  const id = await createSession(server, { title: "结论" })
+  const old = await createSession(server, { title: "旧稿" })
   const archived = { id: old, directory: server.directory, title: "旧稿", time: { updated: 1 } }
   const record = { sections: [null], pinned: [id], placements: 7, archived: { a: null, b: {}, [old]: archived } }
   const disk = createDisk()
@@ -337,7 +342,8 @@ test("changes that two windows make at the same moment are all kept", async () =
     await value.ready.promise
     return value
   }
-  const [left, right] = [await openWindow(), await openWindow()]
+  const left = await openWindow()
+  const right = await openWindow()
   left.togglePin("a")
   left.move("a", left.createSection("投稿")!)
   right.togglePin("b")

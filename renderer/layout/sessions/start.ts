@@ -29,8 +29,13 @@ export function createSessionStart(input: {
   onStarted: (directory: string) => void
 }) {
   const { sidebar, scope, bundle } = input
-  const [tabs, location, navigate, { t }] = [useTabs(), useLocation(), useNavigate(), useLanguage()]
-  const [workspaces, pickDirectory, visit] = [useManagedWorkspaces(), useDirectoryPicker(), useVisit()]
+  const tabs = useTabs()
+  const location = useLocation()
+  const navigate = useNavigate()
+  const { t } = useLanguage()
+  const workspaces = useManagedWorkspaces()
+  const pickDirectory = useDirectoryPicker()
+  const visit = useVisit()
   const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"
@@ -65,7 +70,8 @@ export function createSessionStart(input: {
 
   async function create() {
     if (!sidebar.authorized()) return
-    const [{ projects }, service] = [bundle(), managed()]
+    const { projects } = bundle()
+    const service = managed()
     const directory = input.shownDirectory() ?? projects.last() ?? projects.list()[0]?.worktree
     if (!service) return directory ? start(directory) : showStartPage()
     if (!directory) return start(NO_PROJECT)

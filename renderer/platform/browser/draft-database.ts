@@ -92,7 +92,8 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
     async putBlob(given) {
       // A picked file only refers to the disk, where its content may change.
       const bytes = await given.arrayBuffer()
-      const [id, blob] = [await identify(bytes), new Blob([bytes], { type: given.type })]
+      const id = await identify(bytes)
+      const blob = new Blob([bytes], { type: given.type })
       await run("blob", "readwrite", (store) => store.put({ blob, stored: Date.now() } satisfies StoredBlob, id))
       return id
     }

@@ -24,7 +24,8 @@ test("a full storage evicts the largest of our own items", async () => {
 })
 
 test("a text that is too large evicts nothing, and is kept in memory", async () => {
-  const [store, before] = [open(), names()]
+  const store = open()
+  const before = names()
   await store.setItem("k", million(4))
   expect([names(), sessionStorage.getItem(`${GLOBAL_STORAGE}:k`)]).toEqual([before, "before"])
   expect((await store.getItem("k"))?.length).toBe(4_000_000)

@@ -19,7 +19,8 @@ test("all tabs share one connection for a server's events, start with its first 
     return { until, cancel: () => reader.cancel() }
   }
 
-  const [first, second] = [await open(), await open()]
+  const first = await open()
+  const second = await open()
   await server.client.session.create({ title: "第一章" })
   await Promise.all([first.until("第一章"), second.until("第一章")])
   expect(await streams()).toMatchObject([{ isOpen: true }])

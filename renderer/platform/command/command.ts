@@ -51,7 +51,8 @@ export const commandPaletteOptions = (options: readonly CommandOption[]) =>
   options.filter((option) => !option.hidden && !option.disabled)
 
 function createCommands() {
-  const [{ t }, settings] = [useLanguage(), useSettings()]
+  const { t } = useLanguage()
+  const settings = useSettings()
   const [lists, addList] = createRegistry<CommandList>()
   let handlingKeys = true
 
@@ -156,7 +157,8 @@ interface Remembered {
  * one is opened, and until then the shortcut settings would offer their keys as free.
  */
 function useRememberedCommands(registered: Accessor<readonly CommandDescription[]>) {
-  const [{ version }, { t, keyOf }] = [usePlatform(), useLanguage()]
+  const { version } = usePlatform()
+  const { t, keyOf } = useLanguage()
   const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
   const commands = () => (stored.version === version ? stored.commands : {})
 

@@ -43,7 +43,9 @@ function formatInitError({ name, data }: NamedError, t: Translate) {
   const any = (field: string) => text(field) ?? json(data[field])
   const list = (field: string): unknown[] => (Array.isArray(data[field]) ? data[field] : [])
   const lines = (...lines: (string | false | undefined)[]) => lines.filter(Boolean).join("\n")
-  const [provider, message, path] = [text("providerID") ?? t("common.unknown"), text("message"), any("path")]
+  const provider = text("providerID") ?? t("common.unknown")
+  const message = text("message")
+  const path = any("path")
 
   switch (name) {
     case "MCPFailed":

@@ -8,7 +8,8 @@ import "./error-page.css"
 
 /** Shows a failure that the page can't recover from, and logs it. */
 export function ErrorPage(props: { error: unknown }) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const details = () => formatErrorChain(props.error, t)
   const isServerStart = () => props.error instanceof Error && "localServerStartup" in props.error
   const [exported, setExported] = createSignal("")

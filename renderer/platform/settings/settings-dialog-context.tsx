@@ -31,11 +31,14 @@ export const SettingsDialogProvider = Slot.provider
 export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
-  const [dialog, params, { t }] = [useDialog(), useParams(), useLanguage()]
+  const dialog = useDialog()
+  const params = useParams()
+  const { t } = useLanguage()
   const requests = createFreshness()
 
   return async () => {
-    const [isWanted, sessionID] = [requests.supersede(), params["id"]]
+    const isWanted = requests.supersede()
+    const sessionID = params["id"]
     try {
       await dialog.load(
         slot.load(),
@@ -50,7 +53,8 @@ export function useSettingsDialog(defaultTab?: SettingsTab) {
 }
 
 export function useSettingsCommand() {
-  const [slot, open] = [Slot.useOptional(), useSettingsDialog()]
+  const slot = Slot.useOptional()
+  const open = useSettingsDialog()
   if (!slot || !open) return undefined
   onMount(() => {
     if (!slot.reopens) return
@@ -72,7 +76,9 @@ export function useSettingsCommand() {
 
 /** Switches the design and closes all dialogs. A dialog that stayed open would use the contexts of the old pages. */
 export function useDesignSwitch() {
-  const [slot, dialog, { general }] = [Slot.useOptional(), useDialog(), useSettings()]
+  const slot = Slot.useOptional()
+  const dialog = useDialog()
+  const { general } = useSettings()
   return (newLayoutDesigns: boolean) => {
     if (slot) slot.reopens = true
     general.setNewLayoutDesigns(newLayoutDesigns)

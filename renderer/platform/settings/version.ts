@@ -3,7 +3,8 @@ const NEW_LAYOUT_CUTOFF = "0.0.0"
 
 /** Returns a negative, zero or positive number, or undefined if either isn't a version. Ignores suffixes. */
 export function compareVersions(a: string, b: string) {
-  const [left, right] = [numbersOf(a), numbersOf(b)]
+  const left = numbersOf(a)
+  const right = numbersOf(b)
   if (!left || !right) return undefined
   return left.map((number, index) => number - (right[index] ?? 0)).find((difference) => difference !== 0) ?? 0
 }

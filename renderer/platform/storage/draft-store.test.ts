@@ -54,7 +54,8 @@ test("a closing page stores its text synchronously, and the next write replaces 
   void store.setItem("k", '"最后"')
   window.dispatchEvent(new Event("pageshow"))
   expect(sessionStorage.getItem(`${name}:k`)).toBe('"最后"')
-  const [next, otherTab] = [setUp(name).store, setUp(name).store]
+  const next = setUp(name).store
+  const otherTab = setUp(name).store
   expect([await next.getItem("k"), await otherTab.getItem("k")]).toEqual(['"最后"', '"最后"'])
   await next.setItem("k", '"之后"')
   expect([await next.getItem("k"), await otherTab.getItem("k")]).toEqual(['"之后"', '"之后"'])
@@ -72,7 +73,8 @@ test("a closing page also stores a change that was still waiting to be written",
 
 test("browser tabs merge their changes and are notified of them, and the last text of a closing tab is kept", async () => {
   const { name, store } = setUp()
-  const [other, heard] = [setUp(name).store, vi.fn()]
+  const other = setUp(name).store
+  const heard = vi.fn()
   onTestFinished(other.subscribe("k", heard))
   const textOf = (content: string) => JSON.stringify({ prompt: [{ content }] })
   const base = textOf("")
@@ -104,7 +106,8 @@ test("the URL of an image can be read as long as it is retained", async () => {
 
 test("a later start deletes images without a record, and a prompt whose image is missing can still be read", async () => {
   const { name, store } = setUp()
-  const [kept, dropped] = [await store.putBlob(new Blob(["a"])), await store.putBlob(new Blob(["b"]))]
+  const kept = await store.putBlob(new Blob(["a"]))
+  const dropped = await store.putBlob(new Blob(["b"]))
   await store.setItem("k", prompt({ blob: kept }))
   vi.setSystemTime(Date.now() + 2 * 86_400_000)
   onTestFinished(() => void vi.useRealTimers())

@@ -219,7 +219,8 @@ describe("several windows", () => {
     [true, ["a", "b"]],
     [false, ["a"]]
   ])("keep each other's changes (shown in the other: %s)", async (shared, shown) => {
-    const [x, y] = [openWindow().bind({ ...TARGET, shared }), openWindow().bind({ ...TARGET, shared })]
+    const x = openWindow().bind({ ...TARGET, shared })
+    const y = openWindow().bind({ ...TARGET, shared })
     await pass(0)
     x.add("a")
     y.add("b")
@@ -268,7 +269,8 @@ describe("several windows", () => {
   })
 
   test("share one unsent text: once sent it disappears from all, and a text that was overwritten is kept", async () => {
-    const [left, right] = [openPrompt(), openPrompt()]
+    const left = openPrompt()
+    const right = openPrompt()
     await pass(0)
     left.type("长长的一段")
     await pass(200)
@@ -287,7 +289,8 @@ describe("several windows", () => {
   test("add to a shared history without losing entries", async () => {
     vi.useRealTimers()
     const target = Persist.prompt(TARGET)
-    const [x, y] = [openWindow(), openWindow()]
+    const x = openWindow()
+    const y = openWindow()
     const shown = x.bind(target)
     await Promise.all([shown.ready.promise, y.bind(target).ready.promise])
     const add = (platform: Platform, id: string) =>

@@ -71,7 +71,8 @@ export function flushPersistedAtOnce(platform: Platform) {
 }
 
 function openState<T extends object>(target: PersistTarget, defaults: T, platform: Platform) {
-  const [states, address] = [statesOf(platform), addressOf(target)]
+  const states = statesOf(platform)
+  const address = addressOf(target)
   const known = states.get(address) as StoredState<T> | undefined
   if (known) return known
   // The state stays in the map until its last write has finished, so that the next caller doesn't read an older text.

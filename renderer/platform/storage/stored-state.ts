@@ -28,7 +28,8 @@ export function createStoredState<T extends object>(
   const [item] = itemsOf(target, platform)
   const [state, change] = createState(defaults)
   const [loaded, setLoaded] = createSignal(false)
-  const [reads, writes] = [createRetry("read", target.key, platform), createRetry("write", target.key, platform)]
+  const reads = createRetry("read", target.key, platform)
+  const writes = createRetry("write", target.key, platform)
   const images = createRetry("read", target.key, platform)
   const [textOfState, applyChange] = target.draft ? [draftText, applyDraftChange] : [JSON.stringify, applyStoreChange]
   const currentText = () => textOfState(unwrap(state))
@@ -172,7 +173,8 @@ export function createStoredState<T extends object>(
   }
 
   function write() {
-    const [before, text] = [removals, currentText()]
+    const before = removals
+    const text = currentText()
     unsaved = false
     // Defaults needn't be stored if nothing is stored yet.
     if (text === textOf(base)) return

@@ -39,7 +39,9 @@ const [reading, setReading] = createSignal<readonly { name: string; target: Prom
 const pending = new Map<PromptState, Promise<void>>()
 
 export function createPromptInputV2Attachments(input: AttachmentsInput) {
-  const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const { t, locale } = useLanguage()
   const isShown = (target: PromptState) => replacementOf(target) === input.capture()
 
   /** Adds the files in the given order. Shows one warning, however many of them are unsupported. */

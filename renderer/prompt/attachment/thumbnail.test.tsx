@@ -12,10 +12,8 @@ async function photo(width: number, height: number) {
   context.fillStyle = "red"
   context.fillRect(0, 0, width / 2, height)
   const jpeg = await canvas.convertToBlob({ type: "image/jpeg" })
-  const [exif, tiff] = [
-    "Exif\0\0",
-    [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0]
-  ]
+  const exif = "Exif\0\0"
+  const tiff = [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0]
   const mark = new Uint8Array([
     0xff,
     0xe1,

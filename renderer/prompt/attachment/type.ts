@@ -63,6 +63,7 @@ function decode(bytes: Uint8Array, encoding: string) {
 /** Decodes either UTF-8 with a few broken characters, such as a truncated log, or a Western code page. */
 function decodeLeniently(bytes: Uint8Array) {
   const text = new TextDecoder().decode(bytes)
-  const [broken, wide] = [text.match(/\uFFFD/g)?.length ?? 0, text.match(/\P{ASCII}/gu)?.length ?? 0]
+  const broken = text.match(/\uFFFD/g)?.length ?? 0
+  const wide = text.match(/\P{ASCII}/gu)?.length ?? 0
   return broken * 10 < wide ? text : new TextDecoder("windows-1252").decode(bytes)
 }

@@ -51,7 +51,8 @@ test("returning to a conversation shows its own comments, not those of the other
   let comments!: ReturnType<typeof useComments>
   const Probe = () => void (comments = useComments())
   const { server, location, prompt, show } = await openEditor({ classic: true, beside: Probe })
-  const [own, other] = [location.pathname.split("/").at(-1) ?? "", await createSession(server)]
+  const own = location.pathname.split("/").at(-1) ?? ""
+  const other = await createSession(server)
   const written = () => comments.all().map(({ comment }) => comment)
   function write(comment: string) {
     const { id } = comments.add({ file: "docs/a.md", selection: { start: 1, end: 1 }, comment })

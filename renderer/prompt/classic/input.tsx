@@ -22,7 +22,9 @@ import "./input.css"
 
 export function PromptInput(props: PromptInputV2Options & { class?: string }) {
   const controller = usePromptInputV2Controller(props, "classic")
-  const [preview, slots, language] = [useImagePreview(), useComposerSlots(), useLanguage()]
+  const preview = useImagePreview()
+  const slots = useComposerSlots()
+  const language = useLanguage()
   const { t } = language
   const chosen = examples[Math.floor(Math.random() * examples.length)]
 

@@ -7,11 +7,15 @@ import type { ModelSelection } from "#renderer/state/model/selection.ts"
 
 /** Registers the commands of a page with a message box. `model` defaults to the session's own choice. */
 export function useComposerCommands(input: { model?: ModelSelection | undefined } = {}) {
-  const [command, local, dialogs, { t }] = [useCommand(), useLocal(), useModelDialogs(), useLanguage()]
+  const command = useCommand()
+  const local = useLocal()
+  const dialogs = useModelDialogs()
+  const { t } = useLanguage()
   const model = input.model ?? local.model
 
   function chooseModel() {
-    const [editor, caret] = [activeEditor(), activeEditor()?.caret()]
+    const editor = activeEditor()
+    const caret = activeEditor()?.caret()
     return dialogs.select(model, () => requestAnimationFrame(() => focusEditor(editor, caret)))
   }
 

@@ -25,14 +25,19 @@ export function createPromptInputController(input: {
   /** Defaults to the session's own choice. */
   model?: ModelSelection | undefined
 }) {
-  const [sdk, sync, server, local, layout] = [useSDK(), useSync(), useServerSync(), useLocal(), useLayout()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useServerSync()
+  const local = useLocal()
+  const layout = useLayout()
   const preview = useModelPreview()
   const isDraft = () => !input.sessionID()
   const agentsLoading = useLoading(() => server().queryOptions.agents(sdk().directory))
   const providersLoading = useLoading(() => server().queryOptions.providers(sdk().directory))
   const serverProvidersLoading = useLoading(() => server().queryOptions.providers())
   const providers = useProviders(() => sdk().directory)
-  const [tabs, view] = [layout.tabs(input.sessionKey), layout.view(input.sessionKey)]
+  const tabs = layout.tabs(input.sessionKey)
+  const view = layout.view(input.sessionKey)
 
   // Another window may have sent a message since.
   createEffect(on(input.sessionKey, () => isDraft() && void sdk().lastSentModel.refresh()))
@@ -64,14 +69,12 @@ export function createPromptInputController(input: {
 }
 
 function useModelPreview() {
-  const [sdk, server, local, models, prompt, platform] = [
-    useSDK(),
-    useServerSync(),
-    useLocal(),
-    useModels(),
-    usePrompt(),
-    usePlatform()
-  ]
+  const sdk = useSDK()
+  const server = useServerSync()
+  const local = useLocal()
+  const models = useModels()
+  const prompt = usePrompt()
+  const platform = usePlatform()
   return () => {
     const { provider: catalog, config } = server().data
     const lastSent = sdk().lastSentModel.current()

@@ -17,13 +17,18 @@ import { useSync } from "#renderer/sync/sync.ts"
 const FOCUS_REPEATS = 6
 
 export function usePromptComments(session: () => PromptInputControls["session"]) {
-  const [prompt, comments, files, layout, sync] = [usePrompt(), useComments(), useFile(), useLayout(), useSync()]
+  const prompt = usePrompt()
+  const comments = useComments()
+  const files = useFile()
+  const layout = useLayout()
+  const sync = useSync()
 
   const capture = () => prompt.context.items().flatMap((item) => historyComment(item) ?? [])
 
   function historyComment(item: PromptContextItem): PromptHistoryComment | undefined {
     const { path, anchor, commentID, commentOrigin: origin, preview } = item
-    const [comment, stored] = [item.comment?.trim(), comments.list(path).find(({ id }) => id === commentID)]
+    const comment = item.comment?.trim()
+    const stored = comments.list(path).find(({ id }) => id === commentID)
     const lines: SelectedLineRange | undefined =
       stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
     if (!comment || !lines) return undefined

@@ -37,10 +37,8 @@ test.for([
 test('in the classic design, "@" works within a word, and "!" before existing text starts a shell command', () => {
   const run = (text: string, event: PromptInputV2Event, state = initialState) =>
     transitionPromptInputV2(state, event, typed(text), true)
-  const [input, exclamation] = [
-    { type: "input.changed" },
-    { type: "key.down", key: "!", ctrl: false, ids: [] }
-  ] as const
+  const input = { type: "input.changed" } as const
+  const exclamation = { type: "key.down", key: "!", ctrl: false, ids: [] } as const
   expect(run("zhang@pk", input).state.popover).toEqual({ type: "context", query: "pk" })
   expect(run("请看@a.md", input).state.popover).toEqual({ type: "context", query: "a.md" })
   expect(run("name@pku.edu.cn", input).state.popover.type).toBe("closed")

@@ -123,7 +123,8 @@ test("files are attached once and in order, and dropping an unsupported one show
 })
 
 test("a file is named while it is being read, the prompt waits for it, and a file that is too large isn't read", async () => {
-  const [scan, readTooLarge] = [Promise.withResolvers<File>(), vi.fn()]
+  const scan = Promise.withResolvers<File>()
+  const readTooLarge = vi.fn()
   const files = [
     { name: "扫描.pdf", size: 40_000_000, read: () => scan.promise },
     { name: "全集.pdf", size: 80_000_000, read: readTooLarge }
@@ -168,7 +169,8 @@ test("a paragraph from a word processor is pasted as text, not as the image that
 test("a file that is slow to store is added to the prompt it was pasted into, and a failure is reported", async () => {
   const platform = createTestPlatform()
   const { server, paste, prompt, show, notices } = await openEditor({ platform })
-  const [first, stored] = [prompt.capture(), Promise.withResolvers<{ id: string; url: string }>()]
+  const first = prompt.capture()
+  const stored = Promise.withResolvers<{ id: string; url: string }>()
   vi.spyOn(platform.draftStore, "putBlob")
     .mockReturnValueOnce(stored.promise)
     .mockRejectedValueOnce(new Error("磁盘已满"))
@@ -323,7 +325,8 @@ test("line comments disappear from the files when their prompt is sent, and retu
   await expect.poll(text).toBe("改写")
   expect([comments.all(), prompt.context.items()]).toMatchObject([[{ id }], [{ commentID: id }]])
 
-  const [own, left] = [location.pathname, prompt.capture()]
+  const own = location.pathname
+  const left = prompt.capture()
   await userEvent.keyboard("{Enter}")
   show(await createSession(server))
   await expect.poll(() => prompt.capture() === left).toBe(false)
@@ -366,7 +369,8 @@ test("while the page checks a message, a second Enter does nothing, and typing c
 })
 
 test("immersive mode is informed when the agent starts working, and when the message box is removed", async () => {
-  const [setWorking, enter] = [vi.fn(), vi.fn()]
+  const setWorking = vi.fn()
+  const enter = vi.fn()
   const mode = { available: () => true, enabled: () => false, enter }
   const immersive = { ...mode, setWorking, register: () => () => {} }
   const { server, unmount } = await openEditor({ immersive })

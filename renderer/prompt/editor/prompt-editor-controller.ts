@@ -200,7 +200,8 @@ export function createPromptInputV2Controller(input: ControllerInput) {
 
   function useKey(event: KeyboardEvent) {
     const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event
-    const [key, ctrl] = [latinKey(event), ctrlKey && !metaKey && !altKey && !shiftKey]
+    const key = latinKey(event)
+    const ctrl = ctrlKey && !metaKey && !altKey && !shiftKey
     if (input.classic && key === "enter" && shiftKey) return false
     const isEarly = list.loading() && !activeSuggestionID(state()) && (key === "tab" || key === "enter")
     if (dispatch({ type: "key.down", key, ctrl, ids: ids() })) {

@@ -54,7 +54,8 @@ function insertMention(prompt: Prompt, start: number, end: number, mention: Inli
   const index = parts.findIndex((part) => part.type === "text" && part.start <= start && end <= part.end)
   const part = parts[index]
   if (part?.type !== "text") return parts
-  const [before, after] = [part.content.slice(0, start - part.start), part.content.slice(end - part.start)]
+  const before = part.content.slice(0, start - part.start)
+  const after = part.content.slice(end - part.start)
   return withOffsets(parts.toSpliced(index, 1, ...(before ? [textPart(before)] : []), mention, textPart(` ${after}`)))
 }
 

@@ -32,7 +32,9 @@ export function createImmersiveAnchor(module: string, id: Accessor<string | unde
   const sidebar = useShellSidebar()
   const [anchor, setAnchor] = createSignal<HTMLElement>()
   createEffect(() => {
-    const [dock, element, current] = [sidebar?.immersive, anchor(), id()]
+    const dock = sidebar?.immersive
+    const element = anchor()
+    const current = id()
     if (dock && element && current && active()) onCleanup(dock.register({ module, id: current, element }))
   })
   return (element: HTMLElement) => void setAnchor(element)

@@ -35,9 +35,14 @@ export interface PromptInputV2Options extends ComposerOptions {
 
 /** Used by both designs. `design` selects the few behaviours that differ. */
 export function usePromptInputV2Controller(props: PromptInputV2Options, design: "workbench" | "classic" = "workbench") {
-  const [prompt, sdk, sync, local, { t }] = [usePrompt(), useSDK(), useSync(), useLocal(), useLanguage()]
+  const prompt = usePrompt()
+  const sdk = useSDK()
+  const sync = useSync()
+  const local = useLocal()
+  const { t } = useLanguage()
   const command = useCommand()
-  const [history, comments] = [createPersistedPromptInputHistory(), usePromptComments(() => props.controls.session)]
+  const history = createPersistedPromptInputHistory()
+  const comments = usePromptComments(() => props.controls.session)
   const working = createMemo(() => {
     const { id } = props.controls.session
     return id !== undefined && sync().data.session_working(id)
@@ -99,7 +104,8 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
   /** Returns false also if the user has changed the text or the prompt while waiting. */
   async function admit() {
     const written = () => JSON.stringify(prompt.current().filter((part) => part.type !== "image"))
-    const [state, before] = [prompt.capture(), written()]
+    const state = prompt.capture()
+    const before = written()
     await editor.pendingAttachments()
     if (blank() || (await props.beforeSubmit?.()) === false) return false
     return prompt.capture() === state && written() === before
@@ -179,7 +185,8 @@ function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {
   const prompt = usePrompt()
   let restored: PromptSession | undefined
   createEffect(() => {
-    const [state, selection] = [prompt.capture(), unsaved()]
+    const state = prompt.capture()
+    const selection = unsaved()
     if (!selection || !state.ready()) return
     if (restored !== state) untrack(() => restorePromptModel(state, selection))
     restored = state
@@ -201,7 +208,8 @@ function syncPromptModel(prompt: PromptState, selection: ModelSelection) {
 }
 
 function isChosen(prompt: PromptState, selection: ModelSelection) {
-  const [stored, model] = [prompt.model.current(), selection.current()]
+  const stored = prompt.model.current()
+  const model = selection.current()
   if (!stored || !model) return false
   return sameModel(stored, keyOfModel(model)) && (stored.variant ?? undefined) === selection.variant.current()
 }

@@ -10,7 +10,8 @@ function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & {
   const element = document.body.appendChild(Object.assign(document.createElement("div"), { hidden }))
   const ready = Object.assign(() => true, { promise: Promise.resolve() })
   const prompt = { ...createPromptStateValue(createState(promptStore({ prompt: "看" }))), ready }
-  const [setCaret, send] = [vi.fn(), vi.fn(async (_: Prompt) => true)]
+  const setCaret = vi.fn()
+  const send = vi.fn(async (_: Prompt) => true)
   const editor = () => ({ element, focus() {}, caret: () => 0, setCaret })
   const defaults = {
     prompt,
@@ -34,7 +35,8 @@ function hand(type: string, request: object) {
 const payloadOf = async (prompt: Prompt) => (await fetch(prompt.find((part) => part.type === "file")!.url!)).text()
 
 test("only the visible message box receives a quote, and inserts it once", async () => {
-  const [hidden, shown] = [composer({ hidden: true }), composer()]
+  const hidden = composer({ hidden: true })
+  const shown = composer()
   const selection = { projectID: "p", path: "main.tex", startLine: 3, endLine: 4, text: "热岛效应" }
   expect(
     hand("quorvel:latex-selection", { selection: { ...selection, text: "x".repeat(latexSelectionLimit + 1) } })

@@ -20,7 +20,8 @@ test("blank prompts and direct repeats aren't added, and the oldest entry is dro
 })
 
 test("the up key stops at the oldest entry, and the down key ends at the original text", () => {
-  let [browsing, current]: [Browsing | undefined, PromptHistoryEntry] = [undefined, entry("草稿")]
+  let browsing: Browsing | undefined
+  let current = entry("草稿")
   const shown = (["up", "up", "up", "down", "down", "down"] as const).map((direction) => {
     const step = navigatePromptHistory({ direction, entries: [entry("新"), entry("旧")], browsing, current })
     if (step) [browsing, current] = [step.browsing, step.entry]
@@ -42,7 +43,8 @@ test("two windows that add entries at the same time lose none", async () => {
   const disk = createDisk()
   const open = async () =>
     (await mountValue(createPersistedPromptInputHistory, { platform: createTestPlatform({}, disk) })).value
-  const [one, two] = [await open(), await open()]
+  const one = await open()
+  const two = await open()
   await Promise.all([one.add(entry("甲"), "normal"), two.add(entry("乙"), "normal"), one.add(entry("ls"), "shell")])
   await one.refresh()
   expect([texts(one.entries("normal")), texts(one.entries("shell"))]).toEqual([["乙", "甲"], ["ls"]])
@@ -50,7 +52,8 @@ test("two windows that add entries at the same time lose none", async () => {
 
 test("an attachment is loaded when its entry is shown, not with the list", async () => {
   const disk = createDisk()
-  const [before, after] = [createTestPlatform({}, disk), createTestPlatform({}, disk)]
+  const before = createTestPlatform({}, disk)
+  const after = createTestPlatform({}, disk)
   const blob = await before.draftStore.putBlob(new Blob(["图"]))
   const { value: written } = await mountValue(createPersistedPromptInputHistory, { platform: before })
   await written.add(

@@ -7,7 +7,8 @@ import type { Prompt } from "#renderer/prompt/state/parts.ts"
 
 /** Returns a function that adds unsent text to the history, from which the arrow keys recall it. */
 export function useKeepTyped() {
-  const [history, { t }] = [createPersistedPromptInputHistory(), useLanguage()]
+  const history = createPersistedPromptInputHistory()
+  const { t } = useLanguage()
   return (prompt: Prompt, comments: readonly PromptHistoryComment[] = []) => {
     void history.add({ prompt, comments }, "normal")
     tellTypedKept(t)

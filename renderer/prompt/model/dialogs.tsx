@@ -11,7 +11,10 @@ import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 export function useModelDialogs() {
-  const [dialog, sdk, { general }, { t }] = [useDialog(), useSDK(), useSettings(), useLanguage()]
+  const dialog = useDialog()
+  const sdk = useSDK()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const ownership = createSessionOwnership(useSessionKey().sessionKey)
   const directory = () => sdk().directory
 

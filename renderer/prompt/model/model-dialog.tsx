@@ -12,7 +12,9 @@ import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/pro
 import "./model-dialog.css"
 
 export function DialogSelectModel(props: ModelPickerProps & { onConnect: () => void; onManage: () => void }) {
-  const [dialog, platform, { t }] = [useDialog(), usePlatform(), useLanguage()]
+  const dialog = useDialog()
+  const platform = usePlatform()
+  const { t } = useLanguage()
   return (
     <Dialog
       title={t("dialog.model.select.title")}
@@ -37,7 +39,9 @@ export function DialogSelectModel(props: ModelPickerProps & { onConnect: () => v
 }
 
 function ModelList(props: ModelPickerProps & { onSelect: () => void }) {
-  const [offered, { modelPickerProvider: primary }, { t }] = [useOfferedModels(props), usePlatform(), useLanguage()]
+  const offered = useOfferedModels(props)
+  const { modelPickerProvider: primary } = usePlatform()
+  const { t } = useLanguage()
   return (
     <List
       search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}

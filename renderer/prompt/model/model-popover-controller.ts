@@ -15,7 +15,9 @@ const editableSelector = 'input, textarea, select, [contenteditable]:not([conten
 const EDITING_KEYS = new Set(["Backspace", "Delete", "ArrowLeft", "ArrowRight", "Home", "End"])
 
 export function createModelSelectorController(props: ModelPickerProps & { onClose?: (() => void) | undefined }) {
-  const [offered, dialogs, { modelPickerProvider }] = [useOfferedModels(props), useModelDialogs(), usePlatform()]
+  const offered = useOfferedModels(props)
+  const dialogs = useModelDialogs()
+  const { modelPickerProvider } = usePlatform()
   const [open, setOpen] = createSignal(false)
   const [search, setSearch] = createSignal("")
   const [active, setActive] = createSignal("")

@@ -18,7 +18,9 @@ interface ModelSelectorProps extends ModelPickerProps {
 }
 
 export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
-  const [selector, { t }, id] = [createModelSelectorController(props), useLanguage(), createUniqueId()]
+  const selector = createModelSelectorController(props)
+  const { t } = useLanguage()
+  const id = createUniqueId()
   const optionID = (key: string) => `${id}-${encodeURIComponent(key)}`
   const revealActive = () => document.getElementById(optionID(selector.active()))?.scrollIntoView({ block: "nearest" })
 

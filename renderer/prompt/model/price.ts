@@ -20,7 +20,8 @@ const feeds = new Map<ServerSDK, { feed: Feed; subscribers: number }>()
 
 /** All views of a server's prices share one feed, which stops with the last of them. */
 export function useQuorvelModelPrices() {
-  const [sdk, { modelPrices }] = [useServerSDK(), usePlatform()]
+  const sdk = useServerSDK()
+  const { modelPrices } = usePlatform()
   const feed = createMemo(() => {
     const server = sdk()
     const load = modelPrices && ServerConnection.builtin(server.server) ? modelPrices : () => remotePrices(server)
@@ -44,7 +45,8 @@ export function watch(load: () => Promise<readonly PriceRow[]>) {
   let expiryTimer: number | undefined
 
   async function refresh() {
-    const [read, start] = [++newest, performance.now()]
+    const read = ++newest
+    const start = performance.now()
     clearTimeout(refreshTimer)
     const rows = await load().catch((error: unknown) => {
       console.warn("Could not read the model prices", error)

@@ -13,7 +13,10 @@ export type Written = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
 /** The agent and the model to which a prompt is sent. */
 export function useChoices(selection: Accessor<ModelSelection>) {
-  const [local, sync, dialogs, { t }] = [useLocal(), useSync(), useModelDialogs(), useLanguage()]
+  const local = useLocal()
+  const sync = useSync()
+  const dialogs = useModelDialogs()
+  const { t } = useLanguage()
 
   function current() {
     const model = selection().current()

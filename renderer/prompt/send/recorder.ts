@@ -12,7 +12,8 @@ export function createConversationRecord(
   session: SessionAddress,
   note: { text: string; agent: string | undefined; model: ModelRef | undefined }
 ): ConversationRecord {
-  const [messageID, id] = [generateID("message"), generateID("part")]
+  const messageID = generateID("message")
+  const id = generateID("part")
   const metadata = { quorvel_scholar_interjection: true }
   let isWritten = false
 

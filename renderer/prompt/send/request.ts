@@ -117,7 +117,8 @@ const identified = <const Given extends RequestPart>(part: Given) => ({ id: gene
 const spanOf = ({ content, start, end }: InlinePart) => ({ value: content, start, end })
 
 function mentionPart(mention: FileMention, directory: string) {
-  const [path, text] = [absolutePath(directory, mention.path), spanOf(mention)]
+  const path = absolutePath(directory, mention.path)
+  const text = spanOf(mention)
   return identified<FileRequest>({
     type: "file",
     mime: mention.mime ?? "text/plain",

@@ -67,16 +67,25 @@ interface PromptSubmitInput extends ComposerOptions {
 }
 
 export function createPromptSubmit(input: PromptSubmitInput) {
-  const [params, draftID, navigate, tabs] = [useParams<{ id?: string }>(), useDraftID(), useNavigate(), useTabs()]
-  const [sdk, server, local, platform, { t }] = [useSDK(), useSendingServer(), useLocal(), usePlatform(), useLanguage()]
-  const [workbench, choices] = [useShellSidebar(), useChoices(() => input.model?.() ?? local.model)]
+  const params = useParams<{ id?: string }>()
+  const draftID = useDraftID()
+  const navigate = useNavigate()
+  const tabs = useTabs()
+  const sdk = useSDK()
+  const server = useSendingServer()
+  const local = useLocal()
+  const platform = usePlatform()
+  const { t } = useLanguage()
+  const workbench = useShellSidebar()
+  const choices = useChoices(() => input.model?.() ?? local.model)
   const [departing, setDeparting] = createSignal<{ from: PromptSession; text: string }>()
   let isMounted = true
   onCleanup(() => (isMounted = false))
 
   async function handleSubmit(event?: Event) {
     event?.preventDefault()
-    const [state, mode] = [input.prompt.capture(), input.prompt.mode()]
+    const state = input.prompt.capture()
+    const mode = input.prompt.mode()
     const prompt = clonePromptParts(state.current())
     const context = mode === "shell" ? [] : state.context.items().map(keyedItem)
     // Sending again while the session is being created would create a second one. The text is moved to the new session.
@@ -104,7 +113,9 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 
   /** Resolves to false if the prompt wasn't sent. The user has then seen a message, unless the user has stopped it. */
   async function deliver(outgoing: OutgoingPrompt, state: PromptSession, taken?: TakenPrompt) {
-    const [sessionID, directory, messageID] = [params.id, sdk().directory, taken?.earlierID]
+    const sessionID = params.id
+    const directory = sdk().directory
+    const messageID = taken?.earlierID
     try {
       const interjection = sessionID && outgoing.mode === "normal" && offerAsInterjection(sessionID, outgoing)
       if (interjection && (await interjection)) return true
@@ -201,7 +212,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   }
 
   async function abort() {
-    const [sessionID, { sdk: connection, sync }] = [params.id, server()]
+    const sessionID = params.id
+    const { sdk: connection, sync } = server()
     if (!sessionID) return
     sync.session.update((draft) => (draft.todo[sessionID] = []))
     input.onAbort?.()
@@ -253,7 +265,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 }
 
 export function useSendingServer(): Accessor<SendingServer> {
-  const [sdk, sync] = [useServerSDK(), useServerSync()]
+  const sdk = useServerSDK()
+  const sync = useServerSync()
   return () => ({ sdk: sdk(), sync: sync() })
 }
 

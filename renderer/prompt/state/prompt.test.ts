@@ -32,7 +32,8 @@ test("there is one context item for each file, range and comment, in its latest 
 })
 
 test("each session's prompt survives a restart, with its image stored separately and only once", async () => {
-  const [server, disk] = [await startServer(), createDisk()]
+  const server = await startServer()
+  const disk = createDisk()
   const sessionID = await createSession(server)
   const other = { dir: base64Encode(server.directory), id: "ses_other" }
   const url = "data:image/png;base64,AQID"

@@ -41,7 +41,10 @@ export function useDraftID() {
 }
 
 function createPrompt(): PromptContext {
-  const [sdk, params, draftID, load] = [useSDK(), useParams<{ id?: string }>(), useDraftID(), usePromptSessions()]
+  const sdk = useSDK()
+  const params = useParams<{ id?: string }>()
+  const draftID = useDraftID()
+  const load = usePromptSessions()
   const current = createMemo(() => {
     const draft = draftID()
     return load(draft ? { draftID: draft } : { dir: base64Encode(sdk().directory), id: params.id })
@@ -79,7 +82,10 @@ function createPrompt(): PromptContext {
 
 /** A prompt is kept with its tab. Of prompts without a tab, the most recently used ones stay in memory. */
 function usePromptSessions() {
-  const [server, tabs, settings, owner] = [useServerSDK(), useTabs(), useSettings(), getOwner()]
+  const server = useServerSDK()
+  const tabs = useTabs()
+  const settings = useSettings()
+  const owner = getOwner()
   const cache = createScopedCache(
     (key) =>
       createRoot(

@@ -48,7 +48,8 @@ test.each([
 ])("a refused revert, with %s typed meanwhile, results in the text %s in %s mode", async (typed, expected, mode) => {
   const prompt = createPromptStateValue(createState(promptStore({ prompt: "草稿" })))
   prompt.setMode("shell")
-  const [rollback, fail] = [vi.fn(), vi.fn()]
+  const rollback = vi.fn()
+  const fail = vi.fn()
   await runPromptRollbackMutation({
     capturePrompt: prompt.capture,
     optimistic(state) {

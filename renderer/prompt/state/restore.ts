@@ -36,7 +36,8 @@ export async function runPromptRollbackMutation<Result>(steps: {
   fail: (error: unknown) => void
 }) {
   const prompt = steps.capturePrompt()
-  const [before, mode] = [clonePromptParts(prompt.current()), prompt.mode()]
+  const before = clonePromptParts(prompt.current())
+  const mode = prompt.mode()
   batch(() => steps.optimistic(prompt))
   const shown = clonePromptParts(prompt.current())
   try {
@@ -79,7 +80,8 @@ function mentionOf(part: Part, directory: string | undefined): Mention | undefin
 
 function selectionFromFileUrl(url: string) {
   const query = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
-  const [startLine, endLine] = [Number(query.get("start") || NaN), Number(query.get("end") || NaN)]
+  const startLine = Number(query.get("start") || NaN)
+  const endLine = Number(query.get("end") || NaN)
   if (!Number.isFinite(startLine) || !Number.isFinite(endLine)) return undefined
   return { startLine, startChar: 0, endLine, endChar: 0 }
 }

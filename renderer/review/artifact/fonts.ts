@@ -49,7 +49,8 @@ const rulesOf = ({ cssRules }: CSSStyleSheet | CSSGroupingRule): CSSRule[] =>
 
 const covers = (ranges: string, codes: number[]) =>
   [...ranges.matchAll(/U\+(\w+)(?:-(\w+))?/gi)].some(([, from = "", to = from]) => {
-    const [first, last] = [Number.parseInt(from, 16), Number.parseInt(to, 16)]
+    const first = Number.parseInt(from, 16)
+    const last = Number.parseInt(to, 16)
     return codes.some((code) => first <= code && code <= last)
   })
 

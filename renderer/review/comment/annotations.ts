@@ -25,7 +25,8 @@ export function createLineCommentAnnotations(
 ) {
   const annotations = createMemo(
     () => {
-      const [saved, draft] = [comments().map(({ id, selection }) => annotate(id, selection)), draftRange()]
+      const saved = comments().map(({ id, selection }) => annotate(id, selection))
+      const draft = draftRange()
       return draft ? [...saved, annotate(DRAFT, draft)] : saved
     },
     [],

@@ -36,7 +36,8 @@ interface LineCommentOwner {
 
 /** Returns props for the viewer. */
 export function createLineCommentControllerV2(owner: LineCommentOwner) {
-  const [{ note }, { t }] = [owner, useI18n()]
+  const { note } = owner
+  const { t } = useI18n()
   const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
   const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
     key === DRAFT ? <Draft {...owner} /> : <Saved {...owner} id={key} />

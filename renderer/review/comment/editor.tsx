@@ -28,7 +28,8 @@ interface EditorProps {
 export function LineCommentEditorV2(props: EditorProps) {
   let field!: HTMLTextAreaElement
   let cancel!: HTMLButtonElement
-  const [{ t }, listID] = [useI18n(), createUniqueId()]
+  const { t } = useI18n()
+  const listID = createUniqueId()
   const editor = createEditor(
     props,
     () => field,

@@ -28,7 +28,8 @@ function coloredBars(additions: number, deletions: number): [added: number, dele
   const room = total < 20 || ratio < 4 ? BARS - 1 : BARS
   const share = (count: number) =>
     Math.min(Math.max(Math.sign(count), Math.round((count / total) * room)), count <= 5 ? 1 : count <= 10 ? 2 : BARS)
-  const [added, deleted] = [share(additions), share(deletions)]
+  const added = share(additions)
+  const deleted = share(deletions)
   if (added + deleted <= room) return [added, deleted]
   return additions > deletions ? [room - deleted, deleted] : [added, room - added]
 }

@@ -90,7 +90,8 @@ function patchInput(path: string, patch: string) {
 /** Undoes the patch. Line endings and the byte order mark are ignored, as version control may have seen others. */
 function textBefore(hunks: StructuredPatch["hunks"], after: string) {
   const bare = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
-  const [lines, before] = [after.match(/[^\n]*\n|[^\n]+/g) ?? [], [] as string[]]
+  const lines = after.match(/[^\n]*\n|[^\n]+/g) ?? []
+  const before = [] as string[]
   let at = 0
   for (const hunk of hunks) {
     before.push(lines.slice(at, hunk.newStart - 1).join(""))

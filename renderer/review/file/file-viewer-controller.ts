@@ -71,7 +71,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
   }
 
   function showWantedLine() {
-    const [drawn, line] = [view(), props.wantedLine]
+    const drawn = view()
+    const line = props.wantedLine
     if (!drawn?.isReady() || !line) return
     drawn.unfold(line)
     drawn.reach(line, () => props.onLineReached?.())
@@ -123,7 +124,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
 
 /** Keeps the viewer's height and scroll position while its view is replaced. Returns the function that ends this. */
 function preserve({ wrapper, container }: ViewerElements) {
-  const [scroller, height] = [scrollParent(wrapper()), container().getBoundingClientRect().height]
+  const scroller = scrollParent(wrapper())
+  const height = container().getBoundingClientRect().height
   if (!scroller || height === 0) return undefined
   container().style.minHeight = `${Math.ceil(height)}px`
   return () => {

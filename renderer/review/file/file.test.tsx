@@ -41,7 +41,8 @@ const counter = () => page.getByRole("search").getByRole("status")
 function currentMatch(scroller: Element) {
   const [range] = CSS.highlights.get("kestrune-find-current") ?? []
   if (!(range instanceof Range)) return undefined
-  const [box, view] = [range.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  const box = range.getBoundingClientRect()
+  const view = scroller.getBoundingClientRect()
   const line = range.startContainer.parentElement?.closest("[data-line]")?.getAttribute("data-line")
   return box.top >= view.top && box.bottom <= view.bottom ? `${line}:${range.toString()}` : undefined
 }
@@ -63,7 +64,8 @@ test("find reaches a line far outside the rendered rows, and marks exactly the w
 
 test("Ctrl+F searches the viewer next to the focused button", async () => {
   const drawn = [vi.fn(), vi.fn()]
-  const [card, chapter] = [text("摘要\n"), text("奉天\n")]
+  const card = text("摘要\n")
+  const chapter = text("奉天\n")
   await mount(() => (
     <>
       <File mode="text" file={card} onRendered={drawn[0]!} />
@@ -126,7 +128,8 @@ test("a patch with limited context keeps its line numbers, and a selection of li
 })
 
 test("a drag over the line numbers and one over the text both select lines, but only the first reports a number selection", async () => {
-  const [onLineSelectionEnd, onLineNumberSelectionEnd] = [vi.fn(), vi.fn()]
+  const onLineSelectionEnd = vi.fn()
+  const onLineNumberSelectionEnd = vi.fn()
   const file = { name: "笔记.txt", contents: lines(9, { 6: "甲".repeat(20), 8: "乙".repeat(20) }) }
   const { all, numbers } = await show({
     mode: "text",

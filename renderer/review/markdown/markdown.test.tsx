@@ -26,7 +26,8 @@ async function show(
   const [live, setLive] = createSignal(streaming)
   const [isBroken, setBroken] = createSignal(brokenOff)
   const [sources, setSources] = createSignal<readonly CitationSource[]>(sampleSources)
-  const [openExternal, openFile] = [vi.fn(), vi.fn()]
+  const openExternal = vi.fn()
+  const openFile = vi.fn()
   const { container, unmount } = await mount(
     () => (
       <Citations.Provider value={sources}>
@@ -104,7 +105,8 @@ test("a streamed answer ends with the same markup as after a reload", async () =
 })
 
 test.for([true, false])("a text that scrolls out and back is formatted at once (streamed: %s)", async (streaming) => {
-  const [text, cacheKey] = [`**甲**\n\n*${streaming}*`, `part-${streaming}`]
+  const text = `**甲**\n\n*${streaming}*`
+  const cacheKey = `part-${streaming}`
   const first = await show(text, { streaming, cacheKey })
   await expect.poll(() => first.all("em")).toHaveLength(1)
   first.finish()

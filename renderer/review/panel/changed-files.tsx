@@ -20,7 +20,8 @@ interface ChangedFilesProps {
 
 /** Shows the changed files as a tree or, while they are filtered, as a list in which the filter's keys move. */
 export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
-  const [{ t }, listID] = [useI18n(), createUniqueId()]
+  const { t } = useI18n()
+  const listID = createUniqueId()
   const [chosen, setChosen] = createSignal<string>()
   const searching = () => props.state.filter().trim() !== ""
   const highlighted = () =>

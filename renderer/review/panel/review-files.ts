@@ -19,10 +19,8 @@ export type ChangeKind = "add" | "del" | "mix"
 export function reviewDiffKinds(diffs: readonly Pick<DiffRecord, "file" | "status">[]) {
   const kinds = new Map<string, ChangeKind>()
   for (const { file, status } of diffs) {
-    const [path, kind] = [
-      normalizePath(file),
-      status === "added" ? "add" : status === "deleted" ? "del" : "mix"
-    ] as const
+    const path = normalizePath(file)
+    const kind = status === "added" ? "add" : status === "deleted" ? "del" : "mix"
     kinds.set(path, kind)
     for (const { index } of path.matchAll(/\//g)) {
       const folder = path.slice(0, index)

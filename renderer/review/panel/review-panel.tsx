@@ -35,7 +35,8 @@ const STEPS = [
 ] as const
 
 export function SessionReviewV2(props: ReviewProps) {
-  const [{ t }, navigation] = [useI18n(), createFileNavigation(props)]
+  const { t } = useI18n()
+  const navigation = createFileNavigation(props)
   return (
     <SessionFilePanelV2
       sidebar={props.sidebar}

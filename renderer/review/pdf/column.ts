@@ -79,7 +79,8 @@ export function createPdfColumn(input: {
   function pointAt({ clientX, clientY }: Pointer): PdfPoint | undefined {
     const frame = sheet.getBoundingClientRect()
     const page = layout().pageAt(clientY - frame.top)
-    const [x, y] = [clientX - frame.left - PAGE_GAP, clientY - frame.top - layout().topOf(page)]
+    const x = clientX - frame.left - PAGE_GAP
+    const y = clientY - frame.top - layout().topOf(page)
     if (x < 0 || x > width() || y < 0 || y > layout().heightOf(page)) return undefined
     return { page, x: x / scaleOf(page), y: y / scaleOf(page) }
   }

@@ -33,8 +33,10 @@ export function layOutPages(sizes: readonly PageSize[], width: number) {
   /** Returns every page in view, then the nearest ones within a screen of it, up to `limit` in total. */
   function pagesNear(top: number, height: number, limit: number) {
     if (sizes.length === 0) return []
-    const [first, last] = [pageAt(top), pageAt(top + height)]
-    const [from, to] = [pageAt(top - height), pageAt(top + 2 * height)]
+    const first = pageAt(top)
+    const last = pageAt(top + height)
+    const from = pageAt(top - height)
+    const to = pageAt(top + 2 * height)
     const distance = (page: number) => (page < first ? first - page + 0.5 : Math.max(0, page - last))
     return Array.from({ length: to - from + 1 }, (_, offset) => from + offset)
       .sort((one, other) => distance(one) - distance(other))

@@ -35,7 +35,8 @@ export function createPictures(input: {
     subject !== undefined && subject.pdf === input.pdf() && (subject.width === input.width() || resizing !== undefined)
 
   function update() {
-    const [pdf, wanted] = [input.pdf(), input.pages()]
+    const pdf = input.pdf()
+    const wanted = input.pages()
     for (const number of pictures().keys()) if (!wanted.includes(number)) replace(number, undefined)
     for (const [number, subject] of drawing) {
       if (wanted.includes(number) && isUpToDate(subject)) continue

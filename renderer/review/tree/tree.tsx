@@ -25,7 +25,9 @@ export interface FileTreeProps {
 
 /** Fills its parent and scrolls by itself. */
 export function FileTreeV2(props: FileTreeProps) {
-  const [tree, { t }, id] = [createFileTree(props), useI18n(), createUniqueId()]
+  const tree = createFileTree(props)
+  const { t } = useI18n()
+  const id = createUniqueId()
   const rowID = (path: string) => `${id}-${encodeURIComponent(path.toWellFormed())}`
   return (
     <RowWindow
@@ -128,10 +130,8 @@ function startFileDrag({ dataTransfer, currentTarget }: DragEvent & { currentTar
 }
 
 function buildDragImage(row: Element) {
-  const [icon, name] = [
-    row.querySelector('[data-component="file-icon"], svg'),
-    row.querySelector('[data-slot="file-row-name"]')
-  ]
+  const icon = row.querySelector('[data-component="file-icon"], svg')
+  const name = row.querySelector('[data-slot="file-row-name"]')
   if (!icon || !name) return undefined
   const chip = document.createElement("div")
   chip.dataset["component"] = "file-drag-image"

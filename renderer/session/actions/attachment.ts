@@ -15,7 +15,8 @@ type Attachment = Pick<FilePart, "url" | "filename">
  * scripts.
  */
 export function useAttachmentOpener(server: Accessor<ServerConnection>) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
 
   const reveal = (path: string) =>
     platform.revealPath?.(path).catch((error: unknown) => console.warn(`Could not reveal ${path}`, error))

@@ -33,8 +33,10 @@ export interface CommandPanel extends Pick<ReturnType<typeof createSessionTabs>,
 }
 
 export function useSessionCommands({ actions, panel }: { actions: SessionPageActions; panel?: CommandPanel }) {
-  const [command, { t }] = [useCommand(), useLanguage()]
-  const [sessionCmds, shareCmds] = [useTurnCommands(actions), useShareCommands()]
+  const command = useCommand()
+  const { t } = useLanguage()
+  const sessionCmds = useTurnCommands(actions)
+  const shareCmds = useShareCommands()
   const under = (category: string, options: CommandOption[]) => options.map((option) => ({ ...option, category }))
 
   command.register("session", () =>
@@ -50,8 +52,14 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
 }
 
 function useTurnCommands(actions: SessionPageActions) {
-  const [{ params }, sdk, local, permission] = [useSessionLayout(), useSDK(), useLocal(), usePermission()]
-  const [{ archive }, fork, server, { t }] = [useSessionArchive(), useForkDialog(), useServerSDK(), useLanguage()]
+  const { params } = useSessionLayout()
+  const sdk = useSDK()
+  const local = useLocal()
+  const permission = usePermission()
+  const { archive } = useSessionArchive()
+  const fork = useForkDialog()
+  const server = useServerSDK()
+  const { t } = useLanguage()
 
   /** The sessions being compacted. The server responds only at the end, and a double click must not start it twice. */
   const compacting = new Set<string>()
@@ -121,7 +129,9 @@ function useTurnCommands(actions: SessionPageActions) {
 }
 
 function useShareCommands() {
-  const [{ params }, sharing, { t }] = [useSessionLayout(), useSessionSharing(), useLanguage()]
+  const { params } = useSessionLayout()
+  const sharing = useSessionSharing()
+  const { t } = useLanguage()
   return (): CommandOption[] => {
     const { id } = params
     if (!sharing.isOffered(id)) return []
@@ -148,7 +158,10 @@ function useShareCommands() {
 }
 
 function useFileCommands(panel: CommandPanel) {
-  const [{ tabs }, file, prompt, { t }] = [useSessionLayout(), useFile(), usePrompt(), useLanguage()]
+  const { tabs } = useSessionLayout()
+  const file = useFile()
+  const prompt = usePrompt()
+  const { t } = useLanguage()
   const search = useFileSearchCommand(panel.openFile)
   const workbench = useShellSidebar()
 
@@ -166,7 +179,8 @@ function useFileCommands(panel: CommandPanel) {
   }
 
   return (): CommandOption[] => {
-    const [shown, closable] = [panel.activeFileTab(), panel.closableTab()]
+    const shown = panel.activeFileTab()
+    const closable = panel.closableTab()
     const close = { id: "tab.close", title: t("command.tab.close"), keybind: "mod+w" }
     return [
       search(),

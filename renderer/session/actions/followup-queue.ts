@@ -16,7 +16,8 @@ const EMPTY: { items: FollowupDraft[] } = { items: [] }
 const OTHER_WINDOW_MS = 250
 
 export function createFollowupQueue(first: SendingServer, { sessionID, directory }: SessionAddress) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const [server, setServer] = createSignal(first)
   const target = Persist.prompt(Persist.serverSession(first.sdk.scope, directory, sessionID, "followups"))
   const [stored] = persisted(target, EMPTY, platform)

@@ -131,7 +131,8 @@ test("a follow-up sent by one window is removed from the queue in the others", a
 })
 
 test("a follow-up is removed in other windows even before its own window knows that it has arrived", async () => {
-  const [disk, heard] = [createDisk(), Promise.withResolvers<void>()]
+  const disk = createDisk()
+  const heard = Promise.withResolvers<void>()
   const fetch = intercepting(/^POST .*prompt_async$/, async (pass) => {
     const answer = await pass()
     await heard.promise

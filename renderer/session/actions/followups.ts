@@ -15,7 +15,10 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
 export function createFollowups(resumeScroll: () => void) {
-  const [{ params, sessionKey }, sdk, server, tabs] = [useSessionKey(), useSDK(), useSendingServer(), useTabs()]
+  const { params, sessionKey } = useSessionKey()
+  const sdk = useSDK()
+  const server = useSendingServer()
+  const tabs = useTabs()
   const { t } = useLanguage()
   const ownership = createSessionOwnership(sessionKey)
 

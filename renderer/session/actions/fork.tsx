@@ -13,7 +13,11 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** Lets the user choose a message, and opens the forked session with that message in the editor. */
 export function useForkDialog() {
-  const [show, prompt, tabs, sdk, { t }] = [useLazyDialog(), usePrompt(), useTabs(), useServerSDK(), useLanguage()]
+  const show = useLazyDialog()
+  const prompt = usePrompt()
+  const tabs = useTabs()
+  const sdk = useServerSDK()
+  const { t } = useLanguage()
 
   function continueIn({ id, directory }: Session, parts: readonly Part[]) {
     const restored = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })

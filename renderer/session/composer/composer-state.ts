@@ -18,13 +18,11 @@ const WRITING_PAUSE_MS = 1000
 export type SessionComposerState = ReturnType<typeof createSessionComposerController>
 
 export function createSessionComposerController() {
-  const [params, sdk, sync, permission, report] = [
-    useParams<{ id?: string }>(),
-    useSDK(),
-    useSync(),
-    usePermission(),
-    useRequestFailure()
-  ]
+  const params = useParams<{ id?: string }>()
+  const sdk = useSDK()
+  const sync = useSync()
+  const permission = usePermission()
+  const report = useRequestFailure()
   const [responding, setResponding] = createSignal<string>()
 
   const isWriting = createWriting()

@@ -4,7 +4,8 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** The command that focuses the editor from anywhere on the page. */
 export function createFocusInputCommand(focus: () => void) {
-  const [workbench, { t }] = [useShellSidebar(), useLanguage()]
+  const workbench = useShellSidebar()
+  const { t } = useLanguage()
 
   function onSelect() {
     // A document may cover the conversation.

@@ -33,7 +33,10 @@ interface PageComposerInput {
 }
 
 export function createSessionPageComposer({ actions, scroll, ...page }: PageComposerInput) {
-  const [{ params, sessionKey, view }, prompt, data, sync] = [useSessionLayout(), usePrompt(), useData(), useSync()]
+  const { params, sessionKey, view } = useSessionLayout()
+  const prompt = usePrompt()
+  const data = useData()
+  const sync = useSync()
   const dialog = useDialog()
   const { followups } = actions
   const sessionID = createMemo(() => params.id)

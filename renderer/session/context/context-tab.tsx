@@ -19,8 +19,12 @@ import { useSync } from "#renderer/sync/sync.ts"
 import "./context-tab.css"
 
 export function SessionContextTab() {
-  const [{ params }, sync, { t, intl }] = [useSessionLayout(), useSync(), useLanguage()]
-  const [{ messages, metrics }, exportSession, scroll] = [useSessionContext(), useSessionExport(), useKeptScroll()]
+  const { params } = useSessionLayout()
+  const sync = useSync()
+  const { t, intl } = useLanguage()
+  const { messages, metrics } = useSessionContext()
+  const exportSession = useSessionExport()
+  const scroll = useKeptScroll()
   const format = createMemo(() => createSessionContextFormatter(intl()))
   const systemPrompt = () =>
     messages()
@@ -29,7 +33,8 @@ export function SessionContextTab() {
 
   /** Loads the whole conversation, page by page. */
   createEffect(() => {
-    const [{ history }, id] = [sync().session, params.id]
+    const { history } = sync().session
+    const id = params.id
     if (id && history.more(id) && !history.loading(id))
       history.loadMore(id).catch(failed("load the whole conversation"))
   })
@@ -49,7 +54,9 @@ export function SessionContextTab() {
   )
 
   function figures() {
-    const [{ number, percent, time }, last, session] = [format(), metrics(), sync().session.get(params.id ?? "")]
+    const { number, percent, time } = format()
+    const last = metrics()
+    const session = sync().session.get(params.id ?? "")
     const tokens = last?.tokens
     return [
       ["provider", last?.providerLabel ?? "—"],

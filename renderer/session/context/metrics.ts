@@ -16,7 +16,9 @@ interface KnownProvider {
 
 /** Returns the messages and token counts of the open session. */
 export function useSessionContext() {
-  const [{ params }, sdk, sync] = [useSessionKey(), useSDK(), useSync()]
+  const { params } = useSessionKey()
+  const sdk = useSDK()
+  const sync = useSync()
   const providers = useProviders(() => sdk().directory)
   const messages = () => sync().data.message[params.id ?? ""] ?? []
   const metrics = createMemo(() => {
@@ -34,7 +36,9 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
   if (!message) return undefined
   const provider = providerOf(message.providerID)
   const model = provider?.models[message.modelID]
-  const [limit, tokens, total] = [model?.limit.context || undefined, counted?.tokens, counted && totalTokens(counted)]
+  const limit = model?.limit.context || undefined
+  const tokens = counted?.tokens
+  const total = counted && totalTokens(counted)
   return {
     providerLabel: provider?.name ?? message.providerID,
     modelLabel: modelName(model?.name ?? message.modelID),

@@ -84,7 +84,8 @@ function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | 
   const text = (...names: string[]) => firstText(...names.map((name) => record[name]))
   const identifier = firstText(record["doi"], metadata["doi"], text("identifier", "source_doc_id", "doc_id", "id"))
   const year = record["year"] ?? record["publish_year"] ?? metadata["year"]
-  const [library, cite] = [text("kb_name"), text("cite")]
+  const library = text("kb_name")
+  const cite = text("cite")
   return {
     title: firstText(text("title", "doc_name", "filename"), metadata["title"]),
     authors: namesOf(record["authors"] ?? record["author"] ?? metadata["authors"] ?? metadata["author"]),

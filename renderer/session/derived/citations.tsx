@@ -53,7 +53,9 @@ function indexSources(
   elsewhere: ReadonlyMap<string, CitationSource>,
   before: Index["byTextPart"]
 ): Index {
-  const [byTextPart, turns, unknown] = [new Map<string, Sources>(), new Map<string, Sources>(), new Set<string>()]
+  const byTextPart = new Map<string, Sources>()
+  const turns = new Map<string, Sources>()
+  const unknown = new Set<string>()
   let latest = NONE
   for (const message of messages) {
     if (message.role === "user") continue

@@ -9,7 +9,8 @@ export function LatexEngineOptions(props: {
   disabled: boolean
   onChange: (engine: OfferedEngine) => void
 }) {
-  const [{ t }, name] = [useLanguage(), createUniqueId()]
+  const { t } = useLanguage()
+  const name = createUniqueId()
   return (
     <fieldset class="qv-latex-engine-options" disabled={props.disabled}>
       <legend>{t("quorvel.latex.engineChoice")}</legend>

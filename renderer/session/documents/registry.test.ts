@@ -31,7 +31,8 @@ test("a draft's documents move to its session, and a removed document returns on
 })
 
 test("a document has its newest title in all windows and conversations", () => {
-  const [one, other] = [openWindow(), openWindow()]
+  const one = openWindow()
+  const other = openWindow()
   one.recordSessionDocument("s", "writing", "a", { title: "初稿" })
   one.updateSessionDocument("a", { title: "二稿" })
   other.updateSessionDocument("a", { title: "定稿", docType: "deck" })

@@ -37,7 +37,8 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
   }
 
   function write(record: RecordName, value: unknown) {
-    const [name, text] = [itemName(record), JSON.stringify(value)]
+    const name = itemName(record)
+    const text = JSON.stringify(value)
     try {
       storage().setItem(name, text)
       memory.delete(name)
@@ -68,7 +69,8 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     options: Description & { generated?: boolean; bind?: boolean } = {}
   ) {
     if (!given || !id) return
-    const [{ documents, unlinked }, key] = [load(), adoptedSession(given)]
+    const { documents, unlinked } = load()
+    const key = adoptedSession(given)
     if (unlinked.get(key)?.includes(id) && !options.bind) return
     const listed = documents.get(key) ?? []
     const known = listed.find((item) => item.id === id)

@@ -15,7 +15,8 @@ import "#renderer/kit/scroll/fade.css"
 import "./views.css"
 
 export function SessionDocumentBar(props: { sessionID: string | undefined }) {
-  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  const sidebar = useShellSidebar()
+  const { t } = useLanguage()
   const documents = useDocuments(() => props.sessionID ?? draftSessionDocumentKey(sidebar?.conversationDraftID()))
   return (
     <Show when={documents().length > 0}>
@@ -46,7 +47,8 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
 
 /** Shown instead of an empty review. */
 export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fallback: JSX.Element }) {
-  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  const sidebar = useShellSidebar()
+  const { t } = useLanguage()
   const documents = useDocuments(() => props.sessionID)
   return (
     <Show when={documents().length > 0} fallback={props.fallback}>

@@ -12,7 +12,8 @@ import "./classic.css"
 
 /** The heading above the composer in the classic design, with the folder of the new session. */
 function LegacyNewSessionView(props: { workspace: NewSessionWorkspace }) {
-  const [sync, { t }] = [useSync(), useLanguage()]
+  const sync = useSync()
+  const { t } = useLanguage()
   const root = () => props.workspace.project.root()
   // The server treats all folders without Git as one project, whose time would be wrong here.
   const time = () => (props.workspace.project.git() ? sync().project?.time : undefined)

@@ -21,8 +21,12 @@ import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 
 export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
-  const [local, prompt, layout, { sessionKey }] = [useLocal(), usePrompt(), useLayout(), useSessionKey()]
-  const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
+  const local = useLocal()
+  const prompt = usePrompt()
+  const layout = useLayout()
+  const { sessionKey } = useSessionKey()
+  const query = useQueryText()
+  const [, setSearch] = useSearchParams()
 
   const model = createPromptModelSelection({ agent: local.agent.current, selectedAgent: local.agent.selected })
   useComposerCommands({ model })

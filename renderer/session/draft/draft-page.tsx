@@ -18,8 +18,11 @@ import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 export function NewSessionPage() {
-  const [sdk, query, prompt] = [useSDK(), useQueryText(), usePrompt()]
-  const [{ newSessionHeader }, { general }] = [useInterfaceSlots(), useSettings()]
+  const sdk = useSDK()
+  const query = useQueryText()
+  const prompt = usePrompt()
+  const { newSessionHeader } = useInterfaceSlots()
+  const { general } = useSettings()
   useSettingsCommand()
   useMcpCommand()
   // This page has no panel that could show a file, so the chosen file is attached to the prompt.

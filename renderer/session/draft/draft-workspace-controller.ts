@@ -12,7 +12,9 @@ export const MAIN_WORKTREE = "main"
 export const CREATE_WORKTREE = "create"
 
 export function createNewSessionWorkspaceController() {
-  const [sdk, sync, server] = [useSDK(), useSync(), useServerSync()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useServerSync()
   const [chosen, setChosen] = createSignal<string>()
 
   const git = () => sync().hasGit

@@ -16,7 +16,8 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import "./draft-workspace.css"
 
 export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace; onDone: () => void }) {
-  const [sdk, { t }] = [useSDK(), useLanguage()]
+  const sdk = useSDK()
+  const { t } = useLanguage()
   const choices = () => [props.workspace.project.root(), ...props.workspace.project.workspaces(), CREATE_WORKTREE]
 
   function selected() {

@@ -27,7 +27,8 @@ import { FolderTrustLine } from "#renderer/session/trust/line.tsx"
 import "./draft-page.css"
 
 export function NewSession(props: { intro: Component<{ workspace: NewSessionWorkspace }> }) {
-  const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
+  const query = useQueryText()
+  const [, setSearch] = useSearchParams()
   const workspace = createNewSessionWorkspaceController()
   const draft = createNewSessionDraftController(workspace.selection)
   const { restoreFocus } = draft
@@ -91,7 +92,8 @@ function ProjectAndBranch(props: {
 }
 
 function useNewSessionCommands(input: { restoreFocus: () => void; project: PromptProjectController }) {
-  const [focusInput, { t }] = [createFocusInputCommand(input.restoreFocus), useLanguage()]
+  const focusInput = createFocusInputCommand(input.restoreFocus)
+  const { t } = useLanguage()
   useCommand().register("new-session", () => [
     focusInput(),
     {

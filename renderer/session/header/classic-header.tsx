@@ -10,7 +10,9 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 export default function ClassicActions() {
-  const [slots, { view }, { fileTree }] = [useSessionSlots(), useSessionLayout(), useLayout()]
+  const slots = useSessionSlots()
+  const { view } = useSessionLayout()
+  const { fileTree } = useLayout()
   const width = createWindowWidth()
   return (
     <>

@@ -21,8 +21,11 @@ import "./header.css"
 const ClassicActions = lazy(() => import("#renderer/session/header/classic-header.tsx"))
 
 export function SessionHeader() {
-  const [settings, { view }, width] = [useSettings(), useSessionLayout(), createWindowWidth()]
-  const [center, right] = [useTitlebarCenterMount(), useTitlebarRightMount()]
+  const settings = useSettings()
+  const { view } = useSessionLayout()
+  const width = createWindowWidth()
+  const center = useTitlebarCenterMount()
+  const right = useTitlebarRightMount()
   const isWide = () => width() >= DESKTOP_WIDTH
   return (
     <>
@@ -64,7 +67,10 @@ const Mounted = (props: ParentProps<{ in: HTMLElement | undefined }>) => (
 )
 
 function SearchBox() {
-  const [sdk, layout, command, { t }] = [useSDK(), useLayout(), useCommand(), useLanguage()]
+  const sdk = useSDK()
+  const layout = useLayout()
+  const command = useCommand()
+  const { t } = useLanguage()
   const project = () => projectForDirectory(sdk().directory, layout.projects.list()) ?? { worktree: sdk().directory }
   return (
     <Button

@@ -40,7 +40,10 @@ const openAppsForOS = (os: OperatingSystem = "linux") =>
   APPS.flatMap(({ id, label, [os]: openWith }) => (openWith ? [{ id, label, icon: id, openWith }] : []))
 
 export function useOpenInApp(directory: Accessor<string>) {
-  const [platform, sdk, report, { t }] = [usePlatform(), useServerSDK(), useRequestFailure(), useLanguage()]
+  const platform = usePlatform()
+  const sdk = useServerSDK()
+  const report = useRequestFailure()
+  const { t } = useLanguage()
   // Uses the server of the page, which may differ from the active one.
   const bundle = useServerBundle({ server: () => sdk().server })
   const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })

@@ -14,7 +14,10 @@ import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
 
 /** Opens the project's folder in another program, or copies its path if that isn't possible. */
 export function OpenInAppV2() {
-  const [sdk, sync, params, { t }] = [useSDK(), useSync(), useParams<{ id?: string }>(), useLanguage()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const params = useParams<{ id?: string }>()
+  const { t } = useLanguage()
   const apps = useOpenInApp(() => sdk().directory)
   const label = () => t("session.header.open.ariaLabel", { app: apps.current().label })
   const tint = () => taskAgent(sync().data.message[params.id ?? ""]?.at(-1)?.agent, sync().data.agent).color

@@ -27,7 +27,9 @@ export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {
 }
 
 function DirectoryStatusPopover() {
-  const [{ servers }, sdk, sync] = [useGlobal(), useServerSDK(), useSync()]
+  const { servers } = useGlobal()
+  const sdk = useServerSDK()
+  const sync = useSync()
   function tone() {
     const { mcp, lsp, mcp_ready, lsp_ready } = sync().data
     return serverStatusTone({
@@ -41,7 +43,8 @@ function DirectoryStatusPopover() {
 }
 
 function ServerStatusPopover() {
-  const [{ servers }, server] = [useGlobal(), useServer()]
+  const { servers } = useGlobal()
+  const server = useServer()
   const tone = () =>
     serverStatusTone({ serverHealth: servers.health[server.key()]?.healthy, ready: true, mcp: [], lsp: [] })
   return <StatusPopoverView tone={tone()} body={(cards) => <cards.StatusPopoverServerBody />} />

@@ -16,7 +16,8 @@ interface PanelToggleProps {
 }
 
 export function PanelToggle(props: PanelToggleProps) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const label = () => t(`command.${props.command}`)
   return (
     <TooltipKeybind placement="bottom" title={label()} keybind={command.keybind(props.command)}>

@@ -12,7 +12,9 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "./classic-panels.css"
 
 export default function ClassicPanels(props: ParentProps<PanelsProps>) {
-  const [{ params, view }, width, sizing] = [useSessionLayout(), createWindowWidth(), createSizing()]
+  const { params, view } = useSessionLayout()
+  const width = createWindowWidth()
+  const sizing = createSizing()
   const isNarrow = () => width() < DESKTOP_WIDTH
   // In a narrow window, the side panel is shown only for the review, not for the file tree alone.
   const sidePanel = () => (isNarrow() && !view().reviewPanel.opened() ? undefined : props.sidePanel)
@@ -33,7 +35,8 @@ export default function ClassicPanels(props: ParentProps<PanelsProps>) {
 
 /** A narrow window shows either the conversation or its changes. */
 function ViewTabs(props: Pick<SidePanel, "changes">) {
-  const [{ view }, { t }] = [useSessionLayout(), useLanguage()]
+  const { view } = useSessionLayout()
+  const { t } = useLanguage()
   const panel = () => view().reviewPanel
   return (
     <Tabs

@@ -54,7 +54,9 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture }
   })
   useSessionCommands({ actions, ...(sidePanel && { panel: sidePanel.commands }) })
-  const [{ t }, { view }, { fileTree }] = [useLanguage(), useSessionLayout(), useLayout()]
+  const { t } = useLanguage()
+  const { view } = useSessionLayout()
+  const { fileTree } = useLayout()
 
   let panel: HTMLElement | undefined
 
@@ -151,7 +153,11 @@ const ABSOLUTE_PATH = /^([a-z]:)?[\\/]/i
 
 /** The file operations for the cards in the timeline. */
 function useFileAccess(showFile: FileAccess["onOpenFile"]): FileAccess {
-  const [file, sdk, server, { openPath }, { t }] = [useFile(), useSDK(), useServerSDK(), usePlatform(), useLanguage()]
+  const file = useFile()
+  const sdk = useSDK()
+  const server = useServerSDK()
+  const { openPath } = usePlatform()
+  const { t } = useLanguage()
   // A path from another server would name a different file on this computer, or none.
   const canOpen = openPath && ServerConnection.builtin(server().server)
 

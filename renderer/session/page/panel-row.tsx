@@ -26,7 +26,10 @@ export interface PanelsProps {
 }
 
 export function PanelRow(props: ParentProps<PanelsProps>) {
-  const [layout, { view }, sizing, command] = [useLayout(), useSessionLayout(), createSizing(), useCommand()]
+  const layout = useLayout()
+  const { view } = useSessionLayout()
+  const sizing = createSizing()
+  const command = useCommand()
   const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth })
   let row!: HTMLDivElement
   const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth }))

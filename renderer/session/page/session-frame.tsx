@@ -15,7 +15,9 @@ let visibleLoaders = 0
 
 /** Shown while messages load. The text appears after a delay, or at once if another loader was visible just before. */
 export function SessionLoading() {
-  const [{ t }, takesOver, hasLasted] = [useLanguage(), visibleLoaders > 0, createDelayedPending(() => true)]
+  const { t } = useLanguage()
+  const takesOver = visibleLoaders > 0
+  const hasLasted = createDelayedPending(() => true)
   const isVisible = () => takesOver || hasLasted()
   createEffect(() => {
     if (!isVisible()) return

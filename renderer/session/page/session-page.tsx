@@ -18,7 +18,10 @@ const ClassicPanels = lazy(() => import("#renderer/session/page/classic-panels.t
 const ClassicStart = lazy(() => import("#renderer/session/draft/classic.tsx"))
 
 export function Page(props: { serverKey: string }) {
-  const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]
+  const { params } = useSessionLayout()
+  const draftID = useDraftID()
+  const sdk = useSDK()
+  const slots = useSessionSlots()
   const isClassic = !useSettings().general.newLayoutDesigns()
   const sessionID = createMemo(() => params.id)
   const sidePanel = createSidePanel()

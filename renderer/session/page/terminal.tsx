@@ -18,7 +18,9 @@ interface TerminalPaneProps {
 }
 
 export function TerminalPane(props: TerminalPaneProps) {
-  const [{ terminal }, { view }, windowHeight] = [useLayout(), useSessionLayout(), createWindowHeight()]
+  const { terminal } = useLayout()
+  const { view } = useSessionLayout()
+  const windowHeight = createWindowHeight()
   const maxHeight = () =>
     Math.max(HEIGHT.min, Math.min(windowHeight() * HEIGHT.maxShare, windowHeight() - HEIGHT.above))
   const height = () => Math.min(terminal.height(), maxHeight())

@@ -18,7 +18,8 @@ const FILE_TREE_WIDTH_MIN = DEFAULT_FILE_TREE_WIDTH
 const FILE_TREE_WIDTH_MAX = 480
 
 export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnType<typeof createSizing> }) {
-  const [{ fileTree }, { t }] = [useLayout(), useLanguage()]
+  const { fileTree } = useLayout()
+  const { t } = useLanguage()
   const review = () => props.panel.review
 
   return (

@@ -13,8 +13,12 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 export type PanelController = ReturnType<typeof createPanelController>
 
 export function createPanelController() {
-  const [{ tabs, view }, file, review] = [useSessionLayout(), useFile(), createSessionPageReview()]
-  const [{ fileTree }, { general }, command] = [useLayout(), useSettings(), useCommand()]
+  const { tabs, view } = useSessionLayout()
+  const file = useFile()
+  const review = createSessionPageReview()
+  const { fileTree } = useLayout()
+  const { general } = useSettings()
+  const command = useCommand()
   /** The classic design has no file browser. It opens files from the tree at the panel's edge, or by searching. */
   const hasBrowser = general.newLayoutDesigns()
   const model = createSessionTabs({

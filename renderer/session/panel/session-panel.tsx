@@ -18,7 +18,9 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "./session-panel.css"
 
 export default function SessionSidePanel(props: { panel: PanelController; sizing: ReturnType<typeof createSizing> }) {
-  const [{ view }, { fileTree }, { t }] = [useSessionLayout(), useLayout(), useLanguage()]
+  const { view } = useSessionLayout()
+  const { fileTree } = useLayout()
+  const { t } = useLanguage()
   const contentID = createUniqueId()
   return (
     <section id="review-panel" data-component="side-panel" aria-label={t("session.panel.reviewAndFiles")}>

@@ -52,7 +52,10 @@ function preloadViews(review: PanelController["review"]) {
 }
 
 function registerCommands(panel: PanelController) {
-  const [{ view }, { fileTree }, { general }, { t }] = [useSessionLayout(), useLayout(), useSettings(), useLanguage()]
+  const { view } = useSessionLayout()
+  const { fileTree } = useLayout()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   function toggle() {
     view().reviewPanel.toggle()
     // The command asks for the changes. Without any, the panel would offer to choose a file instead.
@@ -84,7 +87,9 @@ function registerCommands(panel: PanelController) {
  * conversation.
  */
 function shareRoomWithWorkbench() {
-  const [workbench, { view }, { fileTree }] = [useShellSidebar(), useSessionLayout(), useLayout()]
+  const workbench = useShellSidebar()
+  const { view } = useSessionLayout()
+  const { fileTree } = useLayout()
   if (!workbench) return
   const panels = [view().reviewPanel, fileTree]
   const isTaken = createMemo(() => workbench.panelOpen())

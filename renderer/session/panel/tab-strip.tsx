@@ -30,7 +30,9 @@ interface StripProps {
 }
 
 export function TabStrip(props: StripProps) {
-  const [{ view }, command, { t }] = [useSessionLayout(), useCommand(), useLanguage()]
+  const { view } = useSessionLayout()
+  const command = useCommand()
+  const { t } = useLanguage()
   const sidebar = () => props.panel.review.panelState
   return (
     <header data-component="side-panel-strip">
@@ -62,7 +64,8 @@ export function TabStrip(props: StripProps) {
 }
 
 function TabList(props: StripProps) {
-  const [file, { t }] = [useFile(), useLanguage()]
+  const file = useFile()
+  const { t } = useLanguage()
   const review = () => props.panel.review
   // Loads the large drag library only after a pointer has entered the tabs.
   const [pointed, setPointed] = createSignal(false)
@@ -122,7 +125,8 @@ function TabList(props: StripProps) {
 }
 
 function Tab(props: ParentProps<StripProps & { value: string; title?: string | undefined }>) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const isActive = () => props.panel.activeTab() === props.value
   const isClosable = () => props.value !== "review"
   const close = () => isClosable() && props.panel.close(props.value)
@@ -152,7 +156,8 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
 
 /** A ring that shows how much of the model's context the open session uses. */
 function SessionContextUsage() {
-  const [{ metrics }, { t, intl }] = [useSessionContext(), useLanguage()]
+  const { metrics } = useSessionContext()
+  const { t, intl } = useLanguage()
   const percent = () => createSessionContextFormatter(intl()).percent(metrics()?.usage)
   return (
     <ProgressCircle

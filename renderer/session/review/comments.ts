@@ -28,7 +28,9 @@ type Place = Pick<LineComment, "selection" | "isLost">
 
 /** Returns the props for the file viewer. */
 export function useLineComments({ path, origin, quote, lines, note }: LineCommentsInput) {
-  const [comments, { context }, file] = [useComments(), usePrompt(), useFile()]
+  const comments = useComments()
+  const { context } = usePrompt()
+  const file = useFile()
 
   function addCommentToContext({ comment, selection: range, quote }: NewLineComment) {
     const { selection, preview, anchor } = quote

@@ -7,12 +7,16 @@ import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
 
 test("an unfinished comment belongs to its session and survives a restart", async () => {
-  const [server, disk] = [await startServer(), createDisk()]
-  const [one, two, platform] = [await createSession(server), await createSession(server), createTestPlatform({}, disk)]
+  const server = await startServer()
+  const disk = createDisk()
+  const one = await createSession(server)
+  const two = await createSession(server)
+  const platform = createTestPlatform({}, disk)
   const before = await openPage(server, createNotes, platform)
   await before.show(one)
   const line = { start: 3, end: 3 }
-  const [note, finished] = [before.noteOf("论文.tex"), before.noteOf("提纲.md")]
+  const note = before.noteOf("论文.tex")
+  const finished = before.noteOf("提纲.md")
   for (const { openDraft, setDraft } of [note, finished]) {
     openDraft(line, quoteLines(["甲", "乙", "丙"], line))
     setDraft("这里要补引用")

@@ -29,7 +29,8 @@ export function ReviewModeSelect(props: { review: Review }) {
 }
 
 export function EmptyReview(props: { review: Review }) {
-  const [{ t }, { params }] = [useLanguage(), useSessionLayout()]
+  const { t } = useLanguage()
+  const { params } = useSessionLayout()
   const isSlow = createDelayedPending(() => !props.review.diffsReady())
   function reason() {
     if (props.review.mode() !== "turn") return "changes"

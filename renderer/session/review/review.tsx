@@ -8,7 +8,8 @@ const ReviewPanel = lazy(() => import("#renderer/session/review/session-review-p
 const ReviewList = lazy(() => import("#renderer/session/review/session-review-list.tsx"))
 
 export function createSessionPageReview() {
-  const [review, { general }] = [createReview(), useSettings()]
+  const review = createReview()
+  const { general } = useSettings()
   const View = general.newLayoutDesigns() ? ReviewPanel : ReviewList
   return { ...review, preload: View.preload, Panel: () => <View review={review} /> }
 }

@@ -16,8 +16,11 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 export type Review = ReturnType<typeof createReview>
 
 export function createReview() {
-  const [layout, file, { params, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
-  const [{ general }, windowWidth] = [useSettings(), createWindowWidth()]
+  const layout = useLayout()
+  const file = useFile()
+  const { params, tabs, view } = useSessionLayout()
+  const { general } = useSettings()
+  const windowWidth = createWindowWidth()
   const isClassic = !general.newLayoutDesigns()
   // In the classic design, a narrow window has a tab with the number of changed files.
   const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH

@@ -21,7 +21,8 @@ import "./session-review-panel.css"
 export default function ReviewList(props: { review: Review }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this list
   const { review } = props
-  const [comments, { sessionKey }] = [useComments(), useSessionLayout()]
+  const comments = useComments()
+  const { sessionKey } = useSessionLayout()
   const layout = createDiffStyle()
   const key = () => layout.isMeasured() && [sessionKey(), review.source()].join("\n")
 

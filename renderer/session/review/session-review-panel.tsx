@@ -28,7 +28,8 @@ export default function ReviewPanel(props: { review: Review }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
   const { review } = props
   const state = review.panelState
-  const [comments, { sessionKey }] = [useComments(), useSessionLayout()]
+  const comments = useComments()
+  const { sessionKey } = useSessionLayout()
   const layout = createDiffStyle(() => (state.sidebarOpened() ? state.sidebarWidth() : 0))
   const previewKey = () =>
     layout.isMeasured() && review.activeDiff() && [sessionKey(), review.source(), review.activeDiff()].join("\n")

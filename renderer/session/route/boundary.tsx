@@ -39,7 +39,10 @@ export function SessionRouteErrorBoundary(props: ParentProps<BoundaryProps>) {
 }
 
 function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
-  const [server, closeTab, { general }, { t }] = [useServer(), useCloseMissing(), useSettings(), useLanguage()]
+  const server = useServer()
+  const closeTab = useCloseMissing()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const key = () => props.serverKey ?? server.key()
   const tab = (sessionId: string): SessionTab => ({ type: "session", server: key(), sessionId })
   // Determined only once, because the address may change while the error is shown.
@@ -74,7 +77,8 @@ function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
 
 /** The classic design has no tabs, but its address contains the folder. */
 function usePlaceOf() {
-  const [tabs, params] = [useTabs(), useParams<{ dir?: string }>()]
+  const tabs = useTabs()
+  const params = useParams<{ dir?: string }>()
   return (tab: SessionTab) => {
     const directory = decode64(params.dir)
     return tabs.placeOf(tab) ?? (directory ? { server: tab.server, directory } : undefined)
@@ -83,9 +87,12 @@ function usePlaceOf() {
 
 /** Closes the tab of a deleted session, and removes everything that is stored for it. */
 function useCloseMissing() {
-  const [tabs, server, placeOf] = [useTabs(), useServer(), usePlaceOf()]
+  const tabs = useTabs()
+  const server = useServer()
+  const placeOf = usePlaceOf()
   return (tab: SessionTab) => {
-    const [place, scope] = [placeOf(tab), server.scope(tab.server)]
+    const place = placeOf(tab)
+    const scope = server.scope(tab.server)
     // Only on the local server: a remote address may now belong to another server, which never had the session.
     if (place && scope === ServerScope.local)
       reportMissedDeletion({ id: tab.sessionId, directory: place.directory }, scope)
@@ -107,7 +114,10 @@ function MoveUnsent(props: { tab: SessionTab }) {
 }
 
 function findUnsent(tab: SessionTab) {
-  const [tabs, server, global, closeTab] = [useTabs(), useServer(), useGlobal(), useCloseMissing()]
+  const tabs = useTabs()
+  const server = useServer()
+  const global = useGlobal()
+  const closeTab = useCloseMissing()
   const place = usePlaceOf()(tab)
   const connection = server.find(tab.server)
   if (!place || !connection) return undefined
@@ -128,7 +138,9 @@ function findUnsent(tab: SessionTab) {
 
 /** For the classic design, which has no tab to close. */
 function StartAnother(props: { missing: SessionTab }) {
-  const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
+  const params = useParams<{ dir?: string }>()
+  const navigate = useNavigate()
+  const { t } = useLanguage()
   const closeTab = useCloseMissing()
 
   async function start() {

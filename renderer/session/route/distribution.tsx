@@ -19,7 +19,8 @@ export function DistributionStart(props: ParentProps<{ serverKey: string }>) {
 }
 
 function Started(props: ParentProps<{ serverKey: string; start: (id: string) => Promise<void> }>) {
-  const [wsl, { t }] = [useWslServers(), useLanguage()]
+  const wsl = useWslServers()
+  const { t } = useLanguage()
   const server = createMemo(() => wsl.data?.servers.find(({ config }) => config.id === props.serverKey))
   const kind = createMemo(() => server()?.runtime.kind ?? "ready")
   const failure = () => {

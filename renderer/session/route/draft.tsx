@@ -16,7 +16,9 @@ import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export function DraftRoute() {
-  const [location, tabs, query] = [useLocation(), useTabs(), useQueryText()]
+  const location = useLocation()
+  const tabs = useTabs()
+  const query = useQueryText()
   const isRouted = () => location.pathname.replace(/\/$/, "") === "/new-session"
   const draftID = createMemo<string | undefined>((last) => (isRouted() ? query("draftId") : last))
   const promotion = () => tabs.promotedDraft(draftID() ?? "")
@@ -80,7 +82,8 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
 
 /** Moves a draft in a symlinked folder to the real path, because the server's events contain that. */
 function RealFolder(props: { draft: DraftTab }) {
-  const [tabs, sync] = [useTabs(), useSync()]
+  const tabs = useTabs()
+  const sync = useSync()
   const [isComposing, setComposing] = createSignal(false)
   const follow = ({ type }: Event) => setComposing(type === "compositionstart")
   for (const type of ["compositionstart", "compositionend"]) {

@@ -21,7 +21,8 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function ConversationEntry() {
-  const [entry, { t }] = [createEntry(), useLanguage()]
+  const entry = createEntry()
+  const { t } = useLanguage()
   const isSlow = createDelayedPending(entry.loading)
   return (
     <SessionPanelFrame>
@@ -44,16 +45,23 @@ const conversationDirectory = (last: string | undefined, projects: readonly { wo
   (projects.find(({ worktree }) => worktree === last) ?? projects[0])?.worktree
 
 function createEntry() {
-  const [server, tabs, slots, query] = [useServer(), useTabs(), useInterfaceSlots(), useQueryText()]
-  const [bundle, workspaces, { general }] = [useServerBundle({}), useManagedWorkspaces(), useSettings()]
-  const [location, navigate] = [useLocation(), useNavigate()]
+  const server = useServer()
+  const tabs = useTabs()
+  const slots = useInterfaceSlots()
+  const query = useQueryText()
+  const bundle = useServerBundle({})
+  const workspaces = useManagedWorkspaces()
+  const { general } = useSettings()
+  const location = useLocation()
+  const navigate = useNavigate()
   const continuedID = untrack(() => query("draftId"))
   const newID = crypto.randomUUID()
   const draftID = () => (continued() && continuedID) ?? newID
 
   /** What the user was writing on a directory's own page when its server went down. */
   const unsent = untrack(() => {
-    const [on, directory] = [query("unsentOn"), query("unsentIn")]
+    const on = query("unsentOn")
+    const directory = query("unsentIn")
     return on && directory ? createPromptSession(tabs, server.scope(on), { dir: base64Encode(directory) }) : undefined
   })
 
@@ -106,7 +114,8 @@ function createEntry() {
 
   let hasOpened = false
   createEffect(() => {
-    const [draft, directory] = [existing(), isDue() && (preferred() ?? fallback())]
+    const draft = existing()
+    const directory = isDue() && (preferred() ?? fallback())
     if (!(draft || directory) || hasOpened) return
     hasOpened = true
     untrack(() => {

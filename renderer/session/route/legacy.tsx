@@ -13,7 +13,9 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export function LegacySessionRedirect() {
-  const [params, tabs, server] = [useParams<{ id: string }>(), useTabs(), useServer()]
+  const params = useParams<{ id: string }>()
+  const tabs = useTabs()
+  const server = useServer()
   const href = () => sessionHref(legacySessionServer(tabs.store, params.id, server.key()), params.id)
   return (
     <Show when={tabs.ready()}>
@@ -23,13 +25,17 @@ export function LegacySessionRedirect() {
 }
 
 export function DirectoryDraftRoute() {
-  const [tabs, server, sdk, query] = [useTabs(), useServer(), useSDK(), useQueryText()]
+  const tabs = useTabs()
+  const server = useServer()
+  const sdk = useSDK()
+  const query = useQueryText()
   const { scope } = useServerSDK()()
   // The classic design stores the prompt of a new conversation with the directory.
   const unsent = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
 
   async function open() {
-    const [text, place] = [query("prompt"), { server: server.key(), directory: sdk().directory }]
+    const text = query("prompt")
+    const place = { server: server.key(), directory: sdk().directory }
     if (text) await tabs.newDraft(place, text, undefined, { replace: true })
     else await continueInDraft(tabs, unsent, place, scope)
   }

@@ -51,7 +51,8 @@ export function SessionProviders(props: ParentProps) {
 
 /** Provides the costs and citable sources of the open session. */
 function SessionDerivedData(props: ParentProps) {
-  const [data, sync] = [useData(), useSync()]
+  const data = useData()
+  const sync = useSync()
   const history = () => sync().session.history
   const conversation = () => readConversation(data.store, data.sessionID)
   return (

@@ -76,7 +76,9 @@ function SettingsCommand() {
 }
 
 function ResolvedTargetSessionRoute(props: Target) {
-  const [sync, sdk, tabs] = [useServerSync(), useServerSDK(), useTabs()]
+  const sync = useServerSync()
+  const sdk = useServerSDK()
+  const tabs = useTabs()
   const lineage = createSessionLineage(
     () => props.sessionID,
     () => sync().session.lineage,

@@ -10,7 +10,9 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export function createTrustAnswer() {
-  const [sync, sdk, { t }] = [useSync(), useSDK(), useLanguage()]
+  const sync = useSync()
+  const sdk = useSDK()
+  const { t } = useLanguage()
   /** The folder that the server is reopening. The user may have switched to another one. */
   const [opening, setOpening] = createSignal<ReturnType<typeof sync>>()
   const isSending = () => opening() === sync()

@@ -20,7 +20,8 @@ import "./folder-trust-dialog.css"
 
 /** Explains what each withheld setting would do, and shows its text and file. */
 export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnType<typeof createTrustAnswer> }) {
-  const [dialog, { t }] = [useDialog(), useLanguage()]
+  const dialog = useDialog()
+  const { t } = useLanguage()
   const kinds = createMemo(() => {
     const programsFirst = props.trust.held.toSorted((a, b) => Number(runsProgram(b)) - Number(runsProgram(a)))
     return [...Map.groupBy(programsFirst, ({ kind }) => kind)]

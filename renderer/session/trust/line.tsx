@@ -12,7 +12,10 @@ import { useSync } from "#renderer/sync/sync.ts"
 import "./line.css"
 
 export function FolderTrustLine() {
-  const [sync, answer, show, { t }] = [useSync(), createTrustAnswer(), useLazyDialog(), useLanguage()]
+  const sync = useSync()
+  const answer = createTrustAnswer()
+  const show = useLazyDialog()
+  const { t } = useLanguage()
   const trust = () => sync().data.trust
   const view = () =>
     show(import("#renderer/session/trust/folder-trust-dialog.tsx"), ({ FolderTrustDialog }) => (

@@ -10,13 +10,17 @@ import { createSession, openPage } from "#renderer/test/state.tsx"
 const usePage = () => ({ comments: useComments(), file: useFile(), local: useLocal() })
 
 test("comments and selected lines belong to their session and survive a restart", async () => {
-  const [server, disk] = [await startServer(), createDisk()]
-  const [one, two, platform] = [await createSession(server), await createSession(server), createTestPlatform({}, disk)]
+  const server = await startServer()
+  const disk = createDisk()
+  const one = await createSession(server)
+  const two = await createSession(server)
+  const platform = createTestPlatform({}, disk)
   const before = await openPage(server, usePage, platform)
   const comment = (comment: string) =>
     before.comments.add({ file: "引言.md", selection: { start: 1, end: 2 }, comment })
   await before.show(one)
-  const [kept, dropped] = [comment("太长"), comment("删去")]
+  const kept = comment("太长")
+  const dropped = comment("删去")
   before.comments.update("引言.md", kept.id, "还是太长")
   expect(before.comments.focus()?.id).toBe(dropped.id)
   before.comments.remove("引言.md", dropped.id)
@@ -39,7 +43,8 @@ test("a session keeps the agent and model of its draft, and any other session us
   const server = await startServer({
     config: { model: "other/m1", provider: { other: { ...provider, models: { m1: {}, deep: { variants } } } } }
   })
-  const [sent, old] = [await createSession(server), await createSession(server)]
+  const sent = await createSession(server)
+  const old = await createSession(server)
   const { local, show } = await openPage(server, usePage)
   const chosen = () => [local.agent.current()?.name, local.model.current()?.id, local.model.variant.current()]
   await expect.poll(chosen).toEqual(["build", "m1", undefined])

@@ -30,7 +30,9 @@ interface DirectoryDataProps extends Pick<ComponentProps<typeof DataProvider>, "
 
 /** The component for the route "/:dir". */
 export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssistantMeta">>) {
-  const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
+  const params = useParams<{ dir?: string }>()
+  const navigate = useNavigate()
+  const { t } = useLanguage()
   const directory = createMemo(() => decodeSegment(params.dir))
   const invalid = createMemo(() => (directory() ? undefined : params.dir))
 
@@ -57,7 +59,9 @@ export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssist
 
 /** The children stay mounted when the session changes, and are created again for another directory. */
 export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
-  const [params, navigate, sync] = [useParams<{ id?: string }>(), useNavigate(), useSync()]
+  const params = useParams<{ id?: string }>()
+  const navigate = useNavigate()
+  const sync = useSync()
   const directory = createMemo(() => (typeof props.directory === "string" ? props.directory : props.directory()))
 
   function hrefOf(sessionID: string) {
@@ -91,9 +95,12 @@ export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
  * Changes the address to the server's spelling of the path, with symlinks resolved, because its events contain that.
  */
 function useReportedDirectory(routed: Accessor<string | undefined>) {
-  const [location, navigate, sync] = [useLocation(), useNavigate(), useSync()]
+  const location = useLocation()
+  const navigate = useNavigate()
+  const sync = useSync()
   createEffect(() => {
-    const [directory, reported] = [routed(), sync().data.path.directory]
+    const directory = routed()
+    const reported = sync().data.path.directory
     if (!directory || !reported || reported === directory) return
     const prefix = `/${base64Encode(directory)}`
     if (!location.pathname.startsWith(prefix)) return
@@ -103,7 +110,9 @@ function useReportedDirectory(routed: Accessor<string | undefined>) {
 }
 
 function useRoutedSession() {
-  const [params, server, sync] = [useParams<{ id?: string }>(), useServerSync(), useSync()]
+  const params = useParams<{ id?: string }>()
+  const server = useServerSync()
+  const sync = useSync()
   const sessionID = createMemo(() => params.id)
   createEffect(
     on([sessionID, server, sync], ([id, server, sync]) => {

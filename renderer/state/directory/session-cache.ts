@@ -19,7 +19,9 @@ export interface SessionLocation {
  * Creates a state for the open session. The states of the last sessions are cached, each in a reactive root of its own.
  */
 export function useSessionState<State>(create: (location: SessionLocation) => State) {
-  const [sdk, params, owner] = [useSDK(), useParams<{ id?: string }>(), getOwner()]
+  const sdk = useSDK()
+  const params = useParams<{ id?: string }>()
+  const owner = getOwner()
   const location = () => ({ scope: sdk().scope, directory: sdk().directory, sessionID: params.id })
   const cache = createScopedCache(() => createRoot((dispose) => ({ state: create(location()), dispose }), owner), {
     maxEntries: MAX_CACHED_SESSIONS,

@@ -39,7 +39,8 @@ const DISTINCT_LENGTH = 24
 const MAX_GROWTH = 30
 
 export function anchorLines(text: TextLines, range: Lines): LineAnchor {
-  const [first, after] = [firstOf(range), Math.max(range.start, range.end)]
+  const first = firstOf(range)
+  const after = Math.max(range.start, range.end)
   const lines = knownLines(text.slice(first, Math.min(after, first + MAX_LINES)))
   return {
     lines,
@@ -78,7 +79,8 @@ function findReplaced({ count, above, below }: LineAnchor, near: number, now: Te
   const end = findBelow(below, start ?? 0, (start ?? near) + count, now)
   if (end === undefined && (below.length > 0 || start === undefined)) return undefined
   // At the start or end of the file there are neighbours on one side only.
-  const [from, to] = [start ?? Math.max(0, end! - count), end ?? Math.min(start! + count, now.length)]
+  const from = start ?? Math.max(0, end! - count)
+  const to = end ?? Math.min(start! + count, now.length)
   const replacement = now.slice(from, to)
   const isCertain = replacement.length <= count + MAX_GROWTH && !replacement.includes(undefined)
   return isCertain && hasText(replacement) ? { start: from + 1, end: to } : undefined

@@ -34,7 +34,8 @@ interface SearchOptions {
 }
 
 function createFile() {
-  const [sdk, sync] = [useSDK(), useSync()]
+  const sdk = useSDK()
+  const sync = useSync()
   const paths = createPathHelpers(() => sdk().directory)
   const { normalize } = paths
   const isWorking = (sessionID: string) => sync().data.session_working(sessionID)

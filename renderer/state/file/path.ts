@@ -67,7 +67,8 @@ export function decodeFilePath(path: string) {
 
 function relativeTo(directory: string, path: string) {
   const comparable = (text: string) => (isWindowsPath(directory) ? withSlashes(text).toLowerCase() : withSlashes(text))
-  const [root, candidate] = [comparable(directory), comparable(path)]
+  const root = comparable(directory)
+  const candidate = comparable(path)
   const inside = root !== "" && (candidate === root || candidate.startsWith(root.endsWith("/") ? root : `${root}/`))
   return (inside ? path.slice(directory.length).replace(/^[/\\]/, "") : path).replace(/^\.[/\\]/, "")
 }

@@ -6,6 +6,7 @@ export const FIXED_SIDEBAR_WIDTH = 1280
 
 /** Whether the classic sidebar is beside the page. Otherwise it slides over it. */
 export function useSidebarDocked() {
-  const [width, workbench] = [createWindowWidth(), useShellSidebar()]
+  const width = createWindowWidth()
+  const workbench = useShellSidebar()
   return () => width() >= FIXED_SIDEBAR_WIDTH && !workbench?.panelOpen()
 }

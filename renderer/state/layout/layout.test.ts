@@ -35,7 +35,8 @@ function stopClock() {
 }
 
 test("after a restart, the layout of the least recently used session without a tab is dropped, but not its prompt", async () => {
-  const [disk, advance] = [createDisk(), stopClock()]
+  const disk = createDisk()
+  const advance = stopClock()
   const platform = createTestPlatform({}, disk)
   const before = await start(platform)
   const ids = Array.from({ length: MAX_SESSION_KEYS }, (_, index) => `ses_${index}`)
@@ -103,7 +104,8 @@ test.each([
   [PENDING_MESSAGE_TTL_MS, "msg_1"],
   [PENDING_MESSAGE_TTL_MS + 1, undefined]
 ])("after %i ms, a pending message is read as %s, and only once", async (age, expected) => {
-  const [{ pendingMessage }, advance] = [await start(), stopClock()]
+  const { pendingMessage } = await start()
+  const advance = stopClock()
   pendingMessage.set(keyOf("a"), "msg_1")
   advance(age)
   expect([pendingMessage.consume(keyOf("a")), pendingMessage.consume(keyOf("a"))]).toEqual([expected, undefined])

@@ -12,7 +12,9 @@ import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choi
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
 
 function createLayout() {
-  const [sdk, tabs, { general }] = [useServerSDK(), useTabs(), useSettings()]
+  const sdk = useServerSDK()
+  const tabs = useTabs()
+  const { general } = useSettings()
   const storage = createLayoutStorage(sdk().scope, ServerConnection.key(sdk().server))
   const [layout, update, ready] = storage
 

@@ -25,7 +25,9 @@ interface Choice extends ModelChoice {
 export const { provider: LocalProvider, use: useLocal } = createSimpleContext({ name: "Local", init: createLocal })
 
 function createLocal() {
-  const [sdk, platform, params] = [useSDK(), usePlatform(), useParams<{ id?: string }>()]
+  const sdk = useSDK()
+  const platform = usePlatform()
+  const params = useParams<{ id?: string }>()
   const { scope, directory } = sdk()
   const [saved, update] = savedChoices(scope, directory, platform)
   const [draft, setDraft] = createSignal<Choice>()
@@ -81,7 +83,8 @@ function createLocal() {
 }
 
 function createAgentChoice(choice: () => Choice | undefined, write: (changes: Choice) => void) {
-  const [sync, settings] = [useSync(), useSettings()]
+  const sync = useSync()
+  const settings = useSettings()
   const named = (name: string | undefined) => list().find((agent) => agent.name === name)
 
   // The server lists the default agent first. It is always offered, even if it is a custom agent.

@@ -48,12 +48,14 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
   const find = (key: ModelKey) => byID().get(idOf(key))
 
   function visible(key: ModelKey) {
-    const [choice, model] = [chosen().get(idOf(key)), find(key)]
+    const choice = chosen().get(idOf(key))
+    const model = find(key)
     return choice ? choice === "show" : !model || defaults().has(model)
   }
 
   function setVisibility({ providerID, modelID }: ModelKey, shown: boolean) {
-    const [id, visibility] = [idOf({ providerID, modelID }), shown ? "show" : "hide"] as const
+    const id = idOf({ providerID, modelID })
+    const visibility = shown ? "show" : "hide"
     update(({ user }) => {
       const known = user.find((entry) => entry.id === id)
       if (known) known.visibility = visibility

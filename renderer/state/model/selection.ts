@@ -27,7 +27,8 @@ interface ModelSelectionInput {
 }
 
 export function createModelSelection(input: ModelSelectionInput) {
-  const [models, sdk] = [useModels(), useSDK()]
+  const models = useModels()
+  const sdk = useSDK()
   const { usable, defaults } = useModelDefaults()
 
   function lastSent() {
@@ -97,7 +98,10 @@ export function createModelSelection(input: ModelSelectionInput) {
 
 /** The fallbacks: the configured model, the most recent one, and the first usable one. */
 function useModelDefaults() {
-  const [models, sdk, sync, { modelPickerProvider: only }] = [useModels(), useSDK(), useSync(), usePlatform()]
+  const models = useModels()
+  const sdk = useSDK()
+  const sync = useSync()
+  const { modelPickerProvider: only } = usePlatform()
   const providers = useProviders(() => sdk().directory)
 
   /**

@@ -34,7 +34,9 @@ export function watchAsks(
   permission: () => Pick<ServerPermissionState, "ready" | "autoResponds">,
   audience: Audience
 ) {
-  const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const platform = usePlatform()
+  const settings = useSettings()
+  const { t } = useLanguage()
   const { data } = sessions
   const waiting = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestAsk))
   createEffect(mapArray(waiting, (sessionID) => alertWhileWaiting(sessionID, () => newestAsk(sessionID))))

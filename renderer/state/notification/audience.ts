@@ -12,7 +12,10 @@ export type Audience = ReturnType<typeof createAudience>
 
 /** The state of this window for notifications: the open session, and whether the window may notify. */
 export function createAudience(key: ServerKey, scope: ServerScope) {
-  const [server, tabs, active, navigate] = [useServer(), useTabs(), useActiveServer(), useNavigate()]
+  const server = useServer()
+  const tabs = useTabs()
+  const active = useActiveServer()
+  const navigate = useNavigate()
 
   function shownSession() {
     const route = tabs.route()

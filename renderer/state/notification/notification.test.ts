@@ -18,7 +18,9 @@ function usePage() {
 }
 
 test("only one of two windows records and notifies, both show the count, and the other takes over when it closes", async () => {
-  const [server, disk, notify] = [await startServer(), createDisk(), vi.fn<Platform["notify"]>(async () => {})]
+  const server = await startServer()
+  const disk = createDisk()
+  const notify = vi.fn<Platform["notify"]>(async () => {})
   const one = await openPage(server, usePage, createTestPlatform({ notify }, disk))
   const two = await openPage(server, usePage, createTestPlatform({ notify, windowID: "window-2" }, disk))
   const sessionID = await createSession(server, { title: "修改引言" })
@@ -43,7 +45,8 @@ test("only one of two windows records and notifies, both show the count, and the
 })
 
 test("a failed turn is reported as an error, not as an answer, and a stopped one isn't reported", async () => {
-  const [server, notify] = [await startServer(), vi.fn<Platform["notify"]>(async () => {})]
+  const server = await startServer()
+  const notify = vi.fn<Platform["notify"]>(async () => {})
   const { notification, location } = await openPage(server, usePage, createTestPlatform({ notify }))
   const sessionID = await createSession(server)
   await server.model.say(["正在", { gate: "never" }], { status: 401 }, "好了")
@@ -63,7 +66,8 @@ test("a failed turn is reported as an error, not as an answer, and a stopped one
 test("a background session that waits for permission shows a toast until it is opened or answered", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   const page = await openPage(server, usePage)
-  const [sessionID, other] = [await createSession(server, { title: "修改引言" }), await createSession(server)]
+  const sessionID = await createSession(server, { title: "修改引言" })
+  const other = await createSession(server)
   const edit = { call: "write", with: { filePath: "一.md", content: "新" } }
   const shown = () => toasts().map((toast) => toast.options().description)
   async function allow() {

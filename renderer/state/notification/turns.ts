@@ -19,7 +19,9 @@ interface TurnEnd {
 
 /** Records, plays a sound and notifies when a turn ends or fails. Ignores subagents' sessions. */
 export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRecords, audience: Audience) {
-  const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const platform = usePlatform()
+  const settings = useSettings()
+  const { t } = useLanguage()
   /** Sessions that have failed or were stopped. They become idle too, but without an answer. */
   const brokenOff = new Set<string>()
   let alive = true

@@ -6,7 +6,8 @@ const askFor = (id: string): Ask => ({
   request: { id, sessionID: "ses_1", permission: "edit", patterns: [], always: [], metadata: {} },
   directory: "/论文"
 })
-const [first, second] = [askFor("per_1"), askFor("per_2")]
+const first = askFor("per_1")
+const second = askFor("per_2")
 
 function start(initial: Rule, step: (ask: Ask) => Promise<unknown>, asks = [first]) {
   vi.useFakeTimers()

@@ -13,7 +13,8 @@ const edit = (filePath: string) => ({ call: "write", with: { filePath, content: 
 
 /** `shown` collects all requests that a view would have shown to the user, even for a moment. */
 function usePage() {
-  const [permission, server] = [usePermission(), useServerSync()]
+  const permission = usePermission()
+  const server = useServerSync()
   const shown = new Set<string>()
   createEffect(() => {
     const requests = Object.values(server().session.data.permission).flat()
@@ -39,7 +40,8 @@ test("auto-accept answers each request of a session and its subagents once, and 
 })
 
 test("turning auto-accept off in one window stops it in all, and turning it on again answers pending requests", async () => {
-  const [server, disk] = [await startServer({ config }), createDisk()]
+  const server = await startServer({ config })
+  const disk = createDisk()
   const one = await openPage(server, usePage, createTestPlatform({}, disk))
   const two = await openPage(server, usePage, createTestPlatform({ windowID: "window-2" }, disk))
   const sessionID = await createSession(server)
@@ -59,7 +61,8 @@ test("turning auto-accept off in one window stops it in all, and turning it on a
 })
 
 test("a request that came while the page was closed or disconnected is answered", async () => {
-  const [server, disk] = [await startServer({ config }), createDisk()]
+  const server = await startServer({ config })
+  const disk = createDisk()
   const platform = createTestPlatform({}, disk)
   const before = await openPage(server, usePage, platform)
   const sessionID = await createSession(server)

@@ -11,7 +11,8 @@ export function awaitsUser(
   { autoResponds }: Pick<ServerPermissionState, "autoResponds">,
   session: { id: string; directory: string }
 ) {
-  const [tree, { data }] = [sync.sessionTree(session.directory), sync.session]
+  const tree = sync.sessionTree(session.directory)
+  const { data } = sync.session
   const request =
     sessionTreeRequest(tree, data.permission, session.id, (request) => !autoResponds(request, session.directory)) ??
     sessionTreeRequest(tree, data.question, session.id)

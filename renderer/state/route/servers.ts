@@ -7,7 +7,8 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** The server in the address or of the open draft, or the selected one. */
 export function useActiveServer() {
-  const [server, tabs] = [useServer(), useTabs()]
+  const server = useServer()
+  const tabs = useTabs()
   const key = createMemo(() => {
     const route = tabs.route()
     const named = route.type === "session" ? route.server : route.type === "draft" ? tabs.current()?.server : undefined
@@ -20,7 +21,9 @@ export function useActiveServer() {
  * Creates a state for each listed server, also for those in the background. It is disposed with the server's bundle.
  */
 export function createServerStates<State>(name: string, create: (bundle: ServerBundle, key: ServerKey) => State) {
-  const [server, global, active] = [useServer(), useGlobal(), useActiveServer()]
+  const server = useServer()
+  const global = useGlobal()
+  const active = useActiveServer()
 
   function follow(key: ServerKey) {
     const bundle = createMemo(() => {

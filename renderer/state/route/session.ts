@@ -16,8 +16,10 @@ export function useSessionKey() {
 }
 
 export function useSessionLayout() {
-  const [keys, layout] = [useSessionKey(), useLayout()]
-  const [tabs, view] = [layout.tabs(keys.sessionKey), layout.view(keys.sessionKey)]
+  const keys = useSessionKey()
+  const layout = useLayout()
+  const tabs = layout.tabs(keys.sessionKey)
+  const view = layout.view(keys.sessionKey)
   return { ...keys, tabs: () => tabs, view: () => view }
 }
 

@@ -16,7 +16,8 @@ const UNDO_MS = 10_000
 
 /** Archives sessions of the open directory. */
 export function useSessionArchive() {
-  const [sync, removal] = [useSync(), useSessionRemoval()]
+  const sync = useSync()
+  const removal = useSessionRemoval()
   return {
     archive: (sessionID: string) => removal.archive(sync(), sessionID),
     neighbourOf: (sessionID: string) => neighbourOf(sync(), sessionID),
@@ -27,7 +28,10 @@ export function useSessionArchive() {
 
 export function useSessionRemoval() {
   const params = useParams<{ dir?: string; id?: string; serverKey?: string }>()
-  const [navigate, sdk, tabs, { t }] = [useNavigate(), useServerSDK(), useTabs(), useLanguage()]
+  const navigate = useNavigate()
+  const sdk = useServerSDK()
+  const tabs = useTabs()
+  const { t } = useLanguage()
   const routedServer = () => decodeSegment(params.serverKey)
 
   function report(error: unknown) {
@@ -48,7 +52,8 @@ export function useSessionRemoval() {
 
   /** Never rejects. */
   async function archive(sync: DirectorySync, sessionID: string) {
-    const [{ session: sessions, directory }, server] = [sync, routedServer()]
+    const { session: sessions, directory } = sync
+    const server = routedServer()
     const session = sessions.get(sessionID)
     if (!session || (await sdk().protocol) !== "v1") return
     const neighbour = neighbourOf(sync, sessionID)

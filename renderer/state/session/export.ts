@@ -9,7 +9,8 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 
 /** The returned function never rejects. It shows the result as a toast. */
 export function useSessionExport() {
-  const [sdk, { t }] = [useSDK(), useLanguage()]
+  const sdk = useSDK()
+  const { t } = useLanguage()
   return async (sessionID: string) => {
     try {
       const record = await fetchSessionExport({ sessionID, client: sdk().client })

@@ -9,7 +9,9 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 /** The actions never reject. They show the result as a toast. */
 export function useSessionSharing() {
-  const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const { t } = useLanguage()
   const linkOf = (sessionID: string) => sync().session.get(sessionID)?.share?.url
 
   /** A shared session can be withdrawn even after the service was removed from the settings. */

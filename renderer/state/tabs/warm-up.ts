@@ -17,7 +17,9 @@ const AT_ONCE = 2
  * stored titles of the tabs. Must be called once per window.
  */
 export function createTabWarmUp() {
-  const [tabs, server, global] = [useTabs(), useServer(), useGlobal()]
+  const tabs = useTabs()
+  const server = useServer()
+  const global = useGlobal()
   const [progress, update] = createState<Record<string, "loading" | "settled">>({})
 
   function syncOf(tab: SessionTab) {

@@ -82,7 +82,8 @@ test("a page loads everything only once, and shows a prompt and its answer once"
 
 test("changes during a lost connection are loaded after it is restored", async () => {
   const server = await startServer({ config: { permission: { bash: "ask" } } })
-  const [sessionID, doomed] = [await newSession(server, "计数"), await newSession(server, "将被删除")]
+  const sessionID = await newSession(server, "计数")
+  const doomed = await newSession(server, "将被删除")
   const { view, show, loaded } = await openPage(server)
   await loaded()
   const texts = await show(sessionID)
@@ -158,8 +159,10 @@ test("a new window finds a session that waits for an answer in another directory
 
 test("sessions that are created or deleted while their list is loading are listed correctly", async () => {
   const server = await startServer({ files: { "章节/一.md": "" } })
-  const [deleted, archived] = [await newSession(server, "删除"), await newSession(server, "归档")]
-  const [isRead, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const deleted = await newSession(server, "删除")
+  const archived = await newSession(server, "归档")
+  const isRead = Promise.withResolvers<void>()
+  const mayAnswer = Promise.withResolvers<void>()
   const holdBack = async (real: () => Promise<Response>) => {
     const response = await real()
     isRead.resolve()

@@ -57,7 +57,8 @@ test("a corrected password is used without a reload, and an outdated entry can't
 })
 
 test("a second server is updated while it is listed, and the page can switch to it and back", async () => {
-  const [first, second] = [await startServer(), await startServer()]
+  const first = await startServer()
+  const second = await startServer()
   const page = await openPage(first)
   const [firstKey, secondKey] = [first.connection.http.url, second.connection.http.url]
   page.list.add(second.connection)

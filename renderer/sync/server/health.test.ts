@@ -16,7 +16,8 @@ const page: Answer = () => new Response("<html>", { headers: { "content-type": "
 const refused: Answer = () => {
   throw new TypeError("Failed to fetch")
 }
-const [good, locked] = [json({ healthy: true, version: "1" }), json({}, 401)]
+const good = json({ healthy: true, version: "1" })
+const locked = json({}, 401)
 
 test.each([
   ["first generation", page, good, { healthy: true, version: "1" }, 2, "v1"],

@@ -16,7 +16,8 @@ async function openWindow(disk = createDisk()) {
 
 test("all windows have the model of the prompt that was sent last, not of the one that was confirmed last", async () => {
   const disk = createDisk()
-  const [first, second] = [await openWindow(disk), await openWindow(disk)]
+  const first = await openWindow(disk)
+  const second = await openWindow(disk)
   first.track("s", "msg_a", "v1")
   second.track("s", "msg_b", "v1")
   second.confirm("msg_b", "s", model("later"))

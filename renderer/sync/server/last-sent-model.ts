@@ -155,7 +155,8 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
 function readRecord(text: string | null): LastSentModelRecord | undefined {
   const value = parseJson(text ?? "")
   if (!isRecord(value) || !isRecord(value["model"])) return undefined
-  const [order, { providerID, modelID }] = [value["order"], value["model"]]
+  const order = value["order"]
+  const { providerID, modelID } = value["model"]
   if (typeof order !== "string" || !/^\d{16}:msg_/.test(order)) return undefined
   if (typeof providerID !== "string" || typeof modelID !== "string") return undefined
   return { order, model: { providerID, modelID } }

@@ -26,7 +26,9 @@ export function useServerProtocol() {
 }
 
 export function useServerBundle(choice: ServerChoice) {
-  const [global, server, { t }] = [useGlobal(), useServer(), useI18n()]
+  const global = useGlobal()
+  const server = useServer()
+  const { t } = useI18n()
   const bundle = createMemo(() => {
     const connection = choice.server?.() ?? server.current()
     if (!connection) throw new Error(t("error.serverSDK.noServerAvailable"))

@@ -40,7 +40,8 @@ export function createActivity({ data, update, journal, reader }: SessionService
 
   /** Reads one of the three lists of a directory. Sessions that are missing in it are idle, or wait for no answer. */
   function reread<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
-    const [key, token] = [`${name} ${pathKey(directory)}`, Symbol()]
+    const key = `${name} ${pathKey(directory)}`
+    const token = Symbol()
     newestReads.set(key, token)
     return journal.during(
       (event) => changeOf(event) !== undefined,

@@ -61,7 +61,8 @@ test("responses that arrive after an eviction are not stored", async () => {
     session: (id) => late.promise.then(() => session(id)),
     messages: (id) => late.promise.then(() => onePage(id))
   })
-  const [record, synced] = [store.resolve("s"), store.sync("s")]
+  const record = store.resolve("s")
+  const synced = store.sync("s")
   await settled()
   store.evict("s")
   late.resolve()

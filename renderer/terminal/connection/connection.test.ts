@@ -22,7 +22,9 @@ async function start(cursor = 0) {
   const sockets: FakeSocket[] = []
   const dial = vi.fn<Remote["dial"]>(async () => () => sockets[sockets.push(new FakeSocket()) - 1]!)
   const probe = vi.fn<Remote["probe"]>(async () => "running")
-  const [statuses, shown, unprocessed]: [string[], string[], (() => void)[]] = [[], [], []]
+  const statuses: string[] = []
+  const shown: string[] = []
+  const unprocessed: (() => void)[] = []
   const onTextLost = vi.fn()
   const connection = connect({
     onTextLost,
@@ -113,7 +115,8 @@ test("keys wait for the first socket; those typed during an interruption are dro
 
 test("a failure without a definite answer is retried, ever more slowly until a socket opens", async () => {
   const { socket, dial, probe, statuses } = await start()
-  const [began, times] = [Date.now(), [] as number[]]
+  const began = Date.now()
+  const times = [] as number[]
   probe.mockImplementation(async () => {
     if (times.push(Date.now() - began) <= 3) throw new TypeError("Failed to fetch")
     return "running"
@@ -144,7 +147,8 @@ test.for<[string, string, (run: Awaited<ReturnType<typeof start>>) => unknown]>(
 
 test("a view that is closed while it waits for its ticket opens no socket", async () => {
   const { connection, socket, dial } = await start()
-  const [ticket, open] = [Promise.withResolvers<() => FakeSocket>(), vi.fn()]
+  const ticket = Promise.withResolvers<() => FakeSocket>()
+  const open = vi.fn()
   dial.mockReturnValue(ticket.promise)
   socket().closes(1006)
   await wait(250)

@@ -30,7 +30,8 @@ test("a new terminal takes the smallest free number", () => {
 
 test("a screen that is saved after the next view has started is dropped", () => {
   const screens = createScreens()
-  const [older, newer] = [screens.claim("a"), screens.claim("a")]
+  const older = screens.claim("a")
+  const newer = screens.claim("a")
   newer.save({ cursor: 9 })
   older.save({ cursor: 3 })
   expect(screens.claim("a").saved).toEqual({ cursor: 9 })

@@ -25,10 +25,12 @@ export const isMissingTerminal = (error: unknown) => serverErrorBody(error)?._ta
 
 /** Lives as long as the reactive owner. None of its functions reject. */
 export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionID?: string) {
-  const [{ t }, platform] = [useLanguage(), usePlatform()]
+  const { t } = useLanguage()
+  const platform = usePlatform()
   const target = terminalTarget(sdk.scope, sdk.directory, legacySessionID ? [legacySessionID] : [])
   const [state, update, ready] = persisted<TerminalState>(target, { all: [] })
-  const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
+  const { reserveFocus, ...focus } = createFocusRequests()
+  const screens = createScreens()
   const [starting, setStarting] = createSignal(0)
   const [startFailure, setStartFailure] = createSignal<unknown>()
   /** Terminals that were started here and never connected. The queries of their programs are still unanswered. */

@@ -146,7 +146,8 @@ test("two windows replace a missing shell only once", async () => {
 
 test("terminals of two windows get different numbers", async () => {
   const server = await startShells()
-  const [one, other] = [await openWindow(server), await openWindow(server)]
+  const one = await openWindow(server)
+  const other = await openWindow(server)
   await one.list.new()
   await other.list.new()
   expect((await onServer(server)).map(({ title }) => title).toSorted()).toEqual(["Terminal 1", "Terminal 2"])

@@ -35,7 +35,8 @@ import { Terminal } from "#renderer/terminal/view/terminal.tsx"
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
 export default function TerminalPanel() {
-  const [panel, { t }] = [createTerminalPanel(), useLanguage()]
+  const panel = createTerminalPanel()
+  const { t } = useLanguage()
   return (
     <section data-component="terminal-panel" aria-label={t("terminal.title")}>
       <Show when={panel.list()} keyed>
@@ -123,7 +124,9 @@ const shownLabels = new Map<string, string[]>()
 
 /** Starts a terminal if the opened panel has none, and closes the panel after the last one. */
 function createTerminalPanel() {
-  const [list, { view, workspaceKey }, { t }] = [useTerminal(), useSessionLayout(), useLanguage()]
+  const list = useTerminal()
+  const { view, workspaceKey } = useSessionLayout()
+  const { t } = useLanguage()
 
   // A list that is still loading doesn't count as empty.
   const count = createMemo<number | undefined>((before) => (list().ready() ? list().all().length : before))

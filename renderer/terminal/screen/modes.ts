@@ -25,7 +25,8 @@ export function trackModes(terminal: Terminal) {
     watch((modes) => modes.filter((mode) => UNREPORTED.includes(mode)).forEach((mode) => switched.set(mode, isSet)))
   const clearMargins = () => (margins = undefined)
   const setMargins = watch(([first, last]) => {
-    const [top, bottom] = [first || 1, Math.min(last || terminal.rows, terminal.rows)]
+    const top = first || 1
+    const bottom = Math.min(last || terminal.rows, terminal.rows)
     if (bottom > top) margins = { top, bottom }
   })
   const reset = (modes: number[]) =>

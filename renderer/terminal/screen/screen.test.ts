@@ -22,7 +22,8 @@ function picture({ buffer, modes, cols }: Terminal) {
       const line = each.getLine(y)!
       const cells = Array.from({ length: cols }, (_, x) => {
         const cell = line.getCell(x)!
-        const [text, style] = [cell.getChars().trim(), styleOf(cell)]
+        const text = cell.getChars().trim()
+        const style = styleOf(cell)
         return cell.getWidth() > 0 && (text || showsOnBlank(style)) ? `${text}${Object.values(style).join()}` : ""
       })
       return `${y > 0 && line.isWrapped ? "↪" : ""}${cells.join("|")}`
@@ -32,7 +33,8 @@ function picture({ buffer, modes, cols }: Terminal) {
 }
 
 async function expectRoundTrip(output: string, later = "") {
-  const [first, second] = [createScreen(), createScreen()]
+  const first = createScreen()
+  const second = createScreen()
   await first.write(output)
   await Promise.all([second.write(first.save() + later), first.write(later)])
   expect(picture(second.terminal), JSON.stringify(output)).toEqual(picture(first.terminal))

@@ -7,10 +7,14 @@ export const isDark = () => document.documentElement.dataset["colorScheme"] === 
 export function getTerminalColors(): ITheme {
   const page = getComputedStyle(document.documentElement)
   const token = (name: string) => page.getPropertyValue(`--${name}`)
-  const [foreground, background] = [token("v2-text-text-base"), token("v2-background-bg-base")]
-  const [red, green] = [token("v2-state-fg-danger"), token("v2-state-fg-success")]
-  const [yellow, blue] = [token("v2-state-fg-warning"), token("v2-state-fg-info")]
-  const [magenta, cyan] = [token("qv-code-math"), token("qv-code-name")]
+  const foreground = token("v2-text-text-base")
+  const background = token("v2-background-bg-base")
+  const red = token("v2-state-fg-danger")
+  const green = token("v2-state-fg-success")
+  const yellow = token("v2-state-fg-warning")
+  const blue = token("v2-state-fg-info")
+  const magenta = token("qv-code-math")
+  const cyan = token("qv-code-name")
   return {
     foreground,
     background,

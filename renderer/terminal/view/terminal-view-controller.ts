@@ -22,7 +22,9 @@ const TRIES_BEFORE_WARNING = 4
 type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
 
 export function createTerminalView(list: TerminalList, id: string, container: () => HTMLElement) {
-  const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const platform = usePlatform()
+  const settings = useSettings()
+  const { t } = useLanguage()
   const remote = createRemote(useSDK()(), useServerSDK()().server, id)
   const { connected, recover, ...screen } = list.attach(id)
   const [widget, setWidget] = createSignal<Widget>()

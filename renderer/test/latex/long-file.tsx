@@ -49,7 +49,8 @@ export function showEditor() {
 }
 
 function proposal(index: number) {
-  const [old_text, start] = [opening(index), TEXT.indexOf(opening(index))]
+  const old_text = opening(index)
+  const start = TEXT.indexOf(opening(index))
   const place = { latex_file_path: "main.tex", old_text, start, end: start + old_text.length }
   return { id: `edit-${index}`, kind: "replace_latex_range", new_text: "本段", ...place }
 }

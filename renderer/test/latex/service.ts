@@ -91,7 +91,8 @@ export async function startLatexProject(files: Record<string, string> = {}) {
 
   /** Opens the file as another user, whose connection `cut` doesn't affect. */
   async function openPeer(path: string) {
-    const [url, token] = [await control<string>("directURL"), await control<string>("token")]
+    const url = await control<string>("directURL")
+    const token = await control<string>("token")
     const provider = new HocuspocusProvider({ url, token, name: DOCUMENT_PREFIX + (await read(path)).id })
     onTestFinished(() => provider.destroy())
     await vi.waitUntil(() => provider.isSynced, 10_000)

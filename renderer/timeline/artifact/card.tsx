@@ -35,7 +35,8 @@ const tabs = [
 
 /** The card of a file that the agent has read, written or edited, with a preview. */
 export function InlineArtifactCard(props: ArtifactCardProps) {
-  const [stage, { t }] = [useArtifactStage(), useI18n()]
+  const stage = useArtifactStage()
+  const { t } = useI18n()
   const key = () => props.cardKey ?? props.revision
   const view = () => stage.cards.of(key())
   const change = (next: CardView) => stage.cards.change(key(), next)

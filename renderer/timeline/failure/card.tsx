@@ -129,7 +129,10 @@ export function RowFailure(props: { error: unknown; onRetry: () => void }) {
 }
 
 function Remedy(props: { cause: FailureCause }) {
-  const [dialogs, local, { t }, { general }] = [useModelDialogs(), useLocal(), useLanguage(), useSettings()]
+  const dialogs = useModelDialogs()
+  const local = useLocal()
+  const { t } = useLanguage()
+  const { general } = useSettings()
   const openProviders = useSettingsDialog("providers")
   /**
    * Opens the provider settings, where both the key and the address can be corrected. The classic settings have no such

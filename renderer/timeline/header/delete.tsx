@@ -14,7 +14,8 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 export function DialogDeleteSession(props: { open: boolean; sessionID: string; name: string; onClose: () => void }) {
-  const [deleteSession, { t }] = [useDeleteSession(), useLanguage()]
+  const deleteSession = useDeleteSession()
+  const { t } = useLanguage()
   const [isBusy, setBusy] = createSignal(false)
 
   async function confirm() {
@@ -40,15 +41,21 @@ export function DialogDeleteSession(props: { open: boolean; sessionID: string; n
 }
 
 function useDeleteSession() {
-  const [sdk, sync, params, { t }] = [useSDK(), useSync(), useParams<{ serverKey?: string }>(), useLanguage()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const params = useParams<{ serverKey?: string }>()
+  const { t } = useLanguage()
   const { neighbourOf, navigateAfterRemoval } = useSessionArchive()
 
   return async (sessionID: string) => {
     // Reads the stores before the request, because the server's events may remove the sessions before its response
     // arrives.
-    const [{ api, directory }, { session, data }] = [sdk(), sync()]
-    const [parentID, neighbour] = [data.info[sessionID]?.parentID, neighbourOf(sessionID)]
-    const [server, sessionIDs] = [decodeSegment(params.serverKey), sessionFamily(session.tree(), sessionID)]
+    const { api, directory } = sdk()
+    const { session, data } = sync()
+    const parentID = data.info[sessionID]?.parentID
+    const neighbour = neighbourOf(sessionID)
+    const server = decodeSegment(params.serverKey)
+    const sessionIDs = sessionFamily(session.tree(), sessionID)
     try {
       await api.session.remove({ sessionID })
     } catch (error) {

@@ -13,7 +13,9 @@ import { createTitleEditor, SessionTitle } from "#renderer/timeline/header/title
 import "./header.css"
 
 export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }) {
-  const [{ archive }, exportSession, sharing] = [useSessionArchive(), useSessionExport(), useSessionSharing()]
+  const { archive } = useSessionArchive()
+  const exportSession = useSessionExport()
+  const sharing = useSessionSharing()
   const { t } = useLanguage()
   const editor = createTitleEditor(() => props.sessionID)
   const [shown, show] = createSignal<"share" | "delete">()

@@ -9,7 +9,9 @@ import { useSessionSharing } from "#renderer/state/session/share.ts"
 import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 
 export function SharePopover(props: { sessionID: string; anchor: HTMLElement | undefined; onClose: () => void }) {
-  const [sharing, platform, { t }] = [useSessionSharing(), usePlatform(), useLanguage()]
+  const sharing = useSessionSharing()
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const link = () => sharing.linkOf(props.sessionID)
   const [isBusy, setBusy] = createSignal(false)
 

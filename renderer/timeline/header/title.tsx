@@ -13,7 +13,9 @@ import { useSync } from "#renderer/sync/sync.ts"
 type TitleEditor = ReturnType<typeof createTitleEditor>
 
 export function createTitleEditor(sessionID: () => string) {
-  const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const { t } = useLanguage()
   const label = () => sessionTitle(sync().data.info[sessionID()]?.title) ?? t("command.session.new")
   /** Undefined while the editor is closed. */
   const [draft, setDraft] = createSignal<string>()
@@ -21,7 +23,8 @@ export function createTitleEditor(sessionID: () => string) {
   const close = () => void setDraft(undefined)
 
   async function save() {
-    const [id, title] = [sessionID(), draft()?.trim()]
+    const id = sessionID()
+    const title = draft()?.trim()
     if (isSaving()) return
     if (!title || title === label()) return close()
     setSaving(true)

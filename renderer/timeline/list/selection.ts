@@ -21,7 +21,8 @@ export function followSelectedRows(container: HTMLElement, onChange: (rows: Sele
 function selectedRows(container: HTMLElement): SelectedRows {
   const selection = getSelection()
   if (!selection || selection.isCollapsed) return undefined
-  const [from, to] = [keyOf(selection.anchorNode), keyOf(selection.focusNode)]
+  const from = keyOf(selection.anchorNode)
+  const to = keyOf(selection.focusNode)
   return from !== undefined && to !== undefined ? [from, to] : undefined
 
   function keyOf(node: Node | null) {

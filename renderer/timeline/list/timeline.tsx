@@ -51,7 +51,9 @@ interface MessageTimelineProps extends FileAccess {
 
 export function MessageTimeline(props: MessageTimelineProps) {
   const [, files] = splitProps(props, ["sessionID", "model", "scroll", "actions", "centered", "tools"])
-  const [sync, { general }, { t }] = [useSync(), useSettings(), useLanguage()]
+  const sync = useSync()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   // oxlint-disable-next-line solid/reactivity -- both live as long as the page
   const { model, scroll } = { model: props.model, scroll: props.scroll }
   const status = () => sync().data.session_status[props.sessionID]
@@ -156,7 +158,9 @@ function VirtualTimelineRow(props: {
   // Diffs are rendered later than their row, so the row keeps its former height until then.
   const [reserved, setReserved] = createSignal(
     untrack(() => {
-      const [known, first, its] = [position(), row(), turn()]
+      const known = position()
+      const first = row()
+      const its = turn()
       const wasTall = known?.isMeasured && known.size > estimatedSizes.AssistantPart
       const showsDiff = first && its && showsFileEdit(first, its, props.scope, general.editToolPartsExpanded())
       return wasTall && showsDiff ? `${known.size}px` : undefined

@@ -94,7 +94,8 @@ export function createVirtualRows(input: {
   }
 
   function positionRows({ root, container }: NonNullable<typeof elements>) {
-    const [total, top] = [virtualizer.getTotalSize(), root.scrollTop]
+    const total = virtualizer.getTotalSize()
+    const top = root.scrollTop
     const isFollowing = !auto.userScrolled()
     const drift = isFollowing ? 0 : anchorDrift(top, top + root.clientHeight)
     const isFarFromTop = top > root.clientHeight + Math.abs(drift)

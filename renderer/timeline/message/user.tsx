@@ -90,7 +90,8 @@ export function createRevert(actions: Pick<MessageActions, "revert">, message: (
 }
 
 function ActionRow(props: { message: UserMessage; text: string; revert: MessageActions["revert"] }) {
-  const [data, { t, intl }] = [useData(), useLanguage()]
+  const data = useData()
+  const { t, intl } = useLanguage()
   const revert = createRevert(props, () => props.message)
 
   function meta() {
@@ -150,11 +151,13 @@ function UserMessageComments(props: { comments: readonly SentComment[]; bounded?
 }
 
 function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachment"] }) {
-  const [dialog, { t }] = [useDialog(), useLanguage()]
+  const dialog = useDialog()
+  const { t } = useLanguage()
   const name = () => props.file.filename || t("ui.message.attachment.alt")
 
   function preview() {
-    const [src, alt] = [props.file.url, name()]
+    const src = props.file.url
+    const alt = name()
     void dialog.show(() => <ImagePreview src={src} alt={alt} />)
   }
 

@@ -20,7 +20,8 @@ export function createTimelineModel(input: {
   sessionID: Accessor<string | undefined>
   revertMessageID: Accessor<string | undefined>
 }) {
-  const [sync, server] = [useSync(), useServerSync()]
+  const sync = useSync()
+  const server = useServerSync()
   const sessionID = createMemo(() => input.sessionID() || undefined)
   const revertMessageID = createMemo(() => input.revertMessageID())
   const stored = createMemo(() => sync().data.message[sessionID() ?? ""])

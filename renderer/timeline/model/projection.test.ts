@@ -38,12 +38,14 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
 }
 
 function call(id: string, tool: string, running = false, error = ""): Part {
-  const [input, time] = [{}, { start: 1, end: 2 }]
+  const input = {}
+  const time = { start: 1, end: 2 }
   const state = running ? { status: "running" as const, input, time } : { status: "error" as const, input, time, error }
   return { id, messageID: "a1", sessionID: "s", type: "tool", tool, callID: id, state }
 }
 function listOf(...states: string[]): Part {
-  const [input, time] = [{ todos: states.map((status) => ({ content: "改", status })) }, { start: 1, end: 2 }]
+  const input = { todos: states.map((status) => ({ content: "改", status })) }
+  const time = { start: 1, end: 2 }
   const state = { status: "completed" as const, input, time, title: "", output: "", metadata: {} }
   return { id: "l", messageID: "a1", sessionID: "s", type: "tool", tool: "todowrite", callID: "l", state }
 }
@@ -55,8 +57,12 @@ const failed = (message: Message, name: "MessageAbortedError" | "UnknownError") 
 })
 const diff = (file: string, additions = 1) => ({ file, additions, deletions: 0 })
 
-const [u1, a1, a2, u2] = [userMessage("u1", 1), answer("a1", 2, "u1"), answer("a2", 3, "u1"), userMessage("u2", 4)]
-const [p1, p2] = [textPart("p1", "a1", "甲"), textPart("p2", "a2", "乙")]
+const u1 = userMessage("u1", 1)
+const a1 = answer("a1", 2, "u1")
+const a2 = answer("a2", 3, "u1")
+const u2 = userMessage("u2", 4)
+const p1 = textPart("p1", "a1", "甲")
+const p2 = textPart("p2", "a2", "乙")
 const changed = { ...u1, summary: { diffs: [diff("a"), diff("b"), diff("a", 2)] } }
 const compaction: Part = { id: "c", messageID: "u1", sessionID: "s", type: "compaction", auto: true }
 

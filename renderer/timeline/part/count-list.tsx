@@ -35,7 +35,9 @@ function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: st
   const i18n = useI18n()
   const words = createMemo(() => {
     const form = (count: number) => split(i18n.plural(props.plural, count), count)
-    const [one, other, active] = [form(1), form(2), form(Math.round(props.count))]
+    const one = form(1)
+    const other = form(2)
+    const active = form(Math.round(props.count))
     // If the plural only adds an ending ("file", "files"), only the ending is animated.
     const stem = one.after.length < other.after.length ? one.after : other.after
     const merged = one.before === other.before && [one, other].every(({ after }) => after.startsWith(stem))

@@ -99,7 +99,8 @@ function SnapshotNote(props: { part: ToolPart }) {
 }
 
 function FailedCall(props: PartProps<ToolPart>) {
-  const [data, i18n] = [useData(), useI18n()]
+  const data = useData()
+  const i18n = useI18n()
   const input = () => props.part.state.input
   const info = () => describeCall(i18n, props.part.tool, input(), metadataOf(props.part))
   const openChild = () => {

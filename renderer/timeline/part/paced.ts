@@ -20,7 +20,8 @@ export function createPacedValue(getValue: Accessor<string>, live: Accessor<bool
   }
 
   function review() {
-    const [text, known] = [getValue(), shown()]
+    const text = getValue()
+    const known = shown()
     if (!live() || !text.startsWith(known)) {
       cancel()
       setShown(text)

@@ -96,7 +96,8 @@ function CompactionSummary(props: PartProps<TextPart>) {
 }
 
 function Answer(props: PartProps<TextPart>) {
-  const [data, i18n] = [useData(), useI18n()]
+  const data = useData()
+  const i18n = useI18n()
   const text = () => readPartText(data.store.part_text_accum_delta, props.part)
   const answer = () => (props.message.role === "assistant" ? props.message : undefined)
   const lastTextID = () =>

@@ -76,7 +76,8 @@ function ContextToolGroup(props: ToolGroupProps) {
 }
 
 function ContextLine(props: { part: ToolPart }) {
-  const [data, i18n] = [useData(), useI18n()]
+  const data = useData()
+  const i18n = useI18n()
   const title = createMemo(() => contextToolTrigger(props.part, i18n, data.directory))
   const failure = () =>
     props.part.state.status === "error" && describeToolError(i18n, props.part.tool, props.part.state.error)

@@ -33,7 +33,10 @@ export function useSessionHashScroll(input: {
   setActiveMessage: (message: { id: string }) => void
 }) {
   const { model, list, auto, history } = input
-  const [location, navigate, layout, { sessionKey }] = [useLocation(), useNavigate(), useLayout(), useSessionKey()]
+  const location = useLocation()
+  const navigate = useNavigate()
+  const layout = useLayout()
+  const { sessionKey } = useSessionKey()
   const hash = createMemo(() => location.hash.slice(1))
   /** The message to scroll to. It may belong to a page that isn't loaded yet. */
   const [wanted, setWanted] = createSignal<string>()

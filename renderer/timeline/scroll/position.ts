@@ -5,7 +5,8 @@ const leastJumpDistance = 40
 
 export function scrollStateOf(root: Pick<Element, "scrollTop" | "scrollHeight" | "clientHeight">) {
   const range = root.scrollHeight - root.clientHeight
-  const [overflow, distance] = [range > 1, range - root.scrollTop]
+  const overflow = range > 1
+  const distance = range - root.scrollTop
   return { overflow, bottom: !overflow || distance <= 2, jump: overflow && distance > leastJumpDistance }
 }
 

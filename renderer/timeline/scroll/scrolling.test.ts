@@ -195,7 +195,8 @@ test("another session opens at its end, wherever the user was in the previous on
 const urlOf = (request: RequestInfo | URL) => (request instanceof Request ? request.url : String(request))
 
 function holdRequests(part: string) {
-  const [real, held] = [fetch, Promise.withResolvers<void>()]
+  const real = fetch
+  const held = Promise.withResolvers<void>()
   vi.stubGlobal("fetch", async (request: RequestInfo | URL, options?: RequestInit) => {
     if (urlOf(request).includes(part)) await held.promise
     return real(request, options)

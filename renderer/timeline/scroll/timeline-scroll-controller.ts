@@ -40,7 +40,8 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
   }
 
   function navigateMessageByOffset(offset: number) {
-    const [messages, root] = [model.visibleUserMessages(), scroller()]
+    const messages = model.visibleUserMessages()
+    const root = scroller()
     const current = activeMessageID ?? (root && messageAtReadingLine(root))
     const index = messages.findIndex(({ id }) => id === current)
     const target = (index < 0 ? messages.length : index) + offset

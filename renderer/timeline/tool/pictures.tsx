@@ -26,7 +26,8 @@ function ReturnedPicture(props: { file: FilePart }) {
   const name = () => props.file.filename || t("ui.message.attachment.alt")
 
   function preview() {
-    const [src, alt] = [props.file.url, name()]
+    const src = props.file.url
+    const alt = name()
     void dialog.show(() => <ImagePreview src={src} alt={alt} />)
   }
 

@@ -14,7 +14,10 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import "./account-menu.css"
 
 export function ShellAccount() {
-  const [shell, usage, sidebar, { t }] = [useShell(), useAccountUsage(), useShellSidebar(), useLanguage()]
+  const shell = useShell()
+  const usage = useAccountUsage()
+  const sidebar = useShellSidebar()
+  const { t } = useLanguage()
   const feedbackCode: string | undefined = import.meta.env["VITE_FEEDBACK_CODE"]
   const [isFeedbackOpen, setFeedbackOpen] = createSignal(false)
   const [isAsking, setAsking] = createSignal(false)

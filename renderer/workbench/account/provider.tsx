@@ -8,7 +8,9 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 /** Provides the account's balance to the pages, and shows whether its services can be reached. */
 export function AccountProvider(props: ParentProps) {
-  const [platform, shell, slots] = [usePlatform(), useShell(), useComposerSlots()]
+  const platform = usePlatform()
+  const shell = useShell()
+  const slots = useComposerSlots()
   return (
     <AccountUsageProvider read={platform.coins?.usage} owner={() => shell.state.account}>
       <ComposerSlotsProvider value={{ ...slots, quotaControl: PromptQuotaControl }}>

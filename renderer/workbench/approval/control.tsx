@@ -17,7 +17,8 @@ import "./control.css"
 
 /** Smart approval works only with the agent server on this computer. */
 export function ApprovalControl() {
-  const [approval, server] = [useApproval(), useServerSDK()]
+  const approval = useApproval()
+  const server = useServerSDK()
   const isLocal = () => server().server.type === "sidecar" && ServerConnection.local(server().server)
   return (
     <Show when={isLocal() && approval()} keyed>
@@ -28,7 +29,8 @@ export function ApprovalControl() {
 
 /** Explains, below a request, why smart approval has left it to the user. */
 export function ApprovalNote(props: { requestID: string }) {
-  const [approval, { t }] = [useApproval(), useLanguage()]
+  const approval = useApproval()
+  const { t } = useLanguage()
   const reason = () => approval()?.state.approval.records.find(({ requestID }) => requestID === props.requestID)?.reason
   return <Show when={reason()}>{(reason) => <p data-component="approval-note">{translateSaid(t, reason())}</p>}</Show>
 }
@@ -50,7 +52,8 @@ function useAutoAccept(props: { approval: Approval }) {
 }
 
 function ApprovalMenu(props: { approval: Approval }) {
-  const [{ t }, auto] = [useLanguage(), useAutoAccept(props)]
+  const { t } = useLanguage()
+  const auto = useAutoAccept(props)
   const state = () => props.approval.state
   const isEnabled = () => props.approval.isEnabled()
   const isReviewing = () => props.approval.isReviewing()
@@ -178,7 +181,8 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
 }
 
 function Confirmation(props: { approval: Approval }) {
-  const [{ t }, { modelPickerProvider: gateway }] = [useLanguage(), usePlatform()]
+  const { t } = useLanguage()
+  const { modelPickerProvider: gateway } = usePlatform()
   return (
     <div data-slot="confirmation" aria-live="polite">
       <MenuV2.Note>{t("quorvel.approval.confirmScope")}</MenuV2.Note>

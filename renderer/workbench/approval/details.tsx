@@ -24,7 +24,8 @@ function outcomeOf({ applied, decision }: ApprovalRecord) {
 
 /** Explains smart approval and lists its latest decisions. */
 export function ApprovalDetails(props: { approval: Approval }) {
-  const [{ t }, { modelPickerProvider: gateway }] = [useLanguage(), usePlatform()]
+  const { t } = useLanguage()
+  const { modelPickerProvider: gateway } = usePlatform()
   const state = () => props.approval.state
   const latest = () => state().approval.records.slice(-SHOWN_RECORDS).reverse()
 

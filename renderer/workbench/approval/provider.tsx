@@ -16,7 +16,8 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export function ApprovalProvider(props: ParentProps) {
-  const [{ state, native }, slots] = [useShell(), useComposerSlots()]
+  const { state, native } = useShell()
+  const slots = useComposerSlots()
   const place = createMemo<ApprovalPlace | undefined>(
     () => {
       const { conversationServerURL: serverURL, projectDirectory: directory } = state
@@ -29,7 +30,8 @@ export function ApprovalProvider(props: ParentProps) {
   )
   // Created here and not in the control, which is replaced while a request takes the place of the message box.
   const approval = createMemo(() => {
-    const [shown, bridge] = [place(), native?.approval]
+    const shown = place()
+    const bridge = native?.approval
     return shown && bridge && untrack(() => createApproval(bridge, shown))
   })
   handOverDrafts()
@@ -48,7 +50,8 @@ export function ApprovalProvider(props: ParentProps) {
 
 /** Runs before the first prompt is sent, because even the first request may need smart approval. */
 function handOverDrafts() {
-  const [{ state, native }, { t }] = [useShell(), useLanguage()]
+  const { state, native } = useShell()
+  const { t } = useLanguage()
 
   listenTo("quorvel:session-prepare", ({ id, directory, draftID, serverURL, register }) => {
     const draft = { owner: accountKey(state), serverURL, directory, draftID }

@@ -11,7 +11,8 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export default function FilesBody() {
-  const [{ state, setState, openSessionDocument }, { quorvel }] = [useShell(), usePlatform()]
+  const { state, setState, openSessionDocument } = useShell()
+  const { quorvel } = usePlatform()
   const key = createMemo(() =>
     sessionFileKey(accountKey(state), state.conversationServerURL, state.projectDirectory, state.conversationID)
   )

@@ -77,7 +77,8 @@ test("the panel shows new files of the session, and the search finds files in co
 })
 
 test("linked documents are shown without a bridge", async () => {
-  const [item, onOpenDocument] = [{ module: "latex", id: "d", title: "绿地", generated: true as const }, vi.fn()]
+  const item = { module: "latex", id: "d", title: "绿地", generated: true as const }
+  const onOpenDocument = vi.fn()
   await open([], { bridge: undefined, documents: [item], onOpenDocument })
   await button("继续编辑 绿地").click()
   expect(onOpenDocument.mock.calls).toEqual([[item]])

@@ -20,7 +20,9 @@ import "./layout.css"
 const PanelRegion = lazy(() => import("#renderer/workbench/frame/panel/region.tsx"))
 
 export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>) {
-  const [shell, panelLabel, { t }] = [useShell(), usePanelLabel(), useLanguage()]
+  const shell = useShell()
+  const panelLabel = usePanelLabel()
+  const { t } = useLanguage()
   const { state, immersive } = shell
   const dock = createDock(shell, useBodies())
   const isFolded = () => immersive.enabled() && !immersive.expanded()

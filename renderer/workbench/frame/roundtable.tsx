@@ -10,7 +10,8 @@ import "./roundtable.css"
 const MAX_LENGTH = 2000
 
 export function RoundtableStatus() {
-  const [{ state }, { t }] = [useShell(), useLanguage()]
+  const { state } = useShell()
+  const { t } = useLanguage()
   return (
     <p data-component="roundtable-status">
       {state.scholarSending
@@ -21,7 +22,8 @@ export function RoundtableStatus() {
 }
 
 export function RoundtableForm() {
-  const [{ state, setState }, { t }] = [useShell(), useLanguage()]
+  const { state, setState } = useShell()
+  const { t } = useLanguage()
   const canSend = () => !state.scholarSending && state.scholarInterjection.trim() !== ""
 
   async function interject(event: SubmitEvent) {

@@ -60,7 +60,8 @@ export function createImmersiveController(
   const layout = createMemo(() => immersiveLayout(box().width, box().height, height(), state.immersiveCollapsed))
   /** The editor's element, if its tab is the active one. */
   const editor = createMemo(() => {
-    const [current, tab] = [anchor(), workspace.active()]
+    const current = anchor()
+    const tab = workspace.active()
     return current && current.module === tab?.module && current.id === tab.targetID ? current.element : undefined
   })
 
@@ -105,7 +106,8 @@ export function createImmersiveController(
   )
 
   createEffect(() => {
-    const [frame, element] = [root(), editor()]
+    const frame = root()
+    const element = editor()
     if (!state.immersive || !frame || !element) return void setBox(UNMEASURED)
     const measure = () => setBox(boxWithin(frame, element))
     const observer = new ResizeObserver(measure)
@@ -182,6 +184,7 @@ function readImmersiveHeight() {
 }
 
 function boxWithin(root: HTMLElement, element: HTMLElement) {
-  const [outer, { left, bottom, width, height }] = [root.getBoundingClientRect(), element.getBoundingClientRect()]
+  const outer = root.getBoundingClientRect()
+  const { left, bottom, width, height } = element.getBoundingClientRect()
   return { left: left - outer.left, bottom: outer.bottom - bottom + immersiveGap, width, height }
 }

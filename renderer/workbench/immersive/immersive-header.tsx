@@ -16,7 +16,8 @@ import "./immersive-header.css"
 export const CONVERSATION_ID = "quorvel-immersive-conversation"
 
 export function ImmersiveDockHeader() {
-  const [{ immersive, running, workspace }, { t }] = [useShell(), useLanguage()]
+  const { immersive, running, workspace } = useShell()
+  const { t } = useLanguage()
   let bar!: HTMLDivElement
 
   // The pressed button is replaced by its counterpart, which gets the focus.

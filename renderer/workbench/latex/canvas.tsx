@@ -26,7 +26,9 @@ export default function LatexCanvas(props: LatexCanvasProps) {
 }
 
 function ProjectCanvas(props: LatexCanvasProps & { bridge: QuorvelApi }) {
-  const [{ state }, { webProducts }, reviews] = [useShell(), usePlatform(), useLatexReviewCoordinator()]
+  const { state } = useShell()
+  const { webProducts } = usePlatform()
+  const reviews = useLatexReviewCoordinator()
 
   // A tool's result links a project to the conversation without its title, and increases the revision.
   const nameInConversations = () =>

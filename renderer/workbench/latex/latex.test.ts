@@ -26,9 +26,11 @@ async function withOpenProject(tab: TabChange, editor?: WorkspaceEditor) {
 }
 
 test("a session's selections are sent in order, and a failed one is repeated before a prompt", async () => {
-  const [slow, scope] = [Promise.withResolvers<never>(), sessionPanelKey("test", "u1", "/论文", "s")]
+  const slow = Promise.withResolvers<never>()
+  const scope = sessionPanelKey("test", "u1", "/论文", "s")
   const select = vi.fn<LatexBridge["select"]>(async () => ok(null))
-  const [bridge, paths] = [{ latex: { select } }, () => select.mock.calls.map(([selection]) => selection?.path)]
+  const bridge = { latex: { select } }
+  const paths = () => select.mock.calls.map(([selection]) => selection?.path)
   select.mockReturnValueOnce(slow.promise).mockResolvedValueOnce({ ok: false, code: "timeout" })
 
   void selectLatex(bridge, scope, file("引言.tex"))
@@ -44,10 +46,8 @@ test("a session's selections are sent in order, and a failed one is repeated bef
 })
 
 test("a draft whose file was closed sends no selection, unless its session has already received that file", async () => {
-  const [draft, session] = [
-    sessionPanelKey("test", "u1", "/论文", "", "d"),
-    sessionPanelKey("test", "u1", "/论文", "s")
-  ]
+  const draft = sessionPanelKey("test", "u1", "/论文", "", "d")
+  const session = sessionPanelKey("test", "u1", "/论文", "s")
   const select = vi.fn<LatexBridge["select"]>(async () => ({ ok: false, code: "timeout" }))
   const bridge = { latex: { select } }
   await selectLatex(bridge, draft, file("引言.tex"))

@@ -23,7 +23,8 @@ const queues = new WeakMap<object, Map<string, Entry>>()
 
 /** Writes of one scope are sent in order. A draft's selection is only stored, and later applied to its session. */
 export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelection | null) {
-  const [latex, identity] = [bridge?.latex, scopeIdentity(scope)]
+  const latex = bridge?.latex
+  const identity = scopeIdentity(scope)
   if (!bridge || !latex || !identity) return Promise.resolve()
   const queue = queues.get(bridge) ?? new Map<string, Entry>()
   const value = selection && { ...selection }

@@ -29,7 +29,8 @@ export function createLatexTaskNavigation(options: {
     const isFirstEdit = intent === "edit" && Boolean(path) && awaitingFirstEdit.delete(key)
 
     const target = { module: "latex", targetID: projectID } as const
-    const [tab, active] = [workspace.find(target), workspace.active()]
+    const tab = workspace.find(target)
+    const active = workspace.active()
     const leadsThere = isFirstCreate || intent === "navigate"
     const followsPath = !tab || leadsThere || (isFirstEdit && tab.id === active?.id && options.visible())
 

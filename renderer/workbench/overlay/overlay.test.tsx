@@ -96,7 +96,8 @@ test("views are hidden only after their images are shown, and shown again before
 
 test("if a menu opens, closes and opens again, only the last opening has an effect", async () => {
   draw(VIEWPORT)
-  const [slow, slowClose] = [Promise.withResolvers<OcclusionPreview>(), Promise.withResolvers<undefined>()]
+  const slow = Promise.withResolvers<OcclusionPreview>()
+  const slowClose = Promise.withResolvers<undefined>()
   const occlude = vi.fn<Occlude>(async () => undefined)
   occlude
     .mockReturnValueOnce(slow.promise)

@@ -72,7 +72,8 @@ export function createPanelActions(options: {
       if (state.panel !== panel) return
       // The result belongs to the tab that is being closed.
       setState({ panelDetail: null })
-      const [utility, document] = [state.utilityTabs.at(-1), workspace.visible().at(-1)]
+      const utility = state.utilityTabs.at(-1)
+      const document = workspace.visible().at(-1)
       if (utility) activateUtility(utility)
       else if (document) workspace.activate(document.id)
       else hidePanel()

@@ -9,7 +9,8 @@ import { createShellSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import { createSidebarWidth, WIDTH_KEY } from "#renderer/workbench/sidebar/width.ts"
 
 const OPEN_KEY = "sidebar.test.open"
-const [show, hide] = [page.getByRole("button", { name: "展开" }), page.getByRole("button", { name: "收起" })]
+const show = page.getByRole("button", { name: "展开" })
+const hide = page.getByRole("button", { name: "收起" })
 const rail = page.getByRole("separator")
 
 beforeEach(async () => {

@@ -37,7 +37,8 @@ export function createTabScopes() {
   }
 
   function handOver(from: string, to: string) {
-    const [source, target] = [memoryOf(from), memoryOf(to)]
+    const source = memoryOf(from)
+    const target = memoryOf(to)
     for (const [tabID, owner] of owners) if (owner === from) owners.set(tabID, to)
     for (const [module, tabID] of source.recent) target.recent.set(module, tabID)
     target.activeID = source.activeID || target.activeID

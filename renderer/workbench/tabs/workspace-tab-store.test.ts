@@ -11,7 +11,8 @@ const writing = (targetID: string) => ({ module: "writing", targetID }) as const
 
 function setUp(openHome?: (filter: string) => void) {
   localStorage.clear()
-  const [host, reveal] = [createTabsHost(), vi.fn()]
+  const host = createTabsHost()
+  const reveal = vi.fn()
   const tabs = createWorkspaceTabs({ workspaceTabs: host }, reveal, openHome)
   tabs.switchScope(scope("a"))
   return { tabs, host, reveal, targets: () => tabs.visible().map((tab) => tab.targetID) }
@@ -19,7 +20,8 @@ function setUp(openHome?: (filter: string) => void) {
 
 test("a target has only one tab, also with another file or the module's former name", () => {
   const { tabs } = setUp()
-  const [project, document] = [tabs.open(latex("p", "main.tex")), tabs.open(writing("d"))]
+  const project = tabs.open(latex("p", "main.tex"))
+  const document = tabs.open(writing("d"))
   expect([tabs.open({ module: "word", targetID: "d" }), tabs.open(latex("p", "引言.tex"))]).toEqual([document, project])
   expect(tabs.active()).toMatchObject({ id: project, targetPath: "引言.tex", loading: true })
   tabs.open(latex("p"), true, true)
@@ -40,7 +42,8 @@ test("a tab that switches to another document loses its title, and a field set t
 
 test("a tool neither activates an open tab nor reopens a closed one", async () => {
   const { tabs } = setUp()
-  const [first, second] = [tabs.open(writing("d")), tabs.open(writing("e"))]
+  const first = tabs.open(writing("d"))
+  const second = tabs.open(writing("e"))
   expect([tabs.openTask(writing("d")), tabs.state.activeID]).toEqual([first, second])
   await tabs.close(first)
   expect(tabs.openTask(writing("d"))).toBeUndefined()
@@ -64,7 +67,9 @@ test("a native view stays visible when its draft becomes a session", () => {
 
 test("closing the active tab activates the last one, and closing the last one hides the views", async () => {
   const { tabs, host, reveal } = setUp()
-  const [first, second, third] = [tabs.open(writing("d")), tabs.open(writing("e")), tabs.open(latex("p"))]
+  const first = tabs.open(writing("d"))
+  const second = tabs.open(writing("e"))
+  const third = tabs.open(latex("p"))
   tabs.activate(first)
   await tabs.close(first)
   expect(tabs.state.activeID).toBe(third)
@@ -81,7 +86,8 @@ test.each([
   ["the user typed during the save", async () => true]
 ])("a tab with unsaved text stays open if %s, until the text is discarded", async (_, save) => {
   const { tabs } = setUp()
-  const [id, discard] = [tabs.open(latex("p")), vi.fn()]
+  const id = tabs.open(latex("p"))
+  const discard = vi.fn()
   tabs.editors.set(id, { dirty: () => true, save, discard })
   expect([await tabs.close(id), tabs.state.errorID, tabs.state.closingID]).toEqual([false, id, ""])
   expect([await tabs.close(id, true), tabs.state.errorID, discard.mock.calls.length]).toEqual([true, "", 1])
@@ -127,7 +133,8 @@ test("deleting a project closes its tabs in all conversations", () => {
 
 test("an account has one list of visits, which survives a full storage", () => {
   const { tabs } = setUp()
-  const [heard, recents] = [vi.fn(), recentsScope("test", "u1")]
+  const heard = vi.fn()
+  const recents = recentsScope("test", "u1")
   const visits = () => readDocumentVisits(recents).map(({ kind, id }) => `${kind} ${id}`)
   onTestFinished(listenTo("quorvel:documents-recents", heard))
   tabs.open(writing("d"))

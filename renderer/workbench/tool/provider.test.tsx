@@ -215,6 +215,7 @@ test("a call that ended while another conversation was shown is announced once, 
   await expect.poll(running.take).toEqual(["progress away", `talk running /chat/${id}`])
 
   const ended = answering({ job_id: "j1" })
-  const [back, later] = [await open(calls(ended)), await open(calls(ended))]
+  const back = await open(calls(ended))
+  const later = await open(calls(ended))
   expect([back.take(), later.take()]).toEqual([["result away j1", `talk interrupted /chat/${id}`], []])
 })

@@ -27,7 +27,8 @@ export function SessionToolsProvider(props: ParentProps) {
  * calls are only reported when `workbenchSession` matches.
  */
 export function watchSessionTools(workbenchSession: Accessor<string>) {
-  const [data, { locale }] = [useData(), useI18n()]
+  const data = useData()
+  const { locale } = useI18n()
   const sessionID = createMemo(() => data.sessionID)
   // The announcer depends on single fields of the calls, so it needs the reactive parts from the store.
   const calls = createMemo(

@@ -31,7 +31,10 @@ export function SessionTabAvatar(props: TabAvatarProps & { server: string; sessi
 }
 
 function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<string>, id: Accessor<string>) {
-  const [server, global, permission, notification] = [useServer(), useGlobal(), usePermission(), useNotification()]
+  const server = useServer()
+  const global = useGlobal()
+  const permission = usePermission()
+  const notification = useNotification()
   const sync = createMemo(() => {
     const connection = server.find(key())
     return connection && global.ensureServerCtx(connection).sync

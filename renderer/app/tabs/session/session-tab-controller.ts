@@ -17,7 +17,10 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 
 export function createSessionTab(tab: Accessor<SessionTab>) {
-  const [tabs, server, global, { t }] = [useTabs(), useServer(), useGlobal(), useLanguage()]
+  const tabs = useTabs()
+  const server = useServer()
+  const global = useGlobal()
+  const { t } = useLanguage()
   const report = useRequestFailure()
   const [renaming, setRenaming] = createSignal(false)
 
@@ -31,7 +34,8 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
   const title = () => (known() ? (sessionTitle(known()?.title) ?? t("command.session.new")) : t("session.tab.unknown"))
 
   const project = createMemo(() => {
-    const [record, projects] = [session(), bundle()?.projects.list() ?? []]
+    const record = session()
+    const projects = bundle()?.projects.list() ?? []
     // Compares directories first, because all directories outside of a repository have the same project id.
     return (
       projectForDirectory(directory(), projects) ?? (record && projectForSession(record, projects.filter(hasOwnID)))
@@ -40,12 +44,15 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
 
   // Loads the unsent prompt in advance, so that it is visible at once after switching to the tab.
   createEffect(() => {
-    const [record, scope] = [session(), bundle()?.sdk.scope]
+    const record = session()
+    const scope = bundle()?.sdk.scope
     if (record && scope) untrack(() => tabPrompt(tabs, tab(), scope, { dir: base64Encode(directory()), id: record.id }))
   })
 
   async function rename(typed: string) {
-    const [record, context, next] = [session(), bundle(), typed.trim()]
+    const record = session()
+    const context = bundle()
+    const next = typed.trim()
     if (!record || !context || !next || next === title()) return
     const { id: sessionID, title: old } = record
     const { session: store } = context.sync
@@ -76,7 +83,8 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
 }
 
 export function shortenHome(directory: string, home: string | undefined) {
-  const [path, root] = [pathKey(directory), pathKey(home ?? "")]
+  const path = pathKey(directory)
+  const root = pathKey(home ?? "")
   return root && (path === root || path.startsWith(`${root}/`)) ? `~${path.slice(root.length)}` : directory
 }
 

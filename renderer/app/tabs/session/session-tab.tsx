@@ -10,7 +10,8 @@ import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { type SessionTab, tabHref } from "#renderer/state/tabs/window-tab.ts"
 
 export function TabNavItem(props: TabProps & { tab: SessionTab }) {
-  const [session, { t }] = [createSessionTab(() => props.tab), useLanguage()]
+  const session = createSessionTab(() => props.tab)
+  const { t } = useLanguage()
   const [editing, setEditing] = createSignal(false)
   const [menuOpen, setMenuOpen] = createSignal(false)
   const [element, setElement] = createSignal<HTMLElement>()

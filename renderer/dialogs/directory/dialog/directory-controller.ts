@@ -138,7 +138,8 @@ export function createPathPicker(props: DirectoryPickerInput) {
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
     const offered = isOpen() ? suggestions() : []
-    const [marked, count] = [offered[active()], suggestions().length]
+    const marked = offered[active()]
+    const count = suggestions().length
     const completion = marked ?? offered[0]
     if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       setOpen(true)

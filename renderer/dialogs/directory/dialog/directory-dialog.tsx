@@ -18,7 +18,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./directory-dialog.css"
 
 export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
-  const [dialog, { t }] = [useDialog(), useLanguage()]
+  const dialog = useDialog()
+  const { t } = useLanguage()
   const picker = createPathPicker(props)
   const { folders, policy } = picker
   const slow = createDelayedPending(() => folders.status() === "loading" && !picker.isAway())

@@ -19,15 +19,14 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   const [listings, setListings] = createSignal<ReadonlyMap<string, readonly string[]>>(new Map())
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
   // Both are replaced by each navigation: a network folder that never answers must not block the next one.
-  let [queue, lifetime] = [createPriorityTaskQueue<void>(MAX_RUNNING), new AbortController()]
+  let queue = createPriorityTaskQueue<void>(MAX_RUNNING)
+  let lifetime = new AbortController()
   onCleanup(() => lifetime.abort())
 
   const rows = createMemo(() => {
-    const [listed, open, visible]: [ReturnType<typeof listings>, ReadonlySet<string>, string[]] = [
-      listings(),
-      expanded(),
-      []
-    ]
+    const listed = listings()
+    const open: ReadonlySet<string> = expanded()
+    const visible: string[] = []
     function add(folder: string) {
       for (const path of listed.get(folder) ?? []) {
         visible.push(path)
@@ -40,7 +39,8 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
 
   async function navigate(path: string) {
     lifetime.abort()
-    ;[queue, lifetime] = [createPriorityTaskQueue<void>(MAX_RUNNING), new AbortController()]
+    queue = createPriorityTaskQueue<void>(MAX_RUNNING)
+    lifetime = new AbortController()
     const { signal } = lifetime
     batch(() => {
       setRoot(path)
@@ -69,7 +69,8 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
 
   async function list(folder: string, priority: TaskPriority) {
     if (listings().has(folder)) return
-    const [{ signal }, directory] = [lifetime, absoluteTreePath(root(), folder)]
+    const { signal } = lifetime
+    const directory = absoluteTreePath(root(), folder)
     await queue.schedule(folder, priority, async () => {
       if (signal.aborted) return
       try {

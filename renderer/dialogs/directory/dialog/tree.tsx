@@ -48,7 +48,8 @@ export function FolderTree(props: {
 
   function onKeyDown(event: KeyboardEvent) {
     const path = current() ?? ""
-    const [at, expanded] = [rows().indexOf(path), props.folders.isExpanded(path)]
+    const at = rows().indexOf(path)
+    const expanded = props.folders.isExpanded(path)
     const action = {
       ArrowDown: () => select(rows()[at + 1]),
       ArrowUp: () => select(rows()[at - 1]),

@@ -25,7 +25,10 @@ export type Step =
 const POLL_MS = 1000
 
 export function createConnection(props: { provider: ConnectableProvider; directory: string | undefined }) {
-  const [sdk, platform, connecting, { t }] = [useServerSDK(), usePlatform(), useConnecting(), useLanguage()]
+  const sdk = useServerSDK()
+  const platform = usePlatform()
+  const connecting = useConnecting()
+  const { t } = useLanguage()
   const [methods, setMethods] = createSignal<readonly SignInMethod[]>([])
   const [step, setStep] = createSignal<Step>({ name: "pending" })
   const api = () => sdk().api.integration
@@ -102,7 +105,8 @@ export function createConnection(props: { provider: ConnectableProvider; directo
   }
 
   function complete(stored?: Promise<unknown>) {
-    const [{ client, protocol }, { directory }] = [sdk(), props]
+    const { client, protocol } = sdk()
+    const { directory } = props
     // Other servers than ours read an open folder's keys only once. A connection without a directory is for all.
     async function reachFolders() {
       await stored

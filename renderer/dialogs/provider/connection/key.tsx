@@ -67,7 +67,8 @@ export function ProviderApiKeyForm(props: KeyFormProps) {
 }
 
 function createKeyForm(props: KeyFormProps) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const [state, update] = createState<KeyFormState>({ key: "", busy: false, unchecked: false })
   const set = (change: Partial<KeyFormState>) => update((draft) => Object.assign(draft, change))
   const lifetime = new AbortController()

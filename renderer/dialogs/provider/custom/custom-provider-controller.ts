@@ -28,12 +28,12 @@ export type RowList = "models" | "headers"
 export type CustomProviderController = ReturnType<typeof createCustomProvider>
 
 export function createCustomProvider(first: Preset | undefined, edited?: EditedProvider) {
-  const [platform, sync, { t }] = [usePlatform(), useServerSync(), useLanguage()]
+  const platform = usePlatform()
+  const sync = useServerSync()
+  const { t } = useLanguage()
   const report = useRequestFailure()
-  const [connecting, store] = [
-    useConnecting(edited !== undefined),
-    edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
-  ]
+  const connecting = useConnecting(edited !== undefined)
+  const store = edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
   const discovery = createCustomProviderModelDiscovery()
   const disabled = () => sync().data.config.disabled_providers ?? []
   const isTaken = (id: string) =>
@@ -61,7 +61,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const keyRejected = () => discovery.store.authRejected && !keepsKey()
 
   function setField(field: Field, value: string) {
-    const [before, after] = [parseBaseURL(form.baseURL), parseBaseURL(field === "baseURL" ? value : form.baseURL)]
+    const before = parseBaseURL(form.baseURL)
+    const after = parseBaseURL(field === "baseURL" ? value : form.baseURL)
     batch(() => {
       if (before?.href !== after?.href) discovery.reset()
       if (field === "apiKey" && value.trim() !== form.apiKey.trim()) discovery.credentialsChanged()
@@ -176,7 +177,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
 
 function formFor(preset: Preset | undefined, isTaken: (id: string) => boolean): Form {
   const providerID = preset ? freeID(preset.id, isTaken) : ""
-  const [name, baseURL] = [preset?.name ?? "", preset?.baseURL ?? ""]
+  const name = preset?.name ?? ""
+  const baseURL = preset?.baseURL ?? ""
   return { providerID, name, baseURL, apiKey: "", models: [blankRow()], headers: [blankRow()], err: {} }
 }
 

@@ -22,7 +22,8 @@ interface DiscoveryState {
 }
 
 export function createCustomProviderModelDiscovery() {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })
   const set = (change: Partial<DiscoveryState>) => update((draft) => Object.assign(draft, snapshot(change)))
   let running: AbortController | undefined

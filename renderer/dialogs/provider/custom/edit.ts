@@ -12,7 +12,8 @@ type Pairs = Readonly<Record<string, string>>
 /** Returns an entry with an address and models. The server sends no secrets, so key and secret headers are missing. */
 export function editableProvider(providerID: string, config: ConfigInfo) {
   const entry = config.provider?.[providerID]
-  const [baseURL, headers] = [entry?.options?.baseURL, entry?.options?.["headers"]]
+  const baseURL = entry?.options?.baseURL
+  const headers = entry?.options?.["headers"]
   const models = Object.entries(entry?.models ?? {}).map(([id, { name }]) => [id, name ?? id] as const)
   if (!entry || !baseURL || !parseBaseURL(baseURL) || models.length === 0) return undefined
   return {

@@ -12,10 +12,14 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /** Stores a new custom provider. Credentials of an earlier provider with this id are never sent to the new address. */
 export function useSaveCustomProvider() {
-  const [serverSDK, serverSync, models, { t }] = [useServerSDK(), useServerSync(), useModels(), useLanguage()]
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const models = useModels()
+  const { t } = useLanguage()
 
   return async ({ providerID, key, config }: SaveInput) => {
-    const [sdk, sync] = [serverSDK(), serverSync()]
+    const sdk = serverSDK()
+    const sync = serverSync()
     if (sdk.protocolKind() === "v2") throw new Error(t("provider.custom.unavailable"))
     // These lists are replaced as a whole, and the file may have changed since the page read it.
     const { data: present } = await sdk.client.global.config.get()
@@ -39,10 +43,14 @@ export function useSaveCustomProvider() {
 
 /** Changes a custom provider in place. At no time are the old credentials stored together with a new origin. */
 export function useSaveEditedProvider(before: EditedProvider) {
-  const [serverSDK, serverSync, models] = [useServerSDK(), useServerSync(), useModels()]
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const models = useModels()
 
   return async (input: SaveInput) => {
-    const [{ client }, sync, { providerID, key, config }] = [serverSDK(), serverSync(), input]
+    const { client } = serverSDK()
+    const sync = serverSync()
+    const { providerID, key, config } = input
     const moves = !keepsCredentials(before, config.options.baseURL)
     // A stored key would take precedence over the environment variable.
     if (moves || (config.env && config.env[0] !== before.env)) await client.auth.remove({ providerID })

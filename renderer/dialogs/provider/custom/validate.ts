@@ -45,7 +45,9 @@ export function validateCustomProvider(input: {
   discoveredModels: readonly DiscoveredModel[] | undefined
 }) {
   const { form, t, discoveredModels } = input
-  const [providerID, name, baseURL] = [form.providerID.trim(), form.name.trim(), form.baseURL.trim()]
+  const providerID = form.providerID.trim()
+  const name = form.name.trim()
+  const baseURL = form.baseURL.trim()
   const { key, env } = parseKeyField(form.apiKey)
   const rows = validateRows(form.models, t, (id) => id)
   const headers = validateCustomProviderHeaders(form.headers, t)
@@ -94,7 +96,8 @@ function validateRows(
 ) {
   const seen = new Set<string>()
   const errors = rows.map((row) => {
-    const [key, err]: [string, Row["err"]] = [identity(row.key.trim()), {}]
+    const key = identity(row.key.trim())
+    const err: Row["err"] = {}
     if (isBlank(row)) return err
     if (!key) err.key = t("provider.custom.error.required")
     else if (seen.has(key)) err.key = t("provider.custom.error.duplicate")

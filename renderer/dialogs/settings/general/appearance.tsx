@@ -23,7 +23,9 @@ const FONTS = {
 } as const
 
 export function AppearanceSection(props: { terminal: boolean }) {
-  const [theme, { managedSettings }, { t }] = [useTheme(), usePlatform(), useLanguage()]
+  const theme = useTheme()
+  const { managedSettings } = usePlatform()
+  const { t } = useLanguage()
   // The first preview loads the themes. An equal list must not redraw the open menu under the pointer.
   const themeIDs = createMemo(theme.ids, [], { equals: (one, other) => one.join() === other.join() })
 
@@ -65,7 +67,8 @@ export function AppearanceSection(props: { terminal: boolean }) {
 }
 
 function FontSetting(props: { kind: keyof typeof FONTS }) {
-  const [{ appearance }, { t }] = [useSettings(), useLanguage()]
+  const { appearance } = useSettings()
+  const { t } = useLanguage()
   const font = () => FONTS[props.kind]
   const name = () => appearance[props.kind]()
   const title = () => t(`settings.general.row.${props.kind}.title`)

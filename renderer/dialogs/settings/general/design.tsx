@@ -10,7 +10,9 @@ import { useDesignSwitch } from "#renderer/platform/settings/settings-dialog-con
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 export function InterfaceSection() {
-  const [{ general }, switchDesign, { t }] = [useSettings(), useDesignSwitch(), useLanguage()]
+  const { general } = useSettings()
+  const switchDesign = useDesignSwitch()
+  const { t } = useLanguage()
   const title = () => t("settings.general.row.newInterface.title")
   return (
     <Show when={general.layoutTransitionAvailable()}>

@@ -8,7 +8,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 export function DisplaySection() {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const pinchZoom = {
     read: async () => platform.getPinchZoomEnabled?.(),
     write: async (on: boolean) => platform.setPinchZoomEnabled?.(on)

@@ -18,7 +18,8 @@ const GENERAL = ["showTerminal", "reasoningSummaries", "shellToolPartsExpanded",
 const ADVANCED = ["showFileTree", "showSearch", "showStatus", "showCustomAgents", "showGit"] as const
 
 export function SettingsGeneralV2(props: { sessionID: string | undefined; features: SettingsFeatures }) {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   return (
     <SettingsPage title={t("settings.tab.general")}>
       <InterfaceSection />

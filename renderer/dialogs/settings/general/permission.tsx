@@ -26,7 +26,8 @@ export function PermissionScopeSetting(props: PermissionScope) {
 }
 
 function createPermissionScopeController(scope: PermissionScope) {
-  const [sync, permission] = [useServerSync(), usePermission()]
+  const sync = useServerSync()
+  const permission = usePermission()
   const directory = () => (scope.sessionID ? sync().session.peek(scope.sessionID)?.directory : scope.directory)
 
   function accepting() {

@@ -47,7 +47,9 @@ export function ShellSetting() {
 }
 
 function createShellSettingsController() {
-  const [sdk, sync, { t }] = [useServerSDK(), useServerSync(), useLanguage()]
+  const sdk = useServerSDK()
+  const sync = useServerSync()
+  const { t } = useLanguage()
   const [shells] = createResource(sdk, (server) => listShells(server).catch(failed("list the shells")))
   const current = () => sync().data.config.shell ?? ""
   const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))

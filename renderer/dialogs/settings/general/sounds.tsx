@@ -18,7 +18,8 @@ const OPTIONS = [NONE, ...SOUND_OPTIONS]
 type SoundOption = (typeof OPTIONS)[number]
 
 export function NotificationsSection() {
-  const [{ notifications }, { t }] = [useSettings(), useLanguage()]
+  const { notifications } = useSettings()
+  const { t } = useLanguage()
   return (
     <Section title={t("settings.general.section.notifications")}>
       <For each={CHANNELS}>
@@ -36,7 +37,8 @@ export function NotificationsSection() {
 }
 
 export function SoundsSection() {
-  const [channels, { t }] = [createSoundSettingsController(), useLanguage()]
+  const channels = createSoundSettingsController()
+  const { t } = useLanguage()
   return (
     <Section title={t("settings.general.section.sounds")}>
       <For each={channels}>

@@ -34,7 +34,8 @@ const SWITCHES = {
 } as const
 
 export function Switches(props: { rows: readonly (keyof typeof SWITCHES)[]; features: SettingsFeatures }) {
-  const [{ general }, { t }] = [useSettings(), useLanguage()]
+  const { general } = useSettings()
+  const { t } = useLanguage()
   function isOffered(row: keyof typeof SWITCHES) {
     const setting = SWITCHES[row]
     return !("needs" in setting) || props.features[setting.needs]

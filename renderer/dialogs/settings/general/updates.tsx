@@ -10,7 +10,9 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 /** Shown on a desktop without an about page. */
 export function UpdatesSection() {
-  const [{ general }, { action, run }, { t }] = [useSettings(), useUpdaterAction(), useLanguage()]
+  const { general } = useSettings()
+  const { action, run } = useUpdaterAction()
+  const { t } = useLanguage()
   return (
     <Section title={t("settings.general.section.updates")}>
       <SwitchRow
@@ -53,7 +55,8 @@ export function updaterAction(state: Pick<UpdaterState, "status"> | undefined, i
 }
 
 function useUpdaterAction() {
-  const [{ updater, version }, { t }] = [usePlatform(), useLanguage()]
+  const { updater, version } = usePlatform()
+  const { t } = useLanguage()
   const action = () => updaterAction(updater?.state(), updater?.installOnQuit ?? false)
   const fail = (description: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })
 

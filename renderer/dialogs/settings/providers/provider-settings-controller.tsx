@@ -27,8 +27,11 @@ export interface ConnectedProvider extends Pick<ProviderInfo, "id" | "name"> {
 }
 
 export function createProviderSettings() {
-  const [sync, dialog, { modelPickerProvider }] = [useServerSync(), useDialog(), usePlatform()]
-  const [providers, models] = [useProviders(noDirectory), useSelectableModels(useModels())]
+  const sync = useServerSync()
+  const dialog = useDialog()
+  const { modelPickerProvider } = usePlatform()
+  const providers = useProviders(noDirectory)
+  const models = useSelectableModels(useModels())
 
   function describe({ id, name, source }: ProviderInfo): ConnectedProvider {
     const custom = id === modelPickerProvider ? undefined : editableProvider(id, sync().data.config)
@@ -64,7 +67,9 @@ export function createProviderSettings() {
 
 /** Asks for confirmation: a stored key can't be read back, so a removal can't be undone. */
 function createRemoval() {
-  const [serverSDK, serverSync, { t }] = [useServerSDK(), useServerSync(), useLanguage()]
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const { t } = useLanguage()
   const [provider, setProvider] = createSignal<ConnectedProvider>()
   const [state, update] = createState<{ open: boolean; busy: boolean; error?: string }>({ open: false, busy: false })
 
@@ -88,7 +93,8 @@ function createRemoval() {
   }
 
   async function remove({ id, name, custom }: ConnectedProvider) {
-    const [{ client }, sync] = [serverSDK(), serverSync()]
+    const { client } = serverSDK()
+    const sync = serverSync()
     // The key is removed first: without the entry, it would be sent to the catalog's provider of that id.
     await client.auth.remove({ providerID: id })
     if (custom) await sync.updateConfig({ provider: { [id]: null } })

@@ -15,7 +15,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 type Controller = ReturnType<typeof createProviderSettings>
 
 export function SettingsProviders() {
-  const [providers, { t }] = [createProviderSettings(), useLanguage()]
+  const providers = createProviderSettings()
+  const { t } = useLanguage()
   const offers = () => [...providers.suggested(), { id: CUSTOM_ID, name: t("settings.providers.tag.custom") }]
   function note(id: string) {
     const key = noteOf(id)

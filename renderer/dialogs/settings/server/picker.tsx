@@ -14,7 +14,9 @@ import "./picker.css"
  * server.
  */
 export function SettingsServerPicker() {
-  const [{ servers, settings }, { general }, { t }] = [useGlobal(), useSettings(), useLanguage()]
+  const { servers, settings } = useGlobal()
+  const { general } = useSettings()
+  const { t } = useLanguage()
   const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]
   const isAway = (server: ServerConnection) => health(server)?.healthy === false
 

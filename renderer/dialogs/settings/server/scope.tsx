@@ -11,7 +11,8 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { ServerSDKProvider, useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function SettingsServerScope(props: ParentProps) {
-  const [{ settings }, { general }] = [useGlobal(), useSettings()]
+  const { settings } = useGlobal()
+  const { general } = useSettings()
   return (
     <Show when={general.newLayoutDesigns()} fallback={props.children}>
       <Show when={settings.server.selected()} keyed>

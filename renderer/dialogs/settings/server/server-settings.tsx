@@ -8,7 +8,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function SettingsServers() {
-  const [server, dialog, { t }] = [useServer(), useDialog(), useLanguage()]
+  const server = useServer()
+  const dialog = useDialog()
+  const { t } = useLanguage()
   const controller = useServerManagementController({ navigateOnAdd: false })
   // Another active server rebuilds the pages, and with them the contexts of this dialog.
   createEffect(on(server.key, dialog.close, { defer: true }))

@@ -8,7 +8,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 export function createKeybindSettingsController() {
-  const [command, settings, { t, intl }] = [useCommand(), useSettings(), useLanguage()]
+  const command = useCommand()
+  const settings = useSettings()
+  const { t, intl } = useLanguage()
   const overrides = createMemo(() =>
     Object.fromEntries(Object.entries(settings.current.keybinds).filter(([, stored]) => typeof stored === "string"))
   )

@@ -35,7 +35,8 @@ export function createDrag() {
       // The button was released outside the window, or the capture was lost.
       if (!(event.buttons & 1) || !handle.hasPointerCapture(press.pointerId)) return end()
       event.preventDefault()
-      const [x, y] = [event.clientX - press.clientX, event.clientY - press.clientY]
+      const x = event.clientX - press.clientX
+      const y = event.clientY - press.clientY
       drag.onMove({ x, y, along: drag.direction === "vertical" ? y : x })
     }
     view.addEventListener("pointermove", move, capture)

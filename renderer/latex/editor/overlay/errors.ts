@@ -44,7 +44,8 @@ export const latexErrors: Extension = [
 
 function markErrors(text: Text, { errors, label }: Errors): Markers {
   const inside = errors.filter(({ line }) => Number.isSafeInteger(line) && line >= 1 && line <= text.lines)
-  const [marks, gutters]: [Range<Decoration>[], Range<GutterMarker>[]] = [[], []]
+  const marks: Range<Decoration>[] = []
+  const gutters: Range<GutterMarker>[] = []
   for (const [number, ofLine] of Map.groupBy(inside, ({ line }) => line)) {
     const title = [...new Set(ofLine.map(({ message }) => message || label))].join("\n")
     const { from, to } = text.line(number)

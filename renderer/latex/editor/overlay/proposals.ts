@@ -106,7 +106,8 @@ function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[],
   const ranges = locateLatexReviews(text.toString(), actions)
   const known = new Map(before.map((entry) => [entry.action.id, entry]))
   return actions.map((action, index) => {
-    const [range, last] = [ranges[index], known.get(action.id)]
+    const range = ranges[index]
+    const last = known.get(action.id)
     if (last?.action === action && (busy || !last.conflict)) return last
     const placed = last?.wasPlaced ? last : undefined
     const isTwin = range && placed?.conflict && action.oldText !== "" && !isWithin(range, placed)

@@ -73,7 +73,8 @@ export function createLatexFileActions(
   async function renameFile() {
     if (!mayWrite() || state.version === 0) return
     if (file.dirty()) return refuse("saveBeforeRename")
-    const [from, typed] = [state.path, state.renamePath.trim()]
+    const from = state.path
+    const typed = state.renamePath.trim()
     const to = latexTransferPath(typed)
     if (!typed || to === from) return
     if (!to) return refuse("invalidPath")

@@ -32,7 +32,8 @@ export function createLatexReviewing(
   }
 
   async function take({ content, version, collab }: ChangedFile) {
-    const [session, isOpen] = [file.session(), file.capture()]
+    const session = file.session()
+    const isOpen = file.capture()
     if (session && !((await session.waitForSync()) && isOpen())) return false
     const arrivesByItself = session && (collab === "applied" || collab === "skipped")
     if (arrivesByItself) {

@@ -25,7 +25,8 @@ export function createReceipts() {
   }
 
   async function compare() {
-    const [texts, hash] = [unconfirmed, storedHash()]
+    const texts = unconfirmed
+    const hash = storedHash()
     if (isSaved() || hash === undefined) return
     const hashes = await Promise.all(texts.map((entry) => (entry.hash ??= contentHash(entry.text))))
     if (texts !== unconfirmed || storedHash() === undefined || !hashes.includes(hash)) return

@@ -9,7 +9,8 @@ const otherWindowWrites = (key: string | null, newValue: string | null) =>
 
 test("all tabs and windows share one split, and closing the tab during a drag still stores it", () => {
   onTestFinished(() => localStorage.removeItem(RATIO_KEY))
-  const [one, other] = [openTab(), openTab()]
+  const one = openTab()
+  const other = openTab()
   for (const ratio of [0.2, 0.8, 0.81, 0.19, NaN]) one.setRatio(ratio)
   expect([other.ratio(), localStorage.getItem(RATIO_KEY)]).toEqual([0.8, null])
   one.close()

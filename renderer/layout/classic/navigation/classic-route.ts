@@ -12,7 +12,9 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 export type ClassicRoute = ReturnType<typeof createClassicRoute>
 
 export function createClassicRoute(record: Readonly<ClassicRecord>) {
-  const [params, layout, bundle] = [useParams<{ dir?: string; id?: string }>(), useLayout(), useServerBundle({})]
+  const params = useParams<{ dir?: string; id?: string }>()
+  const layout = useLayout()
+  const bundle = useServerBundle({})
   const location = useLocation()
   // An address of the other design redirects at once, so the last directory stays meanwhile.
   const isPassing = () => /^\/(server|new-session)\b/.test(location.pathname)

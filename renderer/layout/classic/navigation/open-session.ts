@@ -24,7 +24,8 @@ export function followOpenSession(
   let shown: string | undefined
 
   createEffect(() => {
-    const [project, { projects }] = [route.project(), bundle()]
+    const project = route.project()
+    const { projects } = bundle()
     if (project && projects.last() !== project.worktree) projects.touch(project.worktree)
   })
 

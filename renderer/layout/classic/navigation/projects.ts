@@ -29,13 +29,12 @@ export function createProjectNavigation(
   route: ClassicRoute,
   workspaces: WorkspaceList
 ) {
-  const [currentBundle, { projects }, navigate, { t }] = [
-    useServerBundle({}),
-    useLayout(),
-    useNavigate(),
-    useLanguage()
-  ]
-  const [pickDirectory, visit] = [useDirectoryPicker(), useVisit()]
+  const currentBundle = useServerBundle({})
+  const { projects } = useLayout()
+  const navigate = useNavigate()
+  const { t } = useLanguage()
+  const pickDirectory = useDirectoryPicker()
+  const visit = useVisit()
   const requests = createFreshness()
   /** The root of the project whose session is being searched. */
   const [opening, setOpening] = createSignal<string>()
@@ -43,7 +42,9 @@ export function createProjectNavigation(
 
   async function navigateToProject(directory: string | undefined) {
     if (!directory) return
-    const [bundle, root, isWanted] = [currentBundle(), route.projectRoot(directory), requests.supersede()]
+    const bundle = currentBundle()
+    const root = route.projectRoot(directory)
+    const isWanted = requests.supersede()
     bundle.projects.touch(root)
     setOpening(root)
     const session = await findSession(bundle, root)

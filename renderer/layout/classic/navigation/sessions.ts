@@ -17,7 +17,9 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 const REORDER_MS = 60_000
 
 export function createSessionNavigation(route: ClassicRoute, workspaces: WorkspaceList) {
-  const [bundle, visit, notification] = [useServerBundle({}), useVisit(), useNotification()]
+  const bundle = useServerBundle({})
+  const visit = useVisit()
+  const notification = useNotification()
   const { prefetchSession, warm } = createPrefetch(bundle)
   const [sortNow, setSortNow] = createSignal(Date.now())
   const timer = setInterval(() => setSortNow(Date.now()), REORDER_MS)
@@ -30,7 +32,8 @@ export function createSessionNavigation(route: ClassicRoute, workspaces: Workspa
     workspaces.enabled(project) ? workspaces.workspaceIds(project).filter(workspaces.isExpanded) : [project.worktree]
 
   const navList = createMemo(() => {
-    const [project, root] = [route.project(), route.root()]
+    const project = route.project()
+    const root = route.root()
     return (project ? directoriesOf(project) : root ? [root] : []).flatMap(sessionsOf)
   })
   const openIndex = () => navList().findIndex(({ id }) => id === route.sessionID())

@@ -4,7 +4,8 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** Returns functions that open a conversation, also if the list of documents is shown in its place. */
 export function useVisit() {
-  const [navigate, workbench] = [useNavigate(), useShellSidebar()]
+  const navigate = useNavigate()
+  const workbench = useShellSidebar()
   return {
     session({ directory, id }: { directory: string; id: string }) {
       workbench?.showConversation({ sessionID: id })

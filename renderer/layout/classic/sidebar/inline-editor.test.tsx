@@ -6,7 +6,9 @@ import { mount } from "#renderer/test/platform.tsx"
 const field = page.getByRole("textbox")
 
 async function openRow() {
-  const [save, press, shortcut] = [vi.fn(), vi.fn(), vi.fn()]
+  const save = vi.fn()
+  const press = vi.fn()
+  const shortcut = vi.fn()
   const editor = createInlineEditorController()
   const { InlineEditor } = editor
   const { container } = await mount(() => (

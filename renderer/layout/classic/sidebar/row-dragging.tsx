@@ -52,7 +52,8 @@ export default function RowDragging(props: RowDragHandlers & { keys: readonly st
       <CancelOnEscape />
       <For each={props.keys}>
         {(id) => {
-          const [draggable, droppable] = [useDraggable({ id }), useDroppable({ id, collisionDetector: closestCenter })]
+          const draggable = useDraggable({ id })
+          const droppable = useDroppable({ id, collisionDetector: closestCenter })
           onMount(() => {
             const row = rowOf(id)
             draggable.ref(row)

@@ -9,7 +9,8 @@ import "#renderer/style.css"
 async function openList(names: string[]) {
   const [order, setOrder] = createSignal(names)
   const [dragged, setDragged] = createSignal<string>()
-  const [click, open] = [vi.fn(), vi.fn()]
+  const click = vi.fn()
+  const open = vi.fn()
   const move = (key: string, to: number) =>
     setOrder(
       order()

@@ -23,8 +23,10 @@ export function createWorkspaceChanges(
   route: ClassicRoute,
   list: WorkspaceList
 ) {
-  const [currentBundle, platform] = [useServerBundle({}), usePlatform()]
-  const [visit, { t }] = [useVisit(), useLanguage()]
+  const currentBundle = useServerBundle({})
+  const platform = usePlatform()
+  const visit = useVisit()
+  const { t } = useLanguage()
   let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))
 

@@ -13,7 +13,8 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export function WorkspaceDialogs() {
-  const [sync, { projects }] = [useServerSync(), useLayout()]
+  const sync = useServerSync()
+  const { projects } = useLayout()
   const { question, closeQuestion, changes, workspaces } = useClassicLayout()
 
   /** The name that the user knows, which may differ from the folder's. */
@@ -74,7 +75,8 @@ function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
 }
 
 function DialogResetWorkspace(props: WorkspaceDialogProps) {
-  const [sdk, { t, plural }] = [useServerSDK(), useLanguage()]
+  const sdk = useServerSDK()
+  const { t, plural } = useLanguage()
   const changes = createChanges(() => props.directory)
   const [sessions] = createResource(
     () => !changes.loading() && props.directory,
@@ -128,7 +130,8 @@ function Status(props: { changes: Changes; children?: JSX.Element }) {
 }
 
 function createChanges(directory: () => string) {
-  const [sdk, { t }] = [useServerSDK(), useLanguage()]
+  const sdk = useServerSDK()
+  const { t } = useLanguage()
   const [dirty, { refetch }] = createResource(directory, (path) => isDirty(sdk(), path))
   let isOpen = true
   onCleanup(() => (isOpen = false))

@@ -14,7 +14,8 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 export type WorkspaceList = ReturnType<typeof createWorkspaceList>
 
 export function createWorkspaceList([record, update]: State<ClassicRecord>, route: ClassicRoute) {
-  const [{ sidebar }, sdk] = [useLayout(), useServerSDK()]
+  const { sidebar } = useLayout()
+  const sdk = useServerSDK()
 
   /** Returns the root first. The open directory is included even if it isn't, or not yet, a checkout of the project. */
   function workspaceIds(project: LocalProject | undefined) {
@@ -28,7 +29,8 @@ export function createWorkspaceList([record, update]: State<ClassicRecord>, rout
 
   function handleWorkspaceDragOver(project: LocalProject | undefined, { draggable, droppable }: RowDrag) {
     const order = workspaceIds(project)
-    const [from, to] = [order.indexOf(draggable), order.indexOf(droppable ?? "")]
+    const from = order.indexOf(draggable)
+    const to = order.indexOf(droppable ?? "")
     if (!project || from < 0 || to < 0 || from === to) return
     const root = project.worktree
     const moved = order.toSpliced(from, 1).toSpliced(to, 0, draggable)

@@ -122,7 +122,8 @@ function Status(props: ParentProps<{ kind: "generating" | "unread" }>) {
 }
 
 function SidebarDraftLink(props: RowProps<"draft">) {
-  const [tabs, { t }] = [useTabs(), useLanguage()]
+  const tabs = useTabs()
+  const { t } = useLanguage()
   const title = () => tabs.info[tabKey(props.row.draft)]?.title || t("quorvel.sessions.draft")
   function follow(event: MouseEvent) {
     event.preventDefault()

@@ -22,8 +22,13 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 /** The suggestions of the open project and the application for "@" and "/". */
 export function useSuggestionSources(controls: () => PromptInputControls): SuggestionSources {
-  const [sdk, serverSDK, server, sync] = [useSDK(), useServerSDK(), useServerSync(), useSync()]
-  const [files, command, bundle] = [useFile(), useCommand(), useServerBundle({ server: () => serverSDK().server })]
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const server = useServerSync()
+  const sync = useSync()
+  const files = useFile()
+  const command = useCommand()
+  const bundle = useServerBundle({ server: () => serverSDK().server })
   const { t } = useLanguage()
   // Listing resources starts the MCP servers, so nothing is requested before the first "@".
   const [isWanted, setWanted] = createSignal(false)

@@ -20,7 +20,8 @@ export function setEditorCursor(element: HTMLElement, start: number, end = start
 
 /** Moves the selection over adjacent caret anchors, so that no key press is spent on one. */
 export function stepOverCaretAnchors(element: HTMLElement, heading: "forward" | "backward") {
-  const [range, selection] = [editorSelection(element), getSelection()]
+  const range = editorSelection(element)
+  const selection = getSelection()
   if (!range || !selection) return
   const behind = (offset: number) => readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
   if (!behind(range.start) && !behind(range.end)) return
@@ -37,7 +38,8 @@ export function scrollCaretIntoView(element: HTMLElement) {
   const selection = getSelection()
   if (!selection?.rangeCount || !element.contains(selection.anchorNode)) return
   if (editorSelection(element)?.end === editorLength(element)) return element.scrollTo({ top: element.scrollHeight })
-  const [caret, box] = [selection.getRangeAt(0).getBoundingClientRect(), element.getBoundingClientRect()]
+  const caret = selection.getRangeAt(0).getBoundingClientRect()
+  const box = element.getBoundingClientRect()
   if (caret.height === 0) return
   const margin = caret.height / 2
   element.scrollTop += Math.min(0, caret.top - margin - box.top) + Math.max(0, caret.bottom + margin - box.bottom)

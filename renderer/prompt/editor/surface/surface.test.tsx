@@ -79,7 +79,8 @@ test("text and mentions are inserted unchanged at any position, and undone in on
         prompt.set(before)
         setEditorCursor(element, from, to)
         insert(added)
-        const [head, which] = [old.slice(0, from) + promptText(added), JSON.stringify([old, from, to])]
+        const head = old.slice(0, from) + promptText(added)
+        const which = JSON.stringify([old, from, to])
         expect([text(), prompt.cursor()], which).toEqual([head + old.slice(to), head.length])
         document.execCommand("undo")
         expect(text(), which).toBe(old)
@@ -108,7 +109,8 @@ test.for([
   ["{ArrowRight}{ArrowLeft}{Backspace}x", "甲x丙丁"],
   ["{ArrowRight}{Backspace}{Backspace}x", "甲x丁"]
 ] as const)("where a very long line is split into text nodes, %s gives %s", async ([keys, result]) => {
-  const [before, after] = ["文".repeat(1998), "字".repeat(500)]
+  const before = "文".repeat(1998)
+  const after = "字".repeat(500)
   const { element, text, setCaret } = open([textPart(`${before}甲乙丙丁${after}`)])
   expect(element.childNodes[0]?.textContent).toBe(`${before}甲乙`)
   setCaret(2000)

@@ -70,7 +70,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   function leaveComposition() {
     if (!composing() || !shown) return
     setComposing(false)
-    const [left, parts] = [createPromptInputV2Store(shown.of), parsePromptInputV2Editor(element)]
+    const left = createPromptInputV2Store(shown.of)
+    const parts = parsePromptInputV2Editor(element)
     const isReplaced = JSON.stringify(inlinePartsOf(shown.of)) !== shown.parts
     if (isReplaced) left.addText(composed)
     else left.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
@@ -105,7 +106,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
 
   /** A click on a mention leaves the caret inside it, where nothing can be typed. This moves it behind the mention. */
   function leaveMention({ target }: MouseEvent) {
-    const [mention, selection] = [target instanceof Element && target.closest("[data-mention]"), getSelection()]
+    const mention = target instanceof Element && target.closest("[data-mention]")
+    const selection = getSelection()
     if (!mention || !selection?.isCollapsed) return
     const range = new Range()
     range.setStartAfter(mention)
@@ -132,7 +134,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
 
   function focus() {
     if (document.activeElement === element) return
-    const [selection, cursor] = [editorSelection(element), untrack(store.cursor)]
+    const selection = editorSelection(element)
+    const cursor = untrack(store.cursor)
     element.focus({ preventScroll: true })
     if (selection === undefined || selection.start === selection.end) setCaret(cursor)
   }
@@ -149,7 +152,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     focus()
     if (document.activeElement !== element) return false
     if (start !== undefined) setEditorCursor(element, start, store.cursor())
-    const [range, text] = [editorSelection(element), promptText(parts).replaceAll(CARET_ANCHOR, "")]
+    const range = editorSelection(element)
+    const text = promptText(parts).replaceAll(CARET_ANCHOR, "")
     if (!range) return false
     stepOverCaretAnchors(element, "backward")
     // A final line feed starts a new line only if another one follows it.

@@ -18,7 +18,8 @@ interface Controlled {
 const DEFAULT_VARIANT = "default"
 
 export function AgentControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const agents = () => props.controller.agents
   // Shown while loading too, or the controls behind it would move.
   return (
@@ -40,7 +41,8 @@ export function AgentControl(props: Controlled) {
 }
 
 export function PromptInputV2ModelControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const model = () => props.controller.model
   const preview = () => (model().loading ? model().preview : undefined)
   const providerID = () => model().selection.current()?.provider.id ?? preview()?.providerID
@@ -67,7 +69,8 @@ export function PromptInputV2ModelControl(props: Controlled) {
 }
 
 export function VariantControl(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const variant = () => props.controller.model.selection.variant
   const levels = [DEFAULT_VARIANT, "none", "minimal", "low", "medium", "high", "xhigh", "max"] as const
   function labelOf(name: string) {

@@ -48,7 +48,8 @@ export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boo
 }
 
 function ImmersiveEditorButton(props: { working: boolean }) {
-  const [dock, { t }] = [useShellSidebar()?.immersive, useLanguage()]
+  const dock = useShellSidebar()?.immersive
+  const { t } = useLanguage()
   createEffect(() => dock?.setWorking(props.working))
   onCleanup(() => dock?.setWorking(false))
 
@@ -79,7 +80,8 @@ interface PromptInputV2Props {
 }
 
 function PromptInputV2(props: PromptInputV2Props) {
-  const [preview, { t }] = [useImagePreview(), useLanguage()]
+  const preview = useImagePreview()
+  const { t } = useLanguage()
 
   function placeholder() {
     if (props.controller.mode() === "shell") return t("ui.promptInput.placeholder.shell")

@@ -18,7 +18,8 @@ interface Controlled {
 const menuPlacement = { placement: "top-start", gutter: 6 } as const
 
 export function PromptInputV2AddMenu(props: Controlled) {
-  const [command, { t }] = [useCommand(), useLanguage()]
+  const command = useCommand()
+  const { t } = useLanguage()
   const entries = [
     { label: "ui.promptInput.commands", shortcut: "/", event: "commands.open" },
     { label: "ui.promptInput.context", shortcut: "@", event: "context.open" },

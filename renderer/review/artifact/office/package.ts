@@ -42,7 +42,8 @@ export function replaceElements(xml: string, name: string, replace: (inner: stri
   const end = `</${name}>`
   return pieces.reduce((before, piece, index) => {
     if (index % 2 === 0) return before
-    const [start, length] = [pieces[index - 1]!, piece.indexOf(end)]
+    const start = pieces[index - 1]!
+    const length = piece.indexOf(end)
     const replaced = length < 0 ? undefined : replace(piece.slice(0, length))
     return before + (replaced === undefined ? start + piece : replaced + piece.slice(length + end.length))
   }, result)

@@ -46,7 +46,8 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
 
   /** The last preview of the same file stays until the new one is ready. */
   function load() {
-    const [shownKind, shownContent] = [kind(), content()]
+    const shownKind = kind()
+    const shownContent = content()
     if (!shownKind || !shownContent) return
     const preparation = new AbortController()
     const { signal } = preparation

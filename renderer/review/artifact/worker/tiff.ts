@@ -11,7 +11,8 @@ serve(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: number }) 
   checkPages(new DataView(bytes.buffer))
   const directories = UTIF.decode(bytes.buffer)
   const directory = directories[page]
-  const [width, height] = [directory?.["t256"]?.[0] ?? 0, directory?.["t257"]?.[0] ?? 0]
+  const width = directory?.["t256"]?.[0] ?? 0
+  const height = directory?.["t257"]?.[0] ?? 0
   if (!directory || width * height === 0 || width * height > MAX_PIXELS) throw new Error("size")
 
   UTIF.decodeImage(bytes.buffer, directory)

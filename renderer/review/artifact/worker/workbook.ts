@@ -27,7 +27,8 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
   for (const { sheet: name, data } of await readXlsxFile(file)) {
     // A chart sheet has no cells, although the reader's types promise some.
     if (!Array.isArray(data)) continue
-    const [sheet, part] = [toSheet(name, data, cellText), parts.get(formats?.parts.get(name) ?? "")]
+    const sheet = toSheet(name, data, cellText)
+    const part = parts.get(formats?.parts.get(name) ?? "")
     if (formats && part) {
       const xml = await part.text()
       formatNumbers(sheet, data, xml, formats)
@@ -68,7 +69,8 @@ function formatNumbers({ rows }: Sheet, values: unknown[][], xml: string, { patt
     const pattern = patterns[Number(/\ss=["'](\d+)/.exec(tag)?.[1] ?? 0)]
     if (!pattern) continue
     const { row, column } = placeOf(tag)
-    const [cells, value] = [rows[row], values[row]?.[column]]
+    const cells = rows[row]
+    const value = values[row]?.[column]
     if (cells?.[column] === undefined || typeof value !== "number") continue
     // If the library doesn't know the pattern, the plain number stays.
     cells[column] = format(pattern, value, { throws: false, invalid: cells[column], nbsp: false }).trim()
@@ -111,7 +113,8 @@ const MERGED_CELL = /<(?:\w+:)?mergeCell\s[^<>]*?ref=["']([A-Z]+)(\d+):([A-Z]+)\
 function spansIn(xml: string) {
   const spans = new Map<string, number>()
   for (const [, first = "", row, last = ""] of xml.matchAll(MERGED_CELL)) {
-    const [start, end] = [columnNumber(first) - 1, Math.min(columnNumber(last), MAX_COLUMNS)]
+    const start = columnNumber(first) - 1
+    const end = Math.min(columnNumber(last), MAX_COLUMNS)
     if (end - start < 2) continue
     for (let column = start; column < end; column++)
       spans.set(cellKey(Number(row) - 1, column), column === start ? end - start : 0)

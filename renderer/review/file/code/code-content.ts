@@ -16,11 +16,9 @@ export interface Line extends LinePlace {
 
 /** Returns the same object while the texts are equal, so that an equal prop causes no redraw. */
 export function createContent(props: FileProps) {
-  const [file, before, after] = [
-    createStableFile(() => props.file),
-    createStableFile(() => props.before),
-    createStableFile(() => props.after)
-  ]
+  const file = createStableFile(() => props.file)
+  const before = createStableFile(() => props.before)
+  const after = createStableFile(() => props.after)
   const content = createMemo((): Content => {
     if (props.mode === "text") return file()
     return (

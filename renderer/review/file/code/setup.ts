@@ -57,7 +57,8 @@ let translatedInto: string | undefined
 export function useCodeViewTexts() {
   const { t, plural, locale } = useI18n()
   createComputed(() => {
-    const [one, other] = [plural("ui.file.unchanged", 1), t("ui.file.unchanged.other", { count: "#" })]
+    const one = plural("ui.file.unchanged", 1)
+    const other = t("ui.file.unchanged.other", { count: "#" })
     // Setting the texts redraws all views of the page.
     if (translatedInto === other) return
     translatedInto = other

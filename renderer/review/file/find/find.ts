@@ -47,7 +47,8 @@ export function createFileFind(
 
   /** Returns the range of the current match if its row is drawn. */
   function paint() {
-    const [root, match] = [view()?.root(), matches()[index()]]
+    const root = view()?.root()
+    const match = matches()[index()]
     if (!root || !open()) return undefined
     const ranges = drawnRanges(root, matches())
     const current = match && ranges.get(match)

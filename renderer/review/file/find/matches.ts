@@ -78,7 +78,8 @@ function paintBoxes(overlay: HTMLElement, ranges: Range[], current: Range | unde
 
 /** Returns the DOM range of a match. The highlighter splits a line into many text nodes. */
 function rangeIn(row: Element, { start, end }: Match) {
-  const [range, walker] = [new Range(), document.createTreeWalker(row, NodeFilter.SHOW_TEXT)]
+  const range = new Range()
+  const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
   let before = 0
   for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
     if (start >= before && start < before + node.length) range.setStart(node, start - before)

@@ -32,7 +32,8 @@ export function closeOtherFinds(host: FindHost) {
 
 function onKeyDown(event: KeyboardEvent) {
   if (event.defaultPrevented || isComposing(event) || !(event.ctrlKey || event.metaKey) || event.altKey) return
-  const [key, target] = [latinKey(event), event.composedPath()[0]]
+  const key = latinKey(event)
+  const target = event.composedPath()[0]
   if (target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"))) return
   const open = [...hosts].find((host) => host.isOpen())
   const host = key === "g" ? open : key === "f" ? (open ?? nearestHost()) : undefined

@@ -44,12 +44,14 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
   /** Replaces the browser's own "select all", which would take only the drawn rows, and everything around them. */
   function selectAll(drawn: CodeView) {
     const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
-    const [first, last] = [lines[0], lines.findLast(({ text }) => text)]
+    const first = lines[0]
+    const last = lines.findLast(({ text }) => text)
     if (first && last) selection.selectAll(rangeBetween(first, last))
   }
 
   return (event: KeyboardEvent) => {
-    const [drawn, range] = [view(), selection.current()]
+    const drawn = view()
+    const range = selection.current()
     if (!selection.isEnabled() || event.target !== event.currentTarget || event.altKey || !drawn?.isReady()) return
     const offset = { ArrowUp: -1, ArrowDown: 1 }[event.key]
     if (event.ctrlKey || event.metaKey) {

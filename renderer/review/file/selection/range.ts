@@ -35,9 +35,11 @@ export const isSingleLine = ({ start, end, side, endSide = side }: SelectedLineR
 
 export function lineInSelectedRange(range: SelectedLineRange | null | undefined, line: number, side?: SelectionSide) {
   if (!range) return false
-  const [low, high] = [Math.min(range.start, range.end), Math.max(range.start, range.end)]
+  const low = Math.min(range.start, range.end)
+  const high = Math.max(range.start, range.end)
   if (line < low || line > high) return false
-  const [first, last] = [range.side ?? range.endSide, range.endSide ?? range.side]
+  const first = range.side ?? range.endSide
+  const last = range.endSide ?? range.side
   if (!side || !first) return true
   if (first === last || line === low) return first === side
   return line !== high || last === side

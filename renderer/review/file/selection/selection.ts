@@ -60,7 +60,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   }
 
   function endNumberDrag(range: Selected) {
-    const [selected, moved] = [normalize(range), numberDragMoved]
+    const selected = normalize(range)
+    const moved = numberDragMoved
     numberDragMoved = false
     // A click on the only selected line clears it, and the library reports that only at the end.
     if (!selected && lastSelection) report(null)
@@ -101,7 +102,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function endTextDrag() {
     textDrag?.abort()
-    const [range, root] = [followText(), view()?.root()]
+    const range = followText()
+    const root = view()?.root()
     if (!range || !root) return
     if (!longText) shortText = { ...selectedTextIn(root), lines: lastSelection }
     markText()
@@ -110,7 +112,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   /** Copies selected text that is only partly in the DOM, or is no longer the browser's selection. */
   function onCopy(event: ClipboardEvent) {
-    const [drawn, field] = [view(), event.target]
+    const drawn = view()
+    const field = event.target
     const isShown = !props.enableLineSelection || equalSelectedLines(longText, lastSelection)
     const text = longText && isShown && drawn ? textOfLines(longText, drawn) : shortText?.text
     const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
@@ -178,7 +181,8 @@ function readShadowLineSelection({ root: rootOf, rowIndex }: CodeView, anchor: L
 function textOfLines(range: SelectedLineRange, { lines, rowIndex, isFolded }: CodeView) {
   const rows = rowsOfRange(range, rowIndex)
   if (!rows) return ""
-  const [first, last] = [Math.min(rows.start, rows.end), Math.max(rows.start, rows.end)]
+  const first = Math.min(rows.start, rows.end)
+  const last = Math.max(rows.start, rows.end)
   const isSelected = (row = -1) => row >= first && row <= last
   return [...lines()]
     .filter((line) => isSelected(rowIndex(line)) && !isFolded(line))

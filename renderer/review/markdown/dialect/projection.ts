@@ -123,7 +123,8 @@ function closesFence(raw: string, suffix: string) {
 
 /** Returns the code so far, without a last line that may be the start of the closing fence. */
 function openCode(raw: string) {
-  const [first, last] = [raw.indexOf("\n"), raw.lastIndexOf("\n")]
+  const first = raw.indexOf("\n")
+  const last = raw.lastIndexOf("\n")
   if (first < 0) return ""
   const text = raw.slice(first + 1, /^ {0,3}(`*|~*)$/.test(raw.slice(last + 1)) ? last : undefined)
   const indent = raw.search(/\S/)

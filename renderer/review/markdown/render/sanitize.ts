@@ -89,7 +89,8 @@ function restrictImage(image: HTMLImageElement) {
   const address = image.getAttribute("src") ?? ""
   if (/^data:image\//i.test(address)) return
   const placeholder = image.ownerDocument.createElement("span")
-  const [url, picture] = [URL.parse(address), linkedFile(address)]
+  const url = URL.parse(address)
+  const picture = linkedFile(address)
   const marks = { slot: "markdown-image", alt: image.alt }
   if (url && /^https?:$/.test(url.protocol)) Object.assign(placeholder.dataset, { ...marks, address: url.href })
   else if (picture) Object.assign(placeholder.dataset, { ...marks, picture })

@@ -35,7 +35,8 @@ export function updateCodeBlock(element: HTMLElement, block: CodeBlock, previous
   }
   const grown = previous?.key === block.key && previous.generation === block.generation
   const settled = grown && previous.stable.length <= block.stable.length ? previous.stable.length : 0
-  const [shown, wanted] = [previous ? tokensFrom(previous, settled) : [], tokensFrom(block, settled)]
+  const shown = previous ? tokensFrom(previous, settled) : []
+  const wanted = tokensFrom(block, settled)
   let same = 0
   while (same < shown.length && sameToken(shown[same], wanted[same])) same++
   for (let surplus = shown.length - same; surplus > 0; surplus--) removeLastToken(code)

@@ -11,7 +11,8 @@ import "./citation-chip.css"
 /** The source's number in the text. A click shows the source beside the conversation, or else on a card. */
 export function CitationChip(props: { source: CitationSource; number: number }) {
   const { t } = useI18n()
-  const [openLink, openSource] = [useLinkOpener(), useContext(CitationOpener)]
+  const openLink = useLinkOpener()
+  const openSource = useContext(CitationOpener)
   const [isOpen, setOpen] = createSignal(false)
   const byline = () => [props.source.authors, props.source.year && `(${props.source.year})`].filter(Boolean).join(" ")
 

@@ -8,7 +8,8 @@ const RIGHT_BUTTON = 2
 
 /** Returns a listener for "click" and "auxclick" that opens links outside, so that the window never navigates. */
 export function useLinkOpener() {
-  const [platform, openFile] = [usePlatform(), useContext(FileOpener)]
+  const platform = usePlatform()
+  const openFile = useContext(FileOpener)
   return (event: MouseEvent) => {
     const target = event.target instanceof Element ? event.target.closest("a, button") : null
     const link = target?.closest("a")

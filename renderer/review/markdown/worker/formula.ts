@@ -25,7 +25,8 @@ function render(tex: string, displayMode: boolean) {
 
 /** Wraps the part after a formula's last possible line break, so that styles can keep the next character beside it. */
 function wrapEnd(html: string) {
-  const [begin, end] = [html.lastIndexOf('<span class="katex-base">'), html.length - "</span></span>".length]
+  const begin = html.lastIndexOf('<span class="katex-base">')
+  const end = html.length - "</span></span>".length
   if (begin < 0) return html
   return `${html.slice(0, begin)}<span class="katex-end">${html.slice(begin, end)}</span>${html.slice(end)}`
 }

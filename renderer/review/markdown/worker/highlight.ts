@@ -25,7 +25,8 @@ export async function highlightWhole(code: string, requested: string): Promise<H
 export async function highlightMore(previous: CodeStream | undefined, code: string, requested: string) {
   const { language, tokenize } = await chooseLanguage(languageNamed(requested.toLowerCase()))
   const known = previous?.language === language && continues(code, previous.source) ? previous : undefined
-  const [start, end] = [known?.source.length ?? 0, code.lastIndexOf("\n") + 1]
+  const start = known?.source.length ?? 0
+  const end = code.lastIndexOf("\n") + 1
   const finished = end > start ? tokenize(code.slice(start, end - 1), known?.state) : { lines: [], state: known?.state }
   const highlighting: Highlighting = {
     language,

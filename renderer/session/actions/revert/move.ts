@@ -27,7 +27,8 @@ interface Move {
 /** Updates the page at once, and rolls back if the server refuses. Never rejects. */
 export function moveRevertPoint(move: Move, t: Translator["t"]) {
   const { server, session, messageID } = move
-  const [sessions, { sessionID }] = [server.sync.session, session]
+  const sessions = server.sync.session
+  const { sessionID } = session
   const before = snapshot(sessions.get(sessionID)?.revert)
   let release = () => {}
 

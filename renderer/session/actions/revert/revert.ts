@@ -42,8 +42,13 @@ export function createRevertActions(input: {
   setActiveMessage: (messageID: string | undefined) => void
   onMove: () => void
 }) {
-  const [{ params, sessionKey }, sdk, sync, server] = [useSessionKey(), useSDK(), useSync(), useSendingServer()]
-  const [prompt, keepTyped, { t }] = [usePrompt(), useKeepTyped(), useLanguage()]
+  const { params, sessionKey } = useSessionKey()
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useSendingServer()
+  const prompt = usePrompt()
+  const keepTyped = useKeepTyped()
+  const { t } = useLanguage()
   const returnComments = useReturnedComments()
   const ownership = createSessionOwnership(sessionKey)
 
@@ -102,10 +107,14 @@ export function createRevertActions(input: {
 
   /** Moves the revert point, so that the first `kept` turns remain. */
   async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
-    const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
-    const [messageID, lastKept, earlierID] = [turns()[kept], turns()[kept - 1], staged()?.messageID]
+    const session = { sessionID: sessionID(), directory: sdk().directory }
+    const owner = ownership.capture()
+    const messageID = turns()[kept]
+    const lastKept = turns()[kept - 1]
+    const earlierID = staged()?.messageID
     if (moving()) return
-    const [outcome, over] = [Promise.withResolvers<boolean>(), Promise.withResolvers<void>()]
+    const outcome = Promise.withResolvers<boolean>()
+    const over = Promise.withResolvers<void>()
     updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise, over: over.promise }))
     input.onMove()
     await moveRevertPoint(
@@ -204,7 +213,8 @@ const RETURNED = "returned:"
 
 /** Restores the comments of a reverted message, both in their files and in the prompt. */
 function useReturnedComments() {
-  const [{ context }, comments] = [usePrompt(), useComments()]
+  const { context } = usePrompt()
+  const comments = useComments()
 
   /** Replaces the comments that were restored before. */
   return (parts: readonly Part[]) =>

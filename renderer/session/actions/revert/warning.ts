@@ -8,7 +8,8 @@ export function translateRevertWarning(warning: string, t: Translator["t"]) {
   const stop = t("session.revert.warning.stop")
   return NAMES.reduce(
     (text, name) => {
-      const [phrase, translation] = [REVERT_PHRASES[name], t(`session.revert.warning.${name}`)]
+      const phrase = REVERT_PHRASES[name]
+      const translation = t(`session.revert.warning.${name}`)
       // Only a full stop before a known phrase or at the end is replaced, because file names contain dots too.
       return text.replaceAll(`. ${phrase}`, stop + translation).replaceAll(phrase, translation)
     },

@@ -39,7 +39,9 @@ function createSessionBilling(props: Props) {
   const [failed, setFailed] = createSignal(false)
   /** Discards responses for a previous session or account. */
   const freshness = createFreshness()
-  let [isAsking, isDisposed, failures] = [false, false, 0]
+  let isAsking = false
+  let isDisposed = false
+  let failures = 0
   let timer: number | undefined
 
   function schedule(delayMs: number) {

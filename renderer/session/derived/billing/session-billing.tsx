@@ -8,7 +8,8 @@ import "./session-billing.css"
 
 /** The cost of a whole turn, shown below its finished answer. */
 export function TurnBilling(props: { message: AssistantMessage }) {
-  const [billing, { t }] = [useSessionBilling(), useLanguage()]
+  const billing = useSessionBilling()
+  const { t } = useLanguage()
   return (
     <Show when={props.message.time.completed && amountText(billing?.report()?.turns[props.message.parentID], t)}>
       {(text) => (
@@ -21,7 +22,8 @@ export function TurnBilling(props: { message: AssistantMessage }) {
 }
 
 export function SessionBillingSummary() {
-  const [billing, { t }] = [useSessionBilling(), useLanguage()]
+  const billing = useSessionBilling()
+  const { t } = useLanguage()
   function total() {
     const report = billing?.report()
     if (!report) return billing?.failed() ? "—" : t("quorvel.billing.pending")

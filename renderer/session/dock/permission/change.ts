@@ -36,10 +36,12 @@ function markDifferences(lines: readonly ChangeLine[]) {
 }
 
 function markPair(removed: ChangeLine, added: ChangeLine) {
-  const [old, next] = [Array.from(removed.text), Array.from(added.text)]
+  const old = Array.from(removed.text)
+  const next = Array.from(added.text)
   const head = sharedStart(old, next)
   const tail = sharedStart(old.slice(head.length).reverse(), next.slice(head.length).reverse())
-  const [startLength, endLength] = [head.join("").length, tail.join("").length]
+  const startLength = head.join("").length
+  const endLength = tail.join("").length
   if (startLength + endLength > 0)
     for (const line of [removed, added]) line.differs = { start: startLength, end: line.text.length - endLength }
 }

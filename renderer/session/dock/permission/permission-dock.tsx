@@ -34,7 +34,10 @@ export function SessionPermissionDock(props: {
   responding: boolean
   onDecide: (reply: PermissionReply) => void
 }) {
-  const [{ t }, slots, sync, i18n] = [useLanguage(), useComposerSlots(), useSync(), useI18n()]
+  const { t } = useLanguage()
+  const slots = useComposerSlots()
+  const sync = useSync()
+  const i18n = useI18n()
   const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
 
   function hint() {

@@ -27,7 +27,11 @@ interface QuestionState {
 const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
 
 export function createQuestionController(props: { request: QuestionRequest; onSubmit: () => void }) {
-  const [sdk, sync, platform, keepTyped, { t }] = [useSDK(), useSync(), usePlatform(), useKeepTyped(), useLanguage()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const platform = usePlatform()
+  const keepTyped = useKeepTyped()
+  const { t } = useLanguage()
   const { id, sessionID, questions } = untrack(() => props.request)
   const { scope, directory } = untrack(sdk)
   // The state is stored, so that it survives a reload or a visit to another session, and is the same in all windows.

@@ -11,12 +11,15 @@ export function createQuestionReply(input: {
   onSettled: (hasArrived: boolean) => void
   onError: (error: unknown) => void
 }) {
-  const [sdk, sync] = [useSDK(), useSync()]
+  const sdk = useSDK()
+  const sync = useSync()
   const [sending, setSending] = createSignal(false)
 
   async function send(answers?: readonly QuestionAnswer[]) {
     if (sending()) return
-    const [{ id: requestID, sessionID }, { question }, { session }] = [input.request(), sdk().api, sync()]
+    const { id: requestID, sessionID } = input.request()
+    const { question } = sdk().api
+    const { session } = sync()
     let hasArrived = true
     setSending(true)
     try {

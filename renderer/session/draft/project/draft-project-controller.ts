@@ -23,7 +23,8 @@ export function createPromptProjectController(input: {
   onDone: () => void
 }) {
   const { controls, onDone } = input
-  const [server, { t }] = [useServer(), useLanguage()]
+  const server = useServer()
+  const { t } = useLanguage()
   const [open, setIsOpen] = createSignal(false)
   const [search, setText] = createSignal("")
   const [wanted, setActive] = createSignal<string>()

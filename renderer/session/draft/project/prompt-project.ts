@@ -24,8 +24,15 @@ export type PromptProjectControls = ReturnType<ReturnType<typeof createPromptPro
 export type PromptProject = LocalProject & { server?: { key: string; name: string } }
 
 export function createPromptProjectControls() {
-  const [sdk, serverSDK, servers, global, tabs] = [useSDK(), useServerSDK(), useServer(), useGlobal(), useTabs()]
-  const [draftID, prompt, navigate, pickDirectory] = [useDraftID(), usePrompt(), useNavigate(), useDirectoryPicker()]
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const servers = useServer()
+  const global = useGlobal()
+  const tabs = useTabs()
+  const draftID = useDraftID()
+  const prompt = usePrompt()
+  const navigate = useNavigate()
+  const pickDirectory = useDirectoryPicker()
   const current = () => serverSDK().server
   const hasSeveral = () => servers.list().length > 1
   const targetOf = (serverKey: string | undefined) => (serverKey ? servers.find(serverKey) : current())
@@ -47,7 +54,8 @@ export function createPromptProjectControls() {
   const managed = createManagedChoice(() => placements.isManaged(sdk().directory))
 
   function select(worktree: string, serverKey?: string) {
-    const [target, draft] = [targetOf(serverKey), draftID()]
+    const target = targetOf(serverKey)
+    const draft = draftID()
     if (!target || managed()?.pending) return
     const { projects } = global.ensureServerCtx(target)
     projects.open(worktree)
@@ -90,20 +98,19 @@ export function createPromptProjectControls() {
 
 /** A draft on the built-in server can use a folder that the app creates for it instead of a project. */
 function createManagedChoice(isActive: () => boolean) {
-  const [workspaces, draftID, sdk, tabs, { t }] = [
-    useManagedWorkspaces(),
-    useDraftID(),
-    useServerSDK(),
-    useTabs(),
-    useLanguage()
-  ]
+  const workspaces = useManagedWorkspaces()
+  const draftID = useDraftID()
+  const sdk = useServerSDK()
+  const tabs = useTabs()
+  const { t } = useLanguage()
   const [pending, setPending] = createSignal(false)
   const isOffered = () => Boolean(draftID() && workspaces?.authorized && ServerConnection.builtin(sdk().server))
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
   async function select() {
-    const [draft, identity] = [draftID(), workspaces?.identity]
+    const draft = draftID()
+    const identity = workspaces?.identity
     if (!draft || !workspaces || !isOffered() || isActive() || pending()) return
     const isValid = () => !isDisposed && isOffered() && draftID() === draft && workspaces.identity === identity
     setPending(true)

@@ -32,14 +32,13 @@ interface ReadinessState {
 
 /** `model` is the model of the first prompt. */
 export function createNewSessionReadiness(model: Accessor<{ provider: { id: string } } | undefined>) {
-  const [sdk, sync, server, draftID, account] = [
-    useSDK(),
-    useSync(),
-    useServerSDK(),
-    useDraftID(),
-    useManagedWorkspaces()
-  ]
-  const [bundle, { checkConnection }] = [useServerBundle({ server: () => server().server }), useSessionSlots()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useServerSDK()
+  const draftID = useDraftID()
+  const account = useManagedWorkspaces()
+  const bundle = useServerBundle({ server: () => server().server })
+  const { checkConnection } = useSessionSlots()
   const [state, update] = createState<ReadinessState>({ phase: "idle", ready: false, waiting: false })
   const { modelPickerProvider: gateway } = usePlatform()
   const connectionScope = () => [account?.identity, server().scope]

@@ -17,7 +17,8 @@ import { projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 export function SessionFileBrowserTab(props: { panel: PanelController }) {
-  const [file, { t }] = [useFile(), useLanguage()]
+  const file = useFile()
+  const { t } = useLanguage()
   const path = createMemo(() => file.pathFromTab(props.panel.activeFileTab() ?? ""))
   return (
     <SessionFilePanelV2 sidebar={<Sidebar panel={props.panel} active={path()} />}>
@@ -27,7 +28,9 @@ export function SessionFileBrowserTab(props: { panel: PanelController }) {
 }
 
 function Sidebar(props: { panel: PanelController; active: string | undefined }) {
-  const [sdk, layout, { t }] = [useSDK(), useLayout(), useLanguage()]
+  const sdk = useSDK()
+  const layout = useLayout()
+  const { t } = useLanguage()
   const search = createFileSearch((path) => props.panel.openFile(path))
   const [field, setField] = createSignal<HTMLInputElement>()
   const state = () => props.panel.review.panelState

@@ -10,7 +10,8 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 const RESULT_LIMIT = 200
 
 export function createFileSearch(onChoose: (path: string) => void) {
-  const [file, { workspaceKey }] = [useFile(), useSessionLayout()]
+  const file = useFile()
+  const { workspaceKey } = useSessionLayout()
   const [filter, setFilter] = createSignal("")
   const [marked, highlight] = createSignal<string>()
   const query = createMemo(() => filter().trim())

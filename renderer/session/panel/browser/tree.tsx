@@ -7,7 +7,9 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 
 /** The tree of the project's files, or a message if there is none. */
 export function DirectoryTree(props: Omit<FileTreeProps, "allowed">) {
-  const [{ tree }, sdk, { t }] = [useFile(), useSDK(), useLanguage()]
+  const { tree } = useFile()
+  const sdk = useSDK()
+  const { t } = useLanguage()
   createEffect(on(sdk, () => void tree.list("")))
   return (
     <Switch fallback={<Loading />}>

@@ -7,10 +7,12 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 /** The file whose tab is active. */
 export function ActiveFile(props: { panel: PanelController; fallback?: JSX.Element }) {
-  const [file, { sessionKey }] = [useFile(), useSessionLayout()]
+  const file = useFile()
+  const { sessionKey } = useSessionLayout()
   // The key includes the session, which has its own comments and scroll position for the same file.
   const shown = createMemo(() => {
-    const [session, path] = [sessionKey(), file.pathFromTab(props.panel.activeFileTab() ?? "")]
+    const session = sessionKey()
+    const path = file.pathFromTab(props.panel.activeFileTab() ?? "")
     return path ? { session, path } : undefined
   })
   return (

@@ -27,7 +27,9 @@ interface FileViewProps {
 
 /** `path` must not change. While the file is read again, or if that fails, the last content stays visible. */
 export function SessionFileView(props: FileViewProps) {
-  const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
+  const file = useFile()
+  const slots = useInterfaceSlots()
+  const { t } = useLanguage()
   const comments = useComments()
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const content = createMemo(() => {
@@ -75,7 +77,10 @@ export function SessionFileView(props: FileViewProps) {
 }
 
 function Source(props: FileViewProps & { content: FileContent }) {
-  const [file, viewer, { view }, { t }] = [useFile(), useFileComponent(), useSessionLayout(), useLanguage()]
+  const file = useFile()
+  const viewer = useFileComponent()
+  const { view } = useSessionLayout()
+  const { t } = useLanguage()
   const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
   const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
   const { path, review } = untrack(() => ({ ...props }))

@@ -51,9 +51,11 @@ export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m
 
 /** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
 export function fromDirectory({ directory, worktree }: Directories, file: string) {
-  const [here, root] = [normalizePath(directory), normalizePath(worktree)]
+  const here = normalizePath(directory)
+  const root = normalizePath(worktree)
   if (!root || !here.startsWith(`${root}/`)) return file
-  const [from, to] = [here.slice(root.length + 1).split("/"), file.split("/")]
+  const from = here.slice(root.length + 1).split("/")
+  const to = file.split("/")
   let shared = 0
   while (shared < from.length && from[shared] === to[shared]) shared++
   return "../".repeat(from.length - shared) + to.slice(shared).join("/")

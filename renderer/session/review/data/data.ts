@@ -18,7 +18,10 @@ const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
 /** Reads the changes from Git only while they are `wanted`. */
 export function createSessionReviewData(wanted: Accessor<boolean>, commentedViews: Accessor<readonly string[]>) {
-  const [sdk, sync, { view }, turn] = [useSDK(), useSync(), useSessionLayout(), useShownTurn(commentedViews)]
+  const sdk = useSDK()
+  const sync = useSync()
+  const { view } = useSessionLayout()
+  const turn = useShownTurn(commentedViews)
   function modes() {
     const { branch, default_branch } = sync().data.vcs
     // Without a default branch there is no commit yet, and every file would count as new.
@@ -72,7 +75,8 @@ export function createSessionReviewData(wanted: Accessor<boolean>, commentedView
  * the changes of a turn, it stays that one.
  */
 function useShownTurn(commentedViews: Accessor<readonly string[]>) {
-  const [sync, { params }] = [useSync(), useSessionLayout()]
+  const sync = useSync()
+  const { params } = useSessionLayout()
   const messages = () => (params.id ? sync().data.message[params.id] : [])
   const isCommented = ({ id }: Message) => commentedViews().some((view) => view.startsWith(`${id}\n`))
 

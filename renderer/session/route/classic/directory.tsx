@@ -7,7 +7,8 @@ import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export default function ClassicDirectory(route: RouteSectionProps) {
-  const [params, server] = [useParams<{ dir?: string }>(), useServer()]
+  const params = useParams<{ dir?: string }>()
+  const server = useServer()
   return (
     <DistributionStart serverKey={server.chosen()}>
       <ModelsProvider directory={() => decodeSegment(params.dir)}>

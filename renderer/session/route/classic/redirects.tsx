@@ -24,7 +24,9 @@ export const ClassicTargetRedirect = () => (
 )
 
 function SessionRedirect(props: Target) {
-  const [sync, sdk, goTo] = [useServerSync(), useServerSDK(), useConversationPlace()]
+  const sync = useServerSync()
+  const sdk = useServerSDK()
+  const goTo = useConversationPlace()
   const lineage = createSessionLineage(
     () => props.sessionID,
     () => sync().session.lineage,
@@ -41,7 +43,8 @@ function SessionRedirect(props: Target) {
 
 /** Keeps the draft's id in the address, so that its text is shown and the other design can find the draft. */
 export function ClassicDraftRedirect() {
-  const [tabs, query] = [useTabs(), useQueryText()]
+  const tabs = useTabs()
+  const query = useQueryText()
   const draft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
   const promotion = () => tabs.promotedDraft(query("draftId") ?? "")
   return (
@@ -66,7 +69,8 @@ function DraftRedirect(props: { draft: DraftTab }) {
  * contain it.
  */
 export function useConversationPlace() {
-  const [server, navigate] = [useServer(), useNavigate()]
+  const server = useServer()
+  const navigate = useNavigate()
   // Uses one transition. Otherwise the page of the previous server would be created again for a moment.
   return (serverKey: string, href: string) =>
     void startTransition(() => {

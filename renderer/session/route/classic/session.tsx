@@ -22,7 +22,8 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export default function ClassicSessionRoute() {
-  const [params, server] = [useParams<{ id?: string }>(), useServer()]
+  const params = useParams<{ id?: string }>()
+  const server = useServer()
   useSettingsCommand()
   useViewedNotices(() => params.id)
   followMovedDraft()
@@ -41,7 +42,9 @@ export default function ClassicSessionRoute() {
 
 /** Renders nothing. Throws to the error boundary if the session doesn't exist. */
 function SessionWatch() {
-  const [params, sync, sdk] = [useParams<{ id?: string }>(), useServerSync(), useServerSDK()]
+  const params = useParams<{ id?: string }>()
+  const sync = useServerSync()
+  const sdk = useServerSDK()
   const lineage = createSessionLineage(
     createMemo((last: string) => params.id ?? last, ""),
     () => sync().session.lineage,
@@ -55,7 +58,9 @@ function SessionWatch() {
  * spell differently.
  */
 function followMovedDraft() {
-  const [tabs, goTo, query] = [useTabs(), useConversationPlace(), useQueryText()]
+  const tabs = useTabs()
+  const goTo = useConversationPlace()
+  const query = useQueryText()
   const draft = createMemo(() => {
     const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
     return tab?.type === "draft" ? { ...tab } : undefined
@@ -74,8 +79,13 @@ function followMovedDraft() {
  * drafts.
  */
 function ResumeBegunDraft() {
-  const [params, query, goTo] = [useParams<{ id?: string }>(), useQueryText(), useConversationPlace()]
-  const [sdk, server, tabs, prompt] = [useSDK(), useServer(), useTabs(), usePrompt()]
+  const params = useParams<{ id?: string }>()
+  const query = useQueryText()
+  const goTo = useConversationPlace()
+  const sdk = useSDK()
+  const server = useServer()
+  const tabs = useTabs()
+  const prompt = usePrompt()
   const isNew = () => !params.id && !query("draftId") && !query("prompt")
   const arrivedAt = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
 

@@ -47,7 +47,8 @@ export function signInOperations(at: ClientAt): ServerApi["integration"] {
     },
     connect: {
       async key(input, options) {
-        const [client, providerID] = [at(input), input.integrationID]
+        const client = at(input)
+        const providerID = input.integrationID
         await client.auth.set({ providerID, auth: { type: "api", key: input.key } }, options)
         // Our own server updates its open folders itself. Closing them would end a running turn.
         if (!(await isAtWork(client)) || !(await offers(client, providerID))) await reload(input)

@@ -57,7 +57,8 @@ test("old formats can be read, invalid entries are ignored, and entries can be r
 
 test("if another window removes the active server, the first server and its projects become active", async () => {
   const disk = createDisk()
-  const [first, second] = [await openWindow(disk), await openWindow(disk)]
+  const first = await openWindow(disk)
+  const second = await openWindow(disk)
   first.projects.open("/本地")
   first.add({ type: "http", http: { url: "a.test" } })
   first.projects.open("/远程")

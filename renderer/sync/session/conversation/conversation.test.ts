@@ -40,7 +40,8 @@ test("500 messages are loaded in pages, and reloading the newest ones keeps the 
   await store.history.loadMore("s")
   expect(messages.mock.calls.slice(1).map((call) => Number(call[2]))).toEqual([440, 380, 260, 60])
 
-  const [first, last] = [store.data.message["s"]?.[0], store.data.part["m500"]?.[0]]
+  const first = store.data.message["s"]?.[0]
+  const last = store.data.part["m500"]?.[0]
   await store.sync("s", { force: true })
   expect(messages).toHaveBeenLastCalledWith("s", 200)
   expect(textsOf(store)).toEqual(Array.from({ length: 500 }, (_, index) => `${index + 1}`))

@@ -129,7 +129,8 @@ function createModel() {
       open = textPart(nextID("p"), info.id, "")
       return add(info, open)
     }
-    const [offset, { id: partID, messageID }] = [open.text.length, open]
+    const offset = open.text.length
+    const { id: partID, messageID } = open
     const delta = counting.slice(offset, offset + 3)
     Object.assign(open, { text: open.text + delta })
     publish(event("message.part.delta", { sessionID: "s", messageID, partID, field: "text", offset, delta }))

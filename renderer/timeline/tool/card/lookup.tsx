@@ -50,7 +50,8 @@ export function ReadCard(props: ToolRendererProps) {
 const isRefused = ({ refused }: FilePart) => refused !== undefined
 
 export function SearchCard(props: ToolRendererProps) {
-  const [data, i18n] = [useData(), useI18n()]
+  const data = useData()
+  const i18n = useI18n()
   return (
     <BasicTool
       {...props}
@@ -73,7 +74,8 @@ export function SkillCard(props: ToolRendererProps) {
 }
 
 function PlainRead(props: ToolRendererProps) {
-  const [data, i18n] = [useData(), useI18n()]
+  const data = useData()
+  const i18n = useI18n()
   const title = createMemo(() => {
     const { args, ...title } = lookupTitle(i18n, "read", props.input, data.directory)
     return { ...title, args: args.filter((chip) => !chip.endsWith("=0")) }

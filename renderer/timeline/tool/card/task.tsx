@@ -12,7 +12,8 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** The card of a subagent, which links to its session. */
 export function TaskCard(props: ToolRendererProps) {
-  const [data, { t }] = [useData(), useI18n()]
+  const data = useData()
+  const { t } = useI18n()
   const agent = createMemo(() => taskAgent(props.input["subagent_type"], data.store.agent))
   const child = createMemo(
     () =>

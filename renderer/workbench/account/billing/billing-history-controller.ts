@@ -11,7 +11,9 @@ import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 type BillingScope = "session" | "account"
 
 export function createBillingHistory() {
-  const [platform, shell, sessionBilling] = [usePlatform(), useShell(), useSessionBilling()]
+  const platform = usePlatform()
+  const shell = useShell()
+  const sessionBilling = useSessionBilling()
   /** Undefined without a model gateway, because only a gateway records what a session costs. */
   const session = platform.billing && sessionBilling
   const [scope, setScope] = createSignal<BillingScope>(session ? "session" : "account")
@@ -23,7 +25,8 @@ export function createBillingHistory() {
   const reads = createFreshness()
 
   async function refresh() {
-    const [asked, isFresh] = [scope(), reads.capture()]
+    const asked = scope()
+    const isFresh = reads.capture()
     if (loading[asked]) return
     updateLoading((draft) => (draft[asked] = true))
     await (asked === "session" ? session?.refresh() : readAccount(isFresh))

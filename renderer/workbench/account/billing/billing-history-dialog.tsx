@@ -25,7 +25,8 @@ interface ScopeProps {
 }
 
 export default function BillingHistoryDialog() {
-  const [billing, { t }] = [createBillingHistory(), useLanguage()]
+  const billing = createBillingHistory()
+  const { t } = useLanguage()
   const ofSession = () => billing.scope() === "session"
   return (
     <DialogFrame fit containerClass="qv-billing-dialog">

@@ -13,7 +13,9 @@ import "./control.css"
 const BillingHistoryDialog = lazy(() => import("#renderer/workbench/account/billing/billing-history-dialog.tsx"))
 
 export function PromptQuotaControl(props: { controller: PromptInputV2Controller }) {
-  const [quota, dialog, { t }] = [createQuota(() => props.controller), useDialog(), useLanguage()]
+  const quota = createQuota(() => props.controller)
+  const dialog = useDialog()
+  const { t } = useLanguage()
   let trigger: HTMLElement | undefined
   const label = () => {
     const percent = quota.context()?.usedPercent

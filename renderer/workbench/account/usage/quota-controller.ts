@@ -12,7 +12,10 @@ export type Quota = ReturnType<typeof createQuota>
 const COMPACT = "session.compact"
 
 export function createQuota(composer: () => PromptInputV2Controller) {
-  const [usage, sync, params, command] = [useAccountUsage(), useSync(), useParams(), useCommand()]
+  const usage = useAccountUsage()
+  const sync = useSync()
+  const params = useParams()
+  const command = useCommand()
   const [isOpen, setOpen] = createSignal(false)
   const used = createMemo(() => {
     const id = composer().session.id ?? params["id"]

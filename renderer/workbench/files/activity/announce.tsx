@@ -76,7 +76,10 @@ export function createSessionFileActivity(key: Accessor<string>) {
 
 /** Wraps a session's page, and reports what the session does to files. */
 export function SessionFilesProvider(props: ParentProps) {
-  const [{ state }, sdk, sync, data] = [useShell(), useSDK(), useSync(), useData()]
+  const { state } = useShell()
+  const sdk = useSDK()
+  const sync = useSync()
+  const data = useData()
   announceQuorvelSessionFiles(
     () => ({
       id: data.sessionID,

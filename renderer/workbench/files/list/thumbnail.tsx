@@ -25,7 +25,8 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
   })
 
   createEffect(() => {
-    const [folder, { path }] = [props.panel.folder(), props.file]
+    const folder = props.panel.folder()
+    const { path } = props.file
     if (!folder || !isOnScreen() || !props.panel.active()) return
     let isWanted = true
     const read = async () => {

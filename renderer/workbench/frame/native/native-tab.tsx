@@ -12,7 +12,8 @@ const RETRY_MS = 250
 
 /** A tab whose page is drawn by the main process. The panel hides that page, and the tab store closes it. */
 export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; views: QuorvelApi["workspaceTabs"] }) {
-  const [{ workspace }, { t }] = [useShell(), useLanguage()]
+  const { workspace } = useShell()
+  const { t } = useLanguage()
   const active = createMemo(() => props.active)
   let viewport!: HTMLElement
   let isOpened = false
@@ -39,7 +40,8 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
   })
 
   async function open() {
-    const [ownFrame, labels] = [frame, { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }]
+    const ownFrame = frame
+    const labels = { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }
     isOpened = true
     const isPlaced = await props.views.open(snapshot(props.tab), boundsOf(viewport), labels)
     // The main process has shown another view meanwhile. Retries unless this tab was shown again or hidden.

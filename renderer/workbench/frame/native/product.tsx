@@ -42,7 +42,8 @@ export function ProductWorkspace(props: ProductProps) {
 }
 
 export function createProductView(id: () => ProductLocation["id"], onClose: () => void) {
-  const [{ native, startLogin }, { t }] = [useShell(), useLanguage()]
+  const { native, startLogin } = useShell()
+  const { t } = useLanguage()
   const [state, update] = createState({ loading: true, failed: false, canGoBack: false })
   const mark = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
   let viewport!: HTMLElement

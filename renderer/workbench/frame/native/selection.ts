@@ -44,7 +44,8 @@ export function useWritingSelection(visible: () => boolean) {
 
   listenTo("quorvel:session-prepare", (preparing) => {
     if (!isCurrentScope(workspace.state.scope, preparing)) return
-    const [documentID, accountID] = [shownDocument(preparing.id), state.account?.userID]
+    const documentID = shownDocument(preparing.id)
+    const accountID = state.account?.userID
     // A new session has no selected document that would need to be cleared. This also avoids an error while offline.
     if (!documentID || !accountID) return
     preparing.register(async (sessionID) => {

@@ -14,7 +14,8 @@ interface WritingCanvasProps {
 
 /** Shows the writing product in a panel, if the main process has no views for tabs. */
 export function WritingCanvas(props: WritingCanvasProps) {
-  const [{ native }, { t }] = [useShell(), useLanguage()]
+  const { native } = useShell()
+  const { t } = useLanguage()
   const view = createProductView(
     () => "lambrek",
     () => props.onClose()

@@ -12,7 +12,8 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 export type ConversationDocuments = ReturnType<typeof createConversationDocuments>
 
 export function createConversationDocuments() {
-  const [shell, { t }] = [useShell(), useLanguage()]
+  const shell = useShell()
+  const { t } = useLanguage()
   const { state, workspace } = shell
   const [creating, setCreating] = createSignal(false)
   const key = createMemo(() => state.conversationID || draftSessionDocumentKey(state.conversationDraftID))
@@ -40,7 +41,8 @@ export function createConversationDocuments() {
   async function createBlank(docType: LambrekDocumentType) {
     const word = shell.native?.word
     if (!shell.signedIn() || !word || creating()) return
-    const [scope, owner] = [workspace.state.scope, key()]
+    const scope = workspace.state.scope
+    const owner = key()
     setCreating(true)
     const answer = await word
       .execute({

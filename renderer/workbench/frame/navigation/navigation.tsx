@@ -35,7 +35,9 @@ export const ShellNavigation = (props: { sidebar: WorkbenchSidebar }) => (
 )
 
 function Strip(props: { sidebar: WorkbenchSidebar }) {
-  const [shell, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const shell = useShell()
+  const bodies = useBodies()
+  const { t } = useLanguage()
   const { state } = shell
 
   type Panel = (typeof PANELS)[number]["panel"]

@@ -17,7 +17,9 @@ import { WorkspaceTabIcon } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export function ShellNewMenu() {
-  const [shell, { offers, hasCloud }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const shell = useShell()
+  const { offers, hasCloud } = useBodies()
+  const { t } = useLanguage()
   const documents = createConversationDocuments()
   const [open, setOpen] = createSignal(false)
   const blankTypes = shell.native?.word && offers("writing") ? DOCUMENT_TYPES : []
@@ -98,7 +100,8 @@ export const PlusMenu = (
 
 /** Removing a document takes two clicks. Closing the menu forgets the first, because it unmounts this component. */
 function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: () => void }) {
-  const [shell, { t }] = [useShell(), useLanguage()]
+  const shell = useShell()
+  const { t } = useLanguage()
   const [armedID, arm] = createSignal<string>()
   createComputed(
     on(

@@ -38,7 +38,8 @@ export function PanelFailure(props: { onRefresh?: () => void }) {
 
 /** Shows web products only with a cloud, and otherwise a message that they need one. */
 export function CloudOnly(props: ParentProps) {
-  const [{ hasCloud }, { t }] = [useBodies(), useLanguage()]
+  const { hasCloud } = useBodies()
+  const { t } = useLanguage()
   return (
     <Show when={hasCloud()} fallback={<LibraryEmpty icon="cloud">{t("quorvel.cloud.panel")}</LibraryEmpty>}>
       {props.children}

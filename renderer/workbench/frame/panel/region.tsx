@@ -24,7 +24,8 @@ import "./region.css"
 const KEPT = ["files", "documents", "knowledge"] as const
 
 export default function PanelRegion(props: { panel: Panel | null }) {
-  const [{ state, setState, native, workspace }, bodies] = [useShell(), useBodies()]
+  const { state, setState, native, workspace } = useShell()
+  const bodies = useBodies()
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
   const showsTabs = () =>
     isWorkspaceModule(props.panel) &&
@@ -87,7 +88,9 @@ const ProductBody = (props: ParentProps) => (
 
 /** The main process draws these panels over the page while they are mounted. */
 function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefined }) {
-  const [{ state, setState, closePanel }, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const { state, setState, closePanel } = useShell()
+  const bodies = useBodies()
+  const { t } = useLanguage()
   const leaveSource = () => setState({ sourcePath: "" })
   return (
     <Switch>
@@ -150,7 +153,8 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
 
 /** The row below the tabs: the panel's own toolbar, and the agent's current activity. Takes no space while empty. */
 function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
-  const [shell, { t }] = [useShell(), useLanguage()]
+  const shell = useShell()
+  const { t } = useLanguage()
   const { state } = shell
   // Other panels use the tabs bar for this. Closing here also stops the tool from opening the panel again.
   const isFromTool = () => state.panel !== "browser" && Boolean(state.panelOperationID || state.panelDetail)

@@ -15,7 +15,8 @@ import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/wor
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
 
 export function WorkspacePanel(props: { visible: boolean }) {
-  const [shell, { latex, manuscriptReview }] = [useShell(), useBodies()]
+  const shell = useShell()
+  const { latex, manuscriptReview } = useBodies()
   const visible = createMemo(() => props.visible)
   useTabViews(visible)
   useWritingSelection(visible)
@@ -70,7 +71,8 @@ function useTabViews(visible: () => boolean) {
 }
 
 function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
-  const [{ native, workspace }, { latex, manuscriptReview, hasCloud }] = [useShell(), useBodies()]
+  const { native, workspace } = useShell()
+  const { latex, manuscriptReview, hasCloud } = useBodies()
   const kind = () => (props.tab.manuscriptReview ? "manuscript" : props.tab.module === "latex" ? "latex" : "product")
   // Without a cloud the page never loads, so nothing else would reset this.
   createEffect(() => kind() === "product" && !hasCloud() && workspace.patch(props.tab.id, { loading: false }))

@@ -31,7 +31,9 @@ import "./bar.css"
 const NEW_TABS = ["writing", "latex", "review"] as const
 
 export function WorkspaceTabsBar() {
-  const [shell, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const shell = useShell()
+  const bodies = useBodies()
+  const { t } = useLanguage()
   const { state, workspace } = shell
   const [confirmID, setConfirmID] = createSignal("")
   const selected = () => (state.panel && !isWorkspaceModule(state.panel) ? state.panel : workspace.state.activeID)
@@ -74,7 +76,9 @@ export function WorkspaceTabsBar() {
 }
 
 function UtilityTab(props: { panel: UtilityPanel }) {
-  const [shell, label, { t }] = [useShell(), usePanelLabel(), useLanguage()]
+  const shell = useShell()
+  const label = usePanelLabel()
+  const { t } = useLanguage()
   return (
     <TabsV2.Trigger
       value={props.panel}
@@ -95,7 +99,8 @@ function UtilityTab(props: { panel: UtilityPanel }) {
 }
 
 function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
-  const [{ state, workspace }, { t }] = [useShell(), useLanguage()]
+  const { state, workspace } = useShell()
+  const { t } = useLanguage()
   const isShown = () => workspace.state.activeID === props.tab.id && state.panel === props.tab.module
   const seemsDirty = createLingering(() => props.tab.dirty)
   return (
@@ -140,7 +145,9 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
 }
 
 function Tools() {
-  const [shell, { offers, hasCloud }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const shell = useShell()
+  const { offers, hasCloud } = useBodies()
+  const { t } = useLanguage()
   const hasProductTabs = Boolean(shell.native?.workspaceTabs)
   const hasTabs = (module: (typeof NEW_TABS)[number]) =>
     module === "latex" ? offers("latex") && offers("documents") : hasProductTabs && hasCloud()

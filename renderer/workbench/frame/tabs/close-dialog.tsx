@@ -10,7 +10,8 @@ import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 /** Asks before closing a tab with unsaved changes, and again if closing has failed. */
 export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {
-  const [{ workspace, native }, { t }] = [useShell(), useLanguage()]
+  const { workspace, native } = useShell()
+  const { t } = useLanguage()
   let isCancelled = false
   const isBusy = () => workspace.state.closingID !== ""
   // The store clears the error when the next attempt begins. The dialog must stay open during that attempt.

@@ -38,7 +38,8 @@ export const isScholarPanel = (panel: Panel | null, scholarPath: string) =>
   panel === "question" && scholarPath.startsWith(SCHOLAR_PATH)
 
 export function usePanelLabel() {
-  const [{ state }, { t }] = [useShell(), useLanguage()]
+  const { state } = useShell()
+  const { t } = useLanguage()
   return (panel: Panel) =>
     t(isScholarPanel(panel, state.scholarPath) ? "quorvel.scholar.profiles" : `quorvel.module.${panel}`)
 }

@@ -135,7 +135,8 @@ test.each([
     word: { execute, select: async () => ok(null) }
   })
   await show({ draftID: "d1" })
-  const [tab, draftScope] = [shell.workspace.open(PROJECT), shell.workspace.state.scope]
+  const tab = shell.workspace.open(PROJECT)
+  const draftScope = shell.workspace.state.scope
   SessionDocumentRegistry.recordSessionDocument("draft-d1", "latex", "p")
   await selectLatex(bridge, draftScope, { projectID: "p", path: "引言.tex" })
   expect(select).not.toHaveBeenCalled()

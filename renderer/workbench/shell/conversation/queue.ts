@@ -17,7 +17,8 @@ export function createSessionScopeQueue<Value>(apply: (value: Value) => void, sc
 
 /** Returns a function that cancels the call. */
 function nextFrameOrSoon(run: () => void) {
-  const [frame, timer] = [requestAnimationFrame(fire), setTimeout(fire, WITHOUT_FRAME_MS)]
+  const frame = requestAnimationFrame(fire)
+  const timer = setTimeout(fire, WITHOUT_FRAME_MS)
 
   function cancel() {
     cancelAnimationFrame(frame)

@@ -18,7 +18,8 @@ async function inSession(groups?: Partial<ShellBridge>) {
 }
 
 function beginRoundtable(path = "/scholar/roundtable", operationID?: string) {
-  const [location, preview] = [{ id: "chat", path } as const, { conversation_id: "c", status: "running", run_id: "r" }]
+  const location = { id: "chat", path } as const
+  const preview = { conversation_id: "c", status: "running", run_id: "r" }
   sendEvent("quorvel:scholar-open", { location, sessionID: "a", operationID, topic: "碳汇", preview })
 }
 
@@ -163,7 +164,8 @@ test("the agent's browser stays in the window that claimed the first request", a
 
 test("a roundtable accepts one message at a time, and notes its status in the conversation", async () => {
   const answer = Promise.withResolvers<InterjectionAnswer>()
-  const [scholarInterject, scholarPreview] = [vi.fn(() => answer.promise), vi.fn(async () => {})]
+  const scholarInterject = vi.fn(() => answer.promise)
+  const scholarPreview = vi.fn(async () => {})
   const { shell } = await inSession({ scholarInterject, scholarPreview })
   const record = vi.fn(async (_note: string) => {})
   const say = (text: string, hasAttachments = false) =>

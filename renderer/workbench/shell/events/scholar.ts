@@ -64,7 +64,8 @@ export function takeInterjections(
 
   const interject = async (text: string, record: ConversationRecord) => {
     if (state.scholarSending) throw new Error(t("quorvel.interjection.busy"))
-    const [conversationID, isFresh] = [state.scholarConversationID, freshness.capture()]
+    const conversationID = state.scholarConversationID
+    const isFresh = freshness.capture()
     setState({ scholarSending: true, scholarInterjectionStatus: "" })
     await sendScholarInterjection({
       t,

@@ -22,11 +22,14 @@ export function toolProgressDetail(tool: string, input: JsonRecord) {
 }
 
 export function toolResultDetail(tool: string, input: JsonRecord, output: unknown): Omit<ToolResultEvent, "title"> {
-  const [record, args, module] = [recordOf(output), argumentsOf(input), toolPanel(tool, input)]
+  const record = recordOf(output)
+  const args = argumentsOf(input)
+  const module = toolPanel(tool, input)
   const operation = operationOf(tool, input)
   const { projectID, documentID, docType, renamedFile } = createdResource(operation, output)
   const isLatexEdit = tool === "quorvel_latex_edit"
-  const [isApplied, page] = [record["applied"] === true, record["pdf_page"]]
+  const isApplied = record["applied"] === true
+  const page = record["pdf_page"]
   const target =
     module === "latex"
       ? latexToolTarget(tool, input, output)
@@ -55,7 +58,8 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
 
 /** Returns the project and file of a LaTeX call, and how the call affects the project's tab. */
 export function latexToolTarget(tool: string, input: JsonRecord, output?: unknown) {
-  const [args, value] = [argumentsOf(input), payloadOf(output)]
+  const args = argumentsOf(input)
+  const value = payloadOf(output)
   const intent = intentOf(tool, input, value)
   // A proposed file doesn't exist yet, so it can't be opened.
   const pointing = operationsOf(input)

@@ -22,7 +22,8 @@ export function knowledgeResults(output: unknown, query: unknown): KnowledgeResu
 function passageOf(row: JsonRecord): KnowledgePassage {
   const first = (...names: string[]) => shortText(...names.map((name) => row[name]))
   const text = firstText(row["content"], row["text"], row["chunk_text"], row["abstract"])?.trim() ?? ""
-  const [author, year] = [row["author"], row["publish_year"] ?? row["year"]]
+  const author = row["author"]
+  const year = row["publish_year"] ?? row["year"]
   return {
     title: first("title", "doc_name", "filename"),
     excerpt: text.slice(0, LONGEST_EXCERPT),

@@ -28,7 +28,8 @@ export function scholarLocation(tool: string, input: JsonRecord, outcome: unknow
   if (tool === "quorvel_scholar_chat") return { id: "chat", path: `/chat/${conversation}` }
   if (!isUnderWay(result)) return { id: "chat", path: `/scholar/roundtable?c=${conversation}` }
 
-  const [scholars, rounds] = [listOf(input["scholar_ids"]), Number(input["rounds"] ?? 2)]
+  const scholars = listOf(input["scholar_ids"])
+  const rounds = Number(input["rounds"] ?? 2)
   if (scholars.length === 0 || scholars.length > MAX_SCHOLARS || !scholars.every(isUUID)) return undefined
   const query = new URLSearchParams({
     ids: scholars.join(),

@@ -53,7 +53,8 @@ export function documentToolGroup({ tool, state }: ToolPart): DocumentToolGroup 
 }
 
 function editorGroup(tool: string, editor: Editor, input: JsonRecord) {
-  const [target, operations] = [firstText(input[editor.target]), operationsOf(input)]
+  const target = firstText(input[editor.target])
+  const operations = operationsOf(input)
   const names = operations.map(({ name }) => name)
   if (!target || names.length === 0 || names.includes("")) return undefined
   const kind = editor.kindOf(operations)

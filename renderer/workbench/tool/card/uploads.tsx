@@ -27,7 +27,8 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   const { task_ids, items, not_submitted } = recordOf(output)
   const ids = [...new Set(textsOf(task_ids))].slice(0, MOST_UPLOADS)
   const refused = recordsOf(items).flatMap(({ name, error }) => {
-    const [title = "", message] = [firstText(name), firstText(error)]
+    const title = firstText(name) ?? ""
+    const message = firstText(error)
     return message ? [{ id: title, name: title, status: "FAILED", progress: 100, message }] : []
   })
   const named = Map.groupBy(recordsOf(items), ({ task_id, id }) => task_id ?? id)

@@ -12,7 +12,8 @@ interface ImageBillingReceipt {
 export function imageBillingReceipt(value: unknown): ImageBillingReceipt | undefined {
   const fields = ["coins_charged", "cost_coins", "billing_status"]
   if (!isRecord(value) || !fields.some((field) => field in value)) return undefined
-  const [amount, status] = [coinText(value["coins_charged"]), value["billing_status"]]
+  const amount = coinText(value["coins_charged"])
+  const status = value["billing_status"]
   const state = typeof status === "string" ? status.trim().toLowerCase() : ""
   const isSettled = state === "settled" || (state === "skipped" && amount === "0")
   return { charged: isSettled ? amount : undefined, estimated: coinText(value["cost_coins"]) }

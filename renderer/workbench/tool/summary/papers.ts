@@ -16,7 +16,8 @@ export function summarizePapers(output: unknown, locale: string): ToolSummary {
   if (sources.length === 0) return summarizeGeneric(output, locale)
   const papers = sources.flatMap(({ items }) => recordsOf(items))
   const fields = sources.flatMap(({ source, error }) => {
-    const [name = "", reason] = [firstText(source), firstText(error)]
+    const name = firstText(source) ?? ""
+    const reason = firstText(error)
     const value = reason && localize(["not searched, ", "没有检索，", "沒有檢索，"], locale) + shorten(reason)
     return value ? { label: rowOf(NAMES, name) ?? name, value } : []
   })

@@ -112,7 +112,8 @@ function files(paths: string[]): Description {
   if (paths.length === 1 && /^\.[\\/]?$/.test(paths[0]!))
     return { subtitle: ["the project folder", "项目文件夹", "專案資料夾"] }
   if (paths.length < 2) return { subtitle: fileName(paths[0]) }
-  const [first, count] = [getFilenameTruncated(paths[0], 32), paths.length]
+  const first = getFilenameTruncated(paths[0], 32)
+  const count = paths.length
   return { subtitle: [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`], count }
 }
 

@@ -40,7 +40,9 @@ export function ProjectIcon(props: ProjectIconProps) {
 
 /** Returns the most urgent event that the user hasn't seen in any of the project's directories. */
 function useProjectNews(project: () => LocalProject) {
-  const [sync, permission, notification] = [useServerSync(), usePermission(), useNotification()]
+  const sync = useServerSync()
+  const permission = usePermission()
+  const notification = useNotification()
   const directories = createMemo(() => [project().worktree, ...(project().sandboxes ?? [])])
 
   const asks = createMemo(() => {

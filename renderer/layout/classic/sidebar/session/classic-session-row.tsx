@@ -100,7 +100,8 @@ interface NewSessionItemProps {
 }
 
 export function NewSessionItem(props: NewSessionItemProps) {
-  const [{ sidebar }, { t }] = [useLayout(), useLanguage()]
+  const { sidebar } = useLayout()
+  const { t } = useLanguage()
   const href = () => `/${props.slug}/session`
   const isShown = useIsShown(href)
   const Label = () => (

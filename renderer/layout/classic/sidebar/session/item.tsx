@@ -25,7 +25,9 @@ interface SessionItemProps extends SessionListContext {
 }
 
 export function SessionItem(props: SessionItemProps) {
-  const [{ sidebar }, protocol, { t }] = [useLayout(), useServerProtocol(), useLanguage()]
+  const { sidebar } = useLayout()
+  const protocol = useServerProtocol()
+  const { t } = useLanguage()
   const status = useSessionStatus(() => props.session)
   const child = useChildOnPath(() => props.session)
 
@@ -69,7 +71,9 @@ export function SessionItem(props: SessionItemProps) {
 }
 
 function useSessionStatus(session: () => Session) {
-  const [sync, permission, notification] = [useServerSync(), usePermission(), useNotification()]
+  const sync = useServerSync()
+  const permission = usePermission()
+  const notification = useNotification()
   const hasPermissions = createMemo(() => awaitsUser(sync(), permission, session()))
   const tint = createMemo(() => {
     const [directory] = sync().child(session().directory, { bootstrap: false })
@@ -86,7 +90,8 @@ function useSessionStatus(session: () => Session) {
 }
 
 function useChildOnPath(session: () => Session) {
-  const [sync, params] = [useServerSync(), useParams<{ id?: string }>()]
+  const sync = useServerSync()
+  const params = useParams<{ id?: string }>()
   return createMemo(() => {
     if (!params.id || !sync().session.peek(params.id)?.parentID) return undefined
     const [directory] = sync().child(session().directory, { bootstrap: false })

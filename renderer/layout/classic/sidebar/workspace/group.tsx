@@ -23,7 +23,8 @@ interface SortableWorkspaceProps {
 
 /** Must be inside a `SortableList` whose keys are the directories. */
 export function SortableWorkspace(props: SortableWorkspaceProps) {
-  const [sync, visit] = [useServerSync(), useVisit()]
+  const sync = useServerSync()
+  const visit = useVisit()
   const [menuOpen, setMenuOpen] = createSignal(false)
   const [pendingRename, setPendingRename] = createSignal(false)
   const editor = () => props.ctx.editor

@@ -63,7 +63,8 @@ export function WriteCard(props: ToolRendererProps) {
 export function FileTitle(
   props: { title: string; path: string; counts?: JSX.Element } & Pick<ToolRendererProps, "status" | "onOpenFile">
 ) {
-  const [data, { t }] = [useData(), useI18n()]
+  const data = useData()
+  const { t } = useI18n()
   const directory = () => getDirectory(projectPath(props.path, data.directory))
   function open(event?: Event) {
     event?.stopPropagation()

@@ -17,7 +17,8 @@ export function generatedImages(output: unknown): GeneratedImage[] {
   if (!isRecord(output)) return []
   const list = [output["images"], output["items"]].find(Array.isArray) ?? [output]
   const images = recordsOf(list.slice(0, MAX_IMAGES)).flatMap((row) => {
-    const [id, url] = [firstText(row["id"]), publicAddress(row["url"])?.href]
+    const id = firstText(row["id"])
+    const url = publicAddress(row["url"])?.href
     return id && url ? { id, url, prompt: firstText(row["prompt"])?.slice(0, 500) ?? "" } : []
   })
   return images.filter(({ id }, index) => images.findIndex((image) => image.id === id) === index)

@@ -42,7 +42,7 @@ const throughServices: Side = Effect.gen(function* () {
   )
 })
 
-export const byHand: Side = Effect.map(folder, (cwd) =>
+export const compileByHand: Side = Effect.map(folder, (cwd) =>
   Effect.promise(
     afterEachEdit(async (text) => {
       writeFileSync(join(cwd, MAIN), text)
@@ -52,7 +52,15 @@ export const byHand: Side = Effect.map(folder, (cwd) =>
 )
 
 export const compileRows: readonly Row[] = hasTex()
-  ? [{ work: "LaTeX: compile after an edit", unit: "ms", ours: throughServices, beside: byHand, name: "by hand" }]
+  ? [
+      {
+        work: "LaTeX: compile after an edit",
+        unit: "ms",
+        ours: throughServices,
+        beside: compileByHand,
+        name: "by hand"
+      }
+    ]
   : []
 
 /** Returns the time of one compilation in milliseconds. Each run compiles a new edit. */

@@ -179,20 +179,20 @@ const rows: readonly Row[] = [
 const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number) {
   const sides = yield* Effect.all(beside ? [ours, beside] : [ours])
   const pairs = yield* Effect.forEach(Array.from({ length: runs + 1 }), () => Effect.all(sides))
-  return sides.map((_, side) => summary(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary?]
+  return sides.map((_, side) => summarize(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary?]
 }, Effect.scoped)
 
-type Summary = ReturnType<typeof summary>
+type Summary = ReturnType<typeof summarize>
 
-const summary = (figures: readonly number[]) => ({
+const summarize = (figures: readonly number[]) => ({
   median: median(figures),
-  least: Math.min(...figures),
-  most: Math.max(...figures)
+  min: Math.min(...figures),
+  max: Math.max(...figures)
 })
 
 const digits = (figure: number) => figure.toFixed(figure < 10 ? 2 : figure < 100 ? 1 : 0)
-const tell = ({ median, least, most }: Summary) =>
-  `${digits(median).padStart(7)} (${digits(least)} to ${digits(most)})`.padEnd(26)
+const formatSummary = ({ median, min, max }: Summary) =>
+  `${digits(median).padStart(7)} (${digits(min)} to ${digits(max)})`.padEnd(26)
 
 await buildChanged()
 
@@ -205,7 +205,7 @@ for (const row of rows.filter(({ work }) => work.includes(only))) {
   const [ours, beside] = await Effect.runPromise(measure(row, row.runs ?? Number(runs)))
   const ratio = (beside?.median ? digits(ours.median / beside.median) : "").padStart(6)
   console.log(
-    `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${tell(ours)} ${beside ? tell(beside) : ""} ${row.name ?? ""}`
+    `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${formatSummary(ours)} ${beside ? formatSummary(beside) : ""} ${row.name ?? ""}`
   )
 }
 process.exit()

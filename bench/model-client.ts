@@ -23,7 +23,7 @@ type Pace = keyof typeof deltas
 type Reader = (baseURL: string, pace: Pace) => Promise<number>
 
 /** The processor time of this process for each delta. The scripted model runs in another process. */
-const heard =
+const measureReader =
   (read: Reader) =>
   (pace: Pace): Side =>
     Effect.gen(function* () {
@@ -41,7 +41,7 @@ const heard =
       })
     })
 
-export const throughClient = heard((baseURL, pace) =>
+export const throughClient = measureReader((baseURL, pace) =>
   LLM.stream(LLM.request({ model: openAICompatible.configure({ baseURL }).model(pace), prompt: "Go on." })).pipe(
     Stream.runFold(
       () => 0,
@@ -54,7 +54,7 @@ export const throughClient = heard((baseURL, pace) =>
 )
 
 /** The provider's package alone, called as the server does. */
-export const throughToolkit = heard(async (baseURL, pace) => {
+export const throughToolkit = measureReader(async (baseURL, pace) => {
   const model = createOpenAICompatible({ name: "scripted", baseURL, fetch: fetchWithTimeouts({}) })(pace)
   const { stream } = await model.doStream({ prompt: [{ role: "user", content: [{ type: "text", text: "Go on." }] }] })
   let count = 0
@@ -62,7 +62,7 @@ export const throughToolkit = heard(async (baseURL, pace) => {
   return count
 })
 
-export const throughSplitter = heard(async (baseURL, pace) => {
+export const throughSplitter = measureReader(async (baseURL, pace) => {
   const asked = request(`${baseURL}/chat/completions`, { method: "POST" }).end(JSON.stringify({ model: pace }))
   const response: IncomingMessage = (await once(asked, "response"))[0]
   let begun = ""
@@ -77,7 +77,7 @@ export const throughSplitter = heard(async (baseURL, pace) => {
   return count - 1
 })
 
-const speak = Effect.gen(function* () {
+const serveModel = Effect.gen(function* () {
   const model = yield* startModel
   model.otherwise = ({ body }) => {
     const words = Array.from({ length: deltas[body.model as Pace] }, (_, index) => `词${index % 10}, `)
@@ -87,4 +87,4 @@ const speak = Effect.gen(function* () {
   yield* Effect.promise(() => once(process, "disconnect"))
 })
 
-if (import.meta.main) await Effect.runPromise(Effect.scoped(speak))
+if (import.meta.main) await Effect.runPromise(Effect.scoped(serveModel))

@@ -9,13 +9,13 @@ import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "#bench/side.t
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
-import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 /**
  * The time from the start of the process to the first request at the model. The prompt is sent as soon as the server is
  * ready.
  */
-const cold = Effect.fnUntraced(function* (program: string, project: string) {
+const measureColdTurn = Effect.fnUntraced(function* (program: string, project: string) {
   const model = yield* startModel
   model.otherwise = () => "Hello."
   const start = performance.now()
@@ -25,10 +25,10 @@ const cold = Effect.fnUntraced(function* (program: string, project: string) {
 }, Effect.scoped)
 
 export const coldTurn = (program: string, files = 1): Side =>
-  Effect.map(projectOf(files), (project) => Effect.map(cold(program, project), ({ ms }) => ms))
+  Effect.map(projectOf(files), (project) => Effect.map(measureColdTurn(program, project), ({ ms }) => ms))
 
 export const memoryOfColdTurn = (program: string): Side =>
-  Effect.map(projectOf(1), (project) => Effect.map(cold(program, project), ({ peak }) => peak))
+  Effect.map(projectOf(1), (project) => Effect.map(measureColdTurn(program, project), ({ peak }) => peak))
 
 export const memoryAtRest = (program: string): Side =>
   Effect.succeed(
@@ -61,8 +61,8 @@ export const takeSteps = Effect.fnUntraced(function* (
   return times
 })
 
-const reading = (project: string): Said => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
-export const cat: Said = { call: "bash", with: { command: "cat 0/0.csv" } }
+const reading = (project: string): ReplyItem => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
+export const cat: ReplyItem = { call: "bash", with: { command: "cat 0/0.csv" } }
 
 interface StepOptions {
   readonly call?: Reply
@@ -97,7 +97,7 @@ export const secondToolStep = (program: string): Side =>
   })
 
 /** The first ten steps of a new process: the time of one step, or the peak memory or processor time of all. */
-export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: Said): Side =>
+export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: ReplyItem): Side =>
   Effect.map(projectOf(1), (project) =>
     Effect.gen(function* () {
       const model = yield* startModel

@@ -5,7 +5,7 @@ import { randomUUID } from "node:crypto"
 import { Effect, Exit, Scope } from "effect"
 import { latexBackend } from "#test/local/for-browser.ts"
 import { type ServerOptions, startServer } from "#test/server.ts"
-import { type Reply, type Said, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type ReplyItem, startModel } from "#test/stand-in/model.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
 import { startShareService } from "#test/stand-in/share.ts"
 
@@ -20,7 +20,7 @@ const backend = Effect.fn("backend")(function* ({ hasShareService, config, ...op
 
   const gates = new Map<string, PromiseWithResolvers<void>>()
   const gate = (name: string) => gates.get(name) ?? gates.set(name, Promise.withResolvers()).get(name)!
-  const withGate = (said: Said | { readonly gate: string }): Said =>
+  const withGate = (said: ReplyItem | { readonly gate: string }): ReplyItem =>
     typeof said === "object" && "gate" in said ? { wait: gate(said.gate).promise } : said
 
   const { cut, mend, freeze, split } = relay

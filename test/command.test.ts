@@ -4,12 +4,12 @@ import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
-import { textOf, toldOf } from "#test/server.ts"
-import { callsIn, refusal, talk, told, until } from "#test/talk.ts"
+import { textOf, toolResultText } from "#test/server.ts"
+import { callsIn, failureOf, withSession, sentMessages, until } from "#test/with-session.ts"
 
 it.live(
   "a slash command fills its template, runs only the shell lines of its author, and attaches a file once",
-  talk(
+  withSession(
     {
       files: { "样式.txt": "heron last" },
       config: { command: { cite: { template: "$2 for $1 at $0.5, !`pwd; exit 3`@样式.txt" } } }
@@ -24,8 +24,8 @@ it.live(
         text: `!\`touch ran\` $ARGUMENTS for $2 $& at $0.5, ${server.project}\n@样式.txt`
       })
       assert.isFalse(existsSync(join(server.project, "ran")))
-      assert.lengthOf(told(model).match(/heron last/g)!, 1)
-      assert.match(await refusal(post("command", { command: "no", arguments: "" })), /400.*Command not found.*cite/)
+      assert.lengthOf(sentMessages(model).match(/heron last/g)!, 1)
+      assert.match(await failureOf(post("command", { command: "no", arguments: "" })), /400.*Command not found.*cite/)
     }
   )
 )
@@ -33,7 +33,7 @@ it.live(
 for (const subtask of [false, true]) {
   it.live(
     `a slash command reads outside files that its author or the user names, but none named in the output of a shell line (subtask: ${subtask})`,
-    talk(
+    withSession(
       {
         config: {
           permission: { "*": "allow", external_directory: "deny" },
@@ -45,7 +45,7 @@ for (const subtask of [false, true]) {
           writeFileSync(join(server.project, "..", name), `${name}'s heron`)
         model.otherwise = () => "ok"
         await post("command", { command: "look", arguments: "@../user" })
-        assert.sameMembers([...told(model, 0).match(/[a-z]+(?='s heron)/g)!], ["author", "user"])
+        assert.sameMembers([...sentMessages(model, 0).match(/[a-z]+(?='s heron)/g)!], ["author", "user"])
         assert.lengthOf(model.requests, subtask ? 2 : 1)
       }
     )
@@ -56,7 +56,7 @@ const everything = fileURLToPath(import.meta.resolve("@modelcontextprotocol/serv
 
 it.live(
   "an MCP server's prompt is sent with its resource, and names a resource that could not be read",
-  talk(
+  withSession(
     { config: { mcp: { all: { type: "local", command: [process.execPath, everything, "stdio"], timeout: 25_000 } } } },
     async ({ model, post }) => {
       const parts = ["demo://resource/static/document/architecture.md", "demo://nothing"].map((uri) => ({
@@ -67,14 +67,17 @@ it.live(
       }))
       model.say("ok")
       await post("command", { command: "all:args-prompt", arguments: '"北 京" 中国', parts })
-      assert.match(told(model), /北 京, 中国.*# Everything Server.*Failed to read MCP resource: all\/demo:\/\/nothing/)
+      assert.match(
+        sentMessages(model),
+        /北 京, 中国.*# Everything Server.*Failed to read MCP resource: all\/demo:\/\/nothing/
+      )
     }
   )
 )
 
 it.live(
   "a command that is sent twice runs its shell lines once, before and after its prompt is stored",
-  talk(
+  withSession(
     { config: { command: { count: { template: "!`echo line >> ran; sleep 0.2; cat ran`" } } } },
     async ({ model, server, session, post }) => {
       model.say("ok")
@@ -89,10 +92,10 @@ it.live(
 
 it.live(
   "aborting the session stops the shell line of a template, and stores no prompt",
-  talk(
+  withSession(
     { config: { command: { slow: { template: "!`touch begun; sleep 60`" } } } },
     async ({ server, session, post }) => {
-      const end = refusal(post("command", { command: "slow", arguments: "" }))
+      const end = failureOf(post("command", { command: "slow", arguments: "" }))
       await until(() => existsSync(join(server.project, "begun")))
       await post("abort")
       assert.include(await end, "The command was stopped")
@@ -103,14 +106,17 @@ it.live(
 
 it.live(
   "a prompt waits until the user's shell line has ended, and requests that would disturb either are refused",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     const line = post("shell", {
       agent: "build",
       command: "echo 开始; until [ -e go ]; do sleep 0.02; done; echo 结束"
     })
     await until(async () => JSON.stringify(callsIn(await server.messages(session))).includes(String.raw`开始\n`))
-    assert.match(await refusal(post("shell", { agent: "build", command: "true" })), /409.*SessionBusyError.*is running/)
-    assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "m1" })), /409.*SessionBusyError/)
+    assert.match(
+      await failureOf(post("shell", { agent: "build", command: "true" })),
+      /409.*SessionBusyError.*is running/
+    )
+    assert.match(await failureOf(post("summarize", { providerID: "scripted", modelID: "m1" })), /409.*SessionBusyError/)
 
     model.say("seen")
     const answer = server.prompt(session, "and?")
@@ -118,13 +124,13 @@ it.live(
     writeFileSync(join(server.project, "go"), "")
     assert.isDefined((await line).info.time.completed)
     assert.strictEqual(textOf(await answer), "seen")
-    assert.include(told(model), String.raw`开始\n结束\n`)
+    assert.include(sentMessages(model), String.raw`开始\n结束\n`)
   })
 )
 
 it.live(
   "a very long output is cut to its end in the conversation, and stored whole in a file",
-  talk({}, async ({ post }) => {
+  withSession({}, async ({ post }) => {
     const answer = await post("shell", { agent: "build", command: "seq 1 1000000" })
     const { state } = callsIn([answer])[0]!
     assert(state.status === "completed")
@@ -137,28 +143,28 @@ it.live(
 
 it.live(
   "a request for a summary with an unknown model leaves nothing in the conversation",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     model.say("ok")
     await server.prompt(session, "go")
-    assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "none" })), /400/)
+    assert.match(await failureOf(post("summarize", { providerID: "scripted", modelID: "none" })), /400/)
     assert.lengthOf(await server.messages(session), 2)
   })
 )
 
 it.live(
   "a prompt with an unknown model is refused, and the next one is answered by the model before",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     model.say("ok", "still here")
     await server.prompt(session, "go")
     const unknown = { providerID: "scripted", modelID: "none" }
-    assert.match(await refusal(post("message", { model: unknown, parts: [{ type: "text", text: "go" }] })), /400/)
+    assert.match(await failureOf(post("message", { model: unknown, parts: [{ type: "text", text: "go" }] })), /400/)
     assert.strictEqual(textOf(await server.prompt(session, "go on")), "still here")
   })
 )
 
 it.live(
   "a subtask that was stopped while it waited for the user's shell line never runs",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     const line = post("shell", { agent: "build", command: "touch begun; sleep 60" })
     await until(() => existsSync(join(server.project, "begun")))
     await post("prompt_async", { parts: [{ type: "subtask", agent: "general", description: "审稿", prompt: "甲" }] })
@@ -172,8 +178,8 @@ it.live(
 
 it.live(
   "the conversation says so when the user's shell line could not be run",
-  talk({}, async ({ server, session, post }) => {
-    assert.notStrictEqual(await refusal(post("shell", { agent: "build", command: "a\0b" })), "accepted")
-    assert.include(toldOf(callsIn(await server.messages(session))[0]?.state), "could not be run")
+  withSession({}, async ({ server, session, post }) => {
+    assert.notStrictEqual(await failureOf(post("shell", { agent: "build", command: "a\0b" })), "accepted")
+    assert.include(toolResultText(callsIn(await server.messages(session))[0]?.state), "could not be run")
   })
 )

@@ -9,10 +9,10 @@ import type { RequestPart } from "#common/message.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { docOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
-import { scriptedConfig, startServer, toldOf, toolStates } from "#test/server.ts"
+import { scriptedConfig, startServer, toolResultText, toolStates } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { until } from "#test/talk.ts"
 import { folderWith } from "#test/tool.ts"
+import { until } from "#test/with-session.ts"
 import { zipOf } from "#test/zip.ts"
 
 const paper = pdfOf([["绿地能减轻热岛效应"], ["效果随面积增加"]])
@@ -61,7 +61,7 @@ it.live("the read tool returns the text of documents, which can't be edited as t
     assert.lengthOf(states, expected.length)
     for (const [index, [status, text]] of expected.entries()) {
       assert.strictEqual(states[index]?.status, status)
-      assert.include(toldOf(states[index]), text)
+      assert.include(toolResultText(states[index]), text)
     }
     assert.deepStrictEqual(readFileSync(join(project, "稿.docx")), draft)
   })

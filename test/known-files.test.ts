@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { Session } from "#common/session.ts"
-import { startServer, toldOf } from "#test/server.ts"
+import { startServer, toolResultText } from "#test/server.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 const refused = /论文\.tex was changed in the meantime/
@@ -26,7 +26,7 @@ it.live("the assistant can't overwrite changes that the user has made since it r
         model.say(...answers, "done")
         await server.prompt(session, "Go on.")
         const parts = (await server.messages(session)).flatMap(({ parts }) => parts)
-        return toldOf(parts.findLast((part) => part.type === "tool")?.state)
+        return toolResultText(parts.findLast((part) => part.type === "tool")?.state)
       }
       const session = await server.session()
       await turn(session, look)
@@ -81,7 +81,7 @@ it.live("the assistant replaces a file only if all of its text is in the convers
         parts: [{ type: "text", text: "Go on." }, ...attached]
       })
       const parts = (await server.messages(session)).flatMap(({ parts }) => parts)
-      return toldOf(parts.findLast((part) => part.type === "tool")?.state)
+      return toolResultText(parts.findLast((part) => part.type === "tool")?.state)
     }
     yield* Effect.promise(async () => {
       const session = await server.session()

@@ -62,7 +62,7 @@ const bootstrap = Layer.succeed(InstanceBootstrap, {
   stop: () => Effect.void
 })
 const instances = LayerNode.compile(InstanceStore.node, [[InstanceBootstrap.node, bootstrap]])
-const nothing = Layer.mergeAll(
+const mockServices = Layer.mergeAll(
   Logger.layer([]),
   Layer.mock(Agent, {}),
   Layer.mock(Auth, { revision: () => 0 }),
@@ -106,7 +106,7 @@ export const listenWith = (
   options: Partial<ListenOptions> = {}
 ) =>
   Effect.acquireRelease(Server.listen({ hostname: "127.0.0.1", port: 0, ...options }), ({ stop }) => stop(true)).pipe(
-    Effect.provide(Layer.mergeAll(nothing, instances, services))
+    Effect.provide(Layer.mergeAll(mockServices, instances, services))
   )
 
 interface Call {

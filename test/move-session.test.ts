@@ -8,7 +8,7 @@ import type { Session } from "#common/session.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { callsIn } from "#test/talk.ts"
+import { callsIn } from "#test/with-session.ts"
 
 function worktreeOf(repository: string) {
   const folder = join(newFolder(), "副本")

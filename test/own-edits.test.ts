@@ -7,7 +7,7 @@ import { assert, it } from "@effect/vitest"
 import type { ToolPart } from "#common/message.ts"
 import type { FileDiff, Session } from "#common/session.ts"
 import type { TestServer } from "#test/server.ts"
-import { callsIn, talk, until } from "#test/talk.ts"
+import { callsIn, withSession, until } from "#test/with-session.ts"
 
 const files = { "论文.tex": "引言\n", "参考.bib": "0\n" }
 const labServer = fileURLToPath(new URL("stand-in/mcp-local.ts", import.meta.url))
@@ -64,7 +64,7 @@ it.live.each([
   [{ call: "lab_echo" }, "once"],
   [{ call: "careful" }, "once"]
 ] as const)("a revert keeps what the user wrote while a call waited for permission: %j, %s", ([call, reply]) =>
-  talk(asking, async ({ model, server, session }) => {
+  withSession(asking, async ({ model, server, session }) => {
     model.say(call, "done")
     const turn = server.prompt(session, "go")
     const send = await answer(server, reply)
@@ -78,7 +78,7 @@ it.live.each([
 
 it.live(
   "a revert keeps what the user wrote while one call waited and another of the same answer had already written",
-  talk(asking, async ({ model, server, session }) => {
+  withSession(asking, async ({ model, server, session }) => {
     const edit = { filePath: join(server.project, "参考.bib"), oldString: "0", newString: "1" }
     model.say([{ call: "edit", with: edit }, bash("echo 2 > 表.csv")], "done")
     const turn = server.prompt(session, "go")
@@ -97,7 +97,7 @@ it.live(
 
 it.live(
   "a revert undoes what a subagent wrote, and keeps what the user wrote while it was reading",
-  talk({ files }, async ({ model, server, session }) => {
+  withSession({ files }, async ({ model, server, session }) => {
     const read = Promise.withResolvers<void>()
     const path = (name: string) => ({ filePath: join(server.project, name) })
     const task = { call: "task", with: { description: "查", prompt: "查文献", subagent_type: "general" } }
@@ -120,7 +120,7 @@ it.live(
 
 it.live(
   "a revert keeps what the user wrote while a tool ran that declares that it changes no files",
-  talk(
+  withSession(
     {
       config: { mcp: { lab } },
       files: {
@@ -146,7 +146,7 @@ it.live(
 
 it.live(
   "edits during a long command can't be told from its own, so a revert keeps a copy and names it in a warning",
-  talk({ files }, async ({ model, server, session }) => {
+  withSession({ files }, async ({ model, server, session }) => {
     // The command names the paper, as a run of TeX does.
     model.say(bash("cat 论文.tex; touch begun; sleep 1.5"), "done")
     const turn = server.prompt(session, "go")
@@ -163,7 +163,7 @@ it.live(
 
 it.live(
   "a revert takes only the assistant's edits out of a text that the user and another conversation write in meanwhile",
-  talk(
+  withSession(
     { config: { permission: { "*": "allow", edit: "ask" } }, files: { "论文.tex": "一\n\n二\n\n三\n\n四\n" } },
     async ({ model, server, session, post }) => {
       const path = join(server.project, "论文.tex")
@@ -200,7 +200,7 @@ it.live(
 
 it.live(
   "if a command has written many files, a revert keeps all copies in one folder",
-  talk({ files }, async ({ model, server, session }) => {
+  withSession({ files }, async ({ model, server, session }) => {
     model.say(bash("mkdir -p 数据/一; for n in $(seq 6); do echo $n > 数据/一/$n.csv; done"), "done")
     await server.prompt(session, "go")
     const { warning } = await takeBack(server, session)
@@ -212,7 +212,7 @@ it.live(
 
 it.live(
   "a revert keeps the edits of another conversation",
-  talk({ files }, async ({ model, server, session }) => {
+  withSession({ files }, async ({ model, server, session }) => {
     const other = await server.session()
     const edit = { filePath: join(server.project, "论文.tex"), oldString: "引言", newString: "另一段对话" }
     model.say(bash("touch begun; sleep 1.5"))

@@ -5,7 +5,7 @@ import { expect, vi } from "vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
-import { startServer, toldOf } from "#test/server.ts"
+import { startServer, toolResultText } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 export const startProductTools = Effect.fnUntraced(function* (
@@ -27,7 +27,7 @@ export const startProductTools = Effect.fnUntraced(function* (
     for (const step of user) await step()
     await turn
     const state = await lastCall()
-    return state?.status === "completed" ? JSON.parse(state.output) : toldOf(state)
+    return state?.status === "completed" ? JSON.parse(state.output) : toolResultText(state)
   }
 
   async function lastCall() {

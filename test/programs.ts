@@ -61,7 +61,7 @@ export const onMachine =
   }
 
 /** The path of a program from this repository's own packages. */
-export const installed = (name: string) => join(import.meta.dirname, "..", "node_modules", ".bin", name)
+export const packageProgram = (name: string) => join(import.meta.dirname, "..", "node_modules", ".bin", name)
 
 export const eventually = Effect.fnUntraced(function* <R = never>(
   condition: () => boolean | Effect.Effect<boolean, never, R>

@@ -6,13 +6,13 @@ import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import type { Session } from "#common/session.ts"
 import { textOf } from "#test/server.ts"
-import { refusal, talk, told, until } from "#test/talk.ts"
+import { failureOf, withSession, sentMessages, until } from "#test/with-session.ts"
 
 const words = (text: string) => ({ type: "text", text })
 
 it.live(
   "a prompt with a taken identifier or an invalid picture is refused, and nothing of it is stored",
-  talk({}, async ({ server, session, post }) => {
+  withSession({}, async ({ server, session, post }) => {
     const other = await server.session()
     const first = { messageID: "msg_1", noReply: true, parts: [{ ...words("mine"), id: "prt_1" }] }
     await server.request("POST", `/session/${other.id}/message`, first)
@@ -25,7 +25,7 @@ it.live(
       ["shell", { messageID: "msg_1", agent: "build", command: "true" }, "msg_1"],
       ["message", { parts: [words("see"), picture] }, "图一.png"]
     ] as const) {
-      assert.match(await refusal(post(route, body)), RegExp(`: 400 .*${reason}`))
+      assert.match(await failureOf(post(route, body)), RegExp(`: 400 .*${reason}`))
     }
     assert.isEmpty(await server.messages(session))
     assert.deepStrictEqual((await server.messages(other)).map(textOf), ["mine"])
@@ -34,7 +34,7 @@ it.live(
 
 it.live(
   "a prompt that is sent again while its files are being read is stored once",
-  talk({ files: { "论文.md": "苍鹭" } }, async ({ server, session, post }) => {
+  withSession({ files: { "论文.md": "苍鹭" } }, async ({ server, session, post }) => {
     const url = pathToFileURL(join(server.project, "论文.md")).href
     const parts = [words("读"), { type: "file", mime: "text/plain", url, filename: "论文.md" }]
     const request = { messageID: "msg_again", noReply: true, parts }
@@ -46,7 +46,7 @@ it.live(
 
 it.live(
   "a new prompt takes its conversation out of the archive",
-  talk({}, async ({ server, session, post }) => {
+  withSession({}, async ({ server, session, post }) => {
     const route = `/session/${session.id}`
     await server.request("PATCH", route, { time: { archived: 1 } })
     await post("message", { noReply: true, parts: [words("还有一问")] })
@@ -56,13 +56,13 @@ it.live(
 
 it.live(
   "of a long attached text the model gets the beginning, and a file in which it can read on",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     const text = Array.from({ length: 200_000 }, (_, line) => `第${line}行，苍鹭\n`).join("")
     const url = `data:text/plain;base64,${Buffer.from(text).toString("base64")}`
     model.say("ok")
     await post("message", { parts: [{ type: "file", mime: "text/plain", url, filename: "数据.txt" }] })
-    assert.match(told(model), /数据\.txt.*第0行.*Go on with offset/)
-    assert.isBelow(told(model).length, 100_000)
+    assert.match(sentMessages(model), /数据\.txt.*第0行.*Go on with offset/)
+    assert.isBelow(sentMessages(model).length, 100_000)
     const file = (await server.messages(session))[0]!.parts.find((part) => part.type === "file")!
     assert.isTrue(readFileSync(fileURLToPath(file.url), "utf8") === text)
   })
@@ -70,7 +70,7 @@ it.live(
 
 it.live(
   "a prompt with an output schema gets one structured answer, even after a summary and with all tools denied",
-  talk({ config: { permission: { "*": "deny" } } }, async ({ model, server, session, post }) => {
+  withSession({ config: { permission: { "*": "deny" } } }, async ({ model, server, session, post }) => {
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
     model.say("hello", tooLong, "the summary", { call: "StructuredOutput", with: { n: 3 } }, "three")
     await server.prompt(session, "hello")
@@ -85,7 +85,7 @@ it.live(
 
 it.live(
   "a step that is stopped during a tool call still counts its tokens",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     model.say([{ call: "bash", with: { command: "touch begun; sleep 60" } }, { usage: { input: 900, output: 40 } }])
     const turn = post("message", { parts: [words("go")] })
     await until(() => existsSync(join(server.project, "begun")))
@@ -98,8 +98,8 @@ it.live(
 
 it.live(
   "each switch of the experimental plan mode stores one reminder",
-  talk({ environment: { KESTRUNE_EXPERIMENTAL_PLAN_MODE: "1" } }, async ({ model, server, session, post }) => {
-    const planFile = () => /create your plan at (\S+) using/.exec(told(model))![1]!
+  withSession({ environment: { KESTRUNE_EXPERIMENTAL_PLAN_MODE: "1" } }, async ({ model, server, session, post }) => {
+    const planFile = () => /create your plan at (\S+) using/.exec(sentMessages(model))![1]!
     model.say("thinking")
     await post("message", { agent: "plan", parts: [words("plan")] })
     assert.isTrue(existsSync(dirname(planFile())))

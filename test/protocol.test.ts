@@ -24,7 +24,7 @@ import { Fetch } from "#server/llm/transport/call.ts"
 import { SocketTimeoutMs } from "#server/llm/transport/web-socket-executor.ts"
 import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { retryable } from "#server/session/retry.ts"
-import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 const apiKey = "sk-4711-geheim"
 
@@ -79,7 +79,7 @@ const run = <A, E>(
     Effect.provideService(SocketTimeoutMs, patienceMs)
   )
 
-const step: readonly Said[] = [
+const step: readonly ReplyItem[] = [
   { thinking: "先看看资料", signature: "sig-1" },
   "我查一下",
   "🪶。",

@@ -173,5 +173,5 @@ export const toolStates = (server: TestServer, session: object = {}) =>
   })
 
 /** The text that the model received as the result of a call. */
-export const toldOf = (state: ToolState | undefined) =>
+export const toolResultText = (state: ToolState | undefined) =>
   state?.status === "completed" ? state.output : state?.status === "error" ? state.error : ""

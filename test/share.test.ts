@@ -7,7 +7,7 @@ import type { Session } from "#common/session.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { startShareService } from "#test/stand-in/share.ts"
-import { refusal, until } from "#test/talk.ts"
+import { failureOf, until } from "#test/with-session.ts"
 
 const start = Effect.fnUntraced(function* (share: "manual" | "auto" | "disabled", environment = {}) {
   const model = yield* startModel
@@ -54,7 +54,7 @@ it.live("keeps the page of a conversation up to date until it is withdrawn", () 
       service.state.isBroken = true
       await server.request("PATCH", partPath, { ...part, text: "missed" })
       await until(() => service.requests.length === 2)
-      assert.match(await refusal(server.request("DELETE", path)), /502.*ShareServiceError/)
+      assert.match(await failureOf(server.request("DELETE", path)), /502.*ShareServiceError/)
       assert.deepStrictEqual((await get(session)).share, shared.share)
       service.state.isBroken = false
       await server.request("PATCH", `/session/${session.id}`, { title: "鸟" })
@@ -80,7 +80,7 @@ it.live(
         const child = await server.session({ parentID: session.id })
         await server.request("DELETE", `/session/${session.id}`)
         await until(() => service.copies.size === 0)
-        assert.match(await refusal(get(child)), /404/)
+        assert.match(await failureOf(get(child)), /404/)
         assert.lengthOf(
           service.requests.filter(({ method }) => method === "POST"),
           1
@@ -93,7 +93,7 @@ it.live("nothing is shared if the configuration disables it", () =>
   Effect.flatMap(start("disabled", { KESTRUNE_AUTO_SHARE: "1" }), ({ service, server }) =>
     Effect.promise(async () => {
       const { id } = await server.session()
-      const refused = await refusal(server.request("POST", `/session/${id}/share`))
+      const refused = await failureOf(server.request("POST", `/session/${id}/share`))
       assert.match(refused, /400.*Sharing is disabled in configuration/)
       assert.deepStrictEqual(service.requests, [])
     })

@@ -10,7 +10,7 @@ import { buildChanged } from "#scripts/build/build.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { environmentIn, release, sources, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { until } from "#test/talk.ts"
+import { until } from "#test/with-session.ts"
 
 it("the server demands a password for a host name that only looks like a loopback address", () => {
   const env = { ...process.env, KESTRUNE_SERVER_PASSWORD: "" }

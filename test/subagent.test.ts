@@ -6,7 +6,7 @@ import { assert, it } from "@effect/vitest"
 import type { Session } from "#common/session.ts"
 import { type TestServer, textOf } from "#test/server.ts"
 import type { ScriptedModel } from "#test/stand-in/model.ts"
-import { callsIn, talk, told, until } from "#test/talk.ts"
+import { callsIn, withSession, sentMessages, until } from "#test/with-session.ts"
 
 const task = (prompt: string, more = {}) => ({
   call: "task",
@@ -23,7 +23,7 @@ const inBackground = { environment: { KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS
 
 it.live(
   "two tasks run in parallel, and stop when their caller is stopped",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     model.say([task("甲"), task("乙")], { end: "silence" }, { end: "silence" })
     const turn = server.prompt(session, "go")
     await until(() => model.requests.length === 3)
@@ -41,7 +41,7 @@ it.live(
 
 it.live(
   "the caller is told why a task has no result",
-  talk({}, async ({ model, server, session }) => {
+  withSession({}, async ({ model, server, session }) => {
     const other = await server.session()
     const refused = { status: 401, body: { error: { message: "wrong key" } } }
     model.say(task("a", { subagent_type: "nobody" }), task("b", { task_id: other.id }), task("c"), refused)
@@ -61,7 +61,7 @@ it.live(
 
 it.live(
   "a subagent may do nothing that its caller's session or plan forbids, and starts tasks only if its own rules allow it",
-  talk(
+  withSession(
     { config: { permission: { "*": "allow", task: "allow" }, agent: { chief: { permission: { task: "allow" } } } } },
     async ({ model, server, session, post }) => {
       const permission = [{ permission: "bash", pattern: "*", action: "deny" }]
@@ -75,27 +75,27 @@ it.live(
 
 it.live(
   "a file that the model names in a task is attached only if reading it needs no permission",
-  talk(
+  withSession(
     { config: { permission: { "*": "allow", external_directory: "ask" } }, files: { "摘要.md": "open heron" } },
     async ({ model, server, session }) => {
       writeFileSync(join(server.project, "../key"), "secret crane")
       writeFileSync(join(server.project, "broken.png"), Buffer.from("89504e470d0a1a0a0000", "hex"))
       model.say(task("读@摘要.md，再读 @../key @broken.png"), "ok", "done")
       await server.prompt(session, "go")
-      assert.include(told(model, 1), "open heron")
-      assert.notInclude(told(model, 1), "secret crane")
+      assert.include(sentMessages(model, 1), "open heron")
+      assert.notInclude(sentMessages(model, 1), "secret crane")
     }
   )
 )
 
 it.live(
   "a prompt that names an agent allows the model to start this subagent, and no other",
-  talk(
+  withSession(
     { config: { permission: { task: { "*": "deny", none: "allow" } } } },
     async ({ model, server, session, post }) => {
       model.say(task("a"), task("b", { subagent_type: "explore" }), "found", "done")
       await post("message", { parts: [{ type: "agent", name: "explore" }] })
-      assert.include(told(model, 0), String.raw`subagent_type \"explore\"`)
+      assert.include(sentMessages(model, 0), String.raw`subagent_type \"explore\"`)
       const ends = callsIn(await server.messages(session)).map(({ state }) => state.status)
       assert.deepStrictEqual(ends, ["error", "completed"])
     }
@@ -104,7 +104,7 @@ it.live(
 
 it.live(
   "the caller continues while a task runs in the background, can send it more, and is told once when it ends",
-  talk(inBackground, async ({ model, server, session }) => {
+  withSession(inBackground, async ({ model, server, session }) => {
     const released = Promise.withResolvers<void>()
     model.otherwise = ({ body }) => {
       const said = JSON.stringify(body.messages)
@@ -131,7 +131,7 @@ it.live(
 
 it.live(
   "a running task can be moved to the background, and ends when the caller's session is deleted",
-  talk({}, async ({ model, server, session }) => {
+  withSession({}, async ({ model, server, session }) => {
     const detach = () => server.request<boolean>("POST", `/experimental/session/${session.id}/background`)
     model.say(task("a"), { end: "silence" }, "meanwhile")
     const turn = server.prompt(session, "go")
@@ -148,12 +148,12 @@ it.live(
 
 it.live(
   "each subtask of the user runs once, and a stopped one doesn't run again",
-  talk({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, server, session, post }) => {
     const subtask = (prompt: string) => ({ type: "subtask", agent: "general", description: "审稿", prompt })
     const filePath = join(server.project, "意见.md")
     model.say({ call: "write", with: { filePath, content: "好" } }, "first result", "second result", "both done")
     assert.strictEqual(textOf(await post("message", { parts: [subtask("甲"), subtask("乙")] })), "both done")
-    assert.match(told(model), /first result.*second result/)
+    assert.match(sentMessages(model), /first result.*second result/)
     assert.isTrue(existsSync(filePath))
     await until(() => model.titles.length > 0)
     assert.include(JSON.stringify(model.titles[0]!.body.messages), String.raw`甲\n乙`)
@@ -171,7 +171,7 @@ it.live(
 
 it.live(
   "a subagent gets neither the tools that the prompt disables nor the edits that its caller may not make",
-  talk(
+  withSession(
     { config: { agent: { 审稿: { permission: { edit: "deny" } }, writer: { permission: { edit: "allow" } } } } },
     async ({ model, post }) => {
       model.say(task("a"), "ok", task("b", { subagent_type: "writer" }), "ok", "done")
@@ -183,7 +183,7 @@ it.live(
 
 it.live(
   "stopping a session stops the background task of its finished subagent",
-  talk(
+  withSession(
     { ...inBackground, config: { agent: { chief: { permission: { task: "allow" } } } } },
     async ({ model, server, session, post }) => {
       model.otherwise = ({ body }) => {
@@ -203,7 +203,7 @@ it.live(
 for (const isFinal of [false, true]) {
   it.live(
     `the end of a background task isn't reported after its turn was reverted (permanently: ${isFinal})`,
-    talk(inBackground, async ({ model, server, session, post }) => {
+    withSession(inBackground, async ({ model, server, session, post }) => {
       const released = Promise.withResolvers<void>()
       model.otherwise = ({ body }) => {
         const said = JSON.stringify(body.messages)

@@ -7,7 +7,7 @@ import type { StoredMessage } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
 import type { HistoryEvent } from "#common/workspace.ts"
 import { startServer } from "#test/server.ts"
-import { said, twoServers, workspaceID } from "#test/two-servers.ts"
+import { textsOfSession, twoServers, workspaceID } from "#test/two-servers.ts"
 
 it.live(
   "a server accepts complete sequences of events, each event once, and returns those that another server lacks",
@@ -90,7 +90,7 @@ it.live("both servers have the same conversation, whichever of them dies during 
         line.cut()
         assert.deepStrictEqual(await ask("GET", `/session/${id}/message`), there, name)
         line.mend()
-        const texts = await said(askThere, id)
+        const texts = await textsOfSession(askThere, id)
         for (const text of ["first", "third", "fourth"]) assert.include(texts, text, name)
       }
     })
@@ -112,10 +112,12 @@ it.live("a conversation that was continued on both servers is kept as two conver
       await prompt(id, "here")
       line.mend()
       await untilDone(() => move(id, workspaceID))
-      assert.deepStrictEqual(await said(askThere, id), ["first", "一", "here", "三"])
+      assert.deepStrictEqual(await textsOfSession(askThere, id), ["first", "一", "here", "三"])
       const kept = (await askThere<readonly Session[]>("GET", "/session")).find((session) => session.id !== id)
-      assert.deepStrictEqual(await said(askThere, kept!.id), ["first", "一", "there", "二"])
-      await untilDone(async () => assert.deepStrictEqual(await said(ask, kept!.id), ["first", "一", "there", "二"]))
+      assert.deepStrictEqual(await textsOfSession(askThere, kept!.id), ["first", "一", "there", "二"])
+      await untilDone(async () =>
+        assert.deepStrictEqual(await textsOfSession(ask, kept!.id), ["first", "一", "there", "二"])
+      )
     })
   })
 )

@@ -10,8 +10,8 @@ import type { FolderTrust } from "#common/trust.ts"
 import { newRepository, sh } from "#test/repository.ts"
 import { scriptedConfig, startServer, type TestServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { refusal, told, until } from "#test/talk.ts"
 import { folderWith } from "#test/tool.ts"
+import { failureOf, sentMessages, until } from "#test/with-session.ts"
 
 const secret = "heron-key-1"
 
@@ -104,12 +104,13 @@ it.live("before the user trusts a folder, none of its code runs and nothing is s
         ]
         model.say(...calls, "写好了")
         assert.strictEqual(textOf(await server.prompt(session, "读论文")), "写好了")
-        for (const text of ["你是助手。", "请用简单的词。", "苍鹭在春天回来。"]) assert.include(told(model), text)
+        for (const text of ["你是助手。", "请用简单的词。", "苍鹭在春天回来。"])
+          assert.include(sentMessages(model), text)
         for (const command of ["init", "导读"]) {
           model.say("好")
           await server.request("POST", `/session/${session.id}/command`, { command, arguments: "" })
         }
-        assert.include(told(model), "1: 苍鹭在春天回来。")
+        assert.include(sentMessages(model), "1: 苍鹭在春天回来。")
       }
       await work()
       // The second runtime must hold back as well.
@@ -119,7 +120,7 @@ it.live("before the user trusts a folder, none of its code runs and nothing is s
       model.say("好")
       await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读论文" })
       await until(() => model.requests.length > before)
-      assert.include(told(model), "请用简单的词。")
+      assert.include(sentMessages(model), "请用简单的词。")
       model.say({ call: "bash", with: { command: "touch asked", description: "t" } }, "好")
       const turn = server.prompt(session, "去做")
       await until(async () => (await server.request<readonly object[]>("GET", "/permission")).length === 1)
@@ -149,13 +150,13 @@ it.live("before the user trusts a folder, none of its code runs and nothing is s
           "address"
         ]
       )
-      assert.match(await refusal(server.request("POST", "/trust", { fingerprint: "another" })), /409.*TrustChanged/)
+      assert.match(await failureOf(server.request("POST", "/trust", { fingerprint: "another" })), /409.*TrustChanged/)
       assert.deepStrictEqual(happened(), [])
       const agreed = await server.request<FolderTrust>("POST", "/trust", { fingerprint })
       assert.deepStrictEqual(agreed, { directory: server.project, held: [], fingerprint })
       // After the agreement, the folder's provider replaces the user's, and all traps must fire.
-      await refusal(server.prompt(session, "读论文"))
-      await refusal(server.request("POST", `/session/${session.id}/command`, { command: "init", arguments: "" }))
+      await failureOf(server.prompt(session, "读论文"))
+      await failureOf(server.request("POST", `/session/${session.id}/command`, { command: "init", arguments: "" }))
       const all = happened().join("\n")
       for (const trick of [
         "plugin",

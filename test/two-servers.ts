@@ -39,8 +39,8 @@ export const twoServers = Effect.gen(function* () {
   addPeer(here, line.url, passwords.remote)
   const local = yield* start(here, passwords.local)
 
-  const ask = asking(local, passwords.local)
-  const askThere = asking(remote, passwords.remote)
+  const ask = requestTo(local, passwords.local)
+  const askThere = requestTo(remote, passwords.remote)
   return {
     model,
     here,
@@ -60,7 +60,7 @@ export const twoServers = Effect.gen(function* () {
   }
 })
 
-const asking =
+const requestTo =
   (server: TestServer, password: string) =>
   async <A>(method: string, path: string, body?: unknown): Promise<A> => {
     const response = await fetch(server.address(path), {
@@ -74,5 +74,5 @@ const asking =
   }
 
 /** The texts of a conversation, as this server has them. */
-export const said = async (ask: ReturnType<typeof asking>, sessionID: string) =>
+export const textsOfSession = async (ask: ReturnType<typeof requestTo>, sessionID: string) =>
   (await ask<readonly StoredMessage[]>("GET", `/session/${sessionID}/message`)).map(textOf)

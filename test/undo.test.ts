@@ -12,7 +12,7 @@ import { sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { until } from "#test/talk.ts"
+import { until } from "#test/with-session.ts"
 
 const bash = (command: string) => ({ call: "bash", with: { command } })
 

@@ -23,7 +23,7 @@ const serving = (
     yield* Effect.promise(() => work(server, model))
   })
 
-const refusal = (answer: Promise<unknown>) => answer.then(() => "not refused", String)
+const failureOf = (answer: Promise<unknown>) => answer.then(() => "not refused", String)
 const until = (condition: () => boolean) => Effect.runPromise(Effect.repeat(Effect.sleep(50), { until: condition }))
 
 const diff = async ({ request }: TestServer, query: string) =>
@@ -37,15 +37,15 @@ it.live("a plain folder can be made a repository, and its files are listed befor
     const { request } = server
     const session = await server.session()
     assert.deepStrictEqual([await request("GET", "/vcs"), await diff(server, "mode=git")], [{}, []])
-    assert.match(await refusal(request("POST", "/vcs/apply", { patch: "" })), /400.*VcsApplyError.*non-git/)
-    assert.match(await refusal(request("POST", "/experimental/worktree")), /only supported for git projects/)
+    assert.match(await failureOf(request("POST", "/vcs/apply", { patch: "" })), /400.*VcsApplyError.*non-git/)
+    assert.match(await failureOf(request("POST", "/experimental/worktree")), /only supported for git projects/)
 
     assert.deepInclude(await request<Project>("POST", "/project/git/init"), { vcs: "git", worktree: folder })
     sh(folder, "git add staged")
     assert.sameMembers(await diff(server, "mode=git"), ["staged added 1 +1", "论文.tex added 1 +一"])
     assert.match(await (await fetch(server.address("/vcs/diff/raw"))).text(), /^diff --git a\/staged[^]*\+一/)
     assert.deepStrictEqual(await request("GET", "/session"), [session])
-    assert.match(await refusal(request("PATCH", "/project/none", {})), /404.*Project not found: none/)
+    assert.match(await failureOf(request("PATCH", "/project/none", {})), /404.*Project not found: none/)
   })
 })
 
@@ -128,7 +128,7 @@ it.live("a branch is compared with the default one, patches are limited, and swi
     assert.deepStrictEqual(await diff(server, "mode=branch&path=a"), ["a modified 1 -1 +2"])
     assert.deepStrictEqual(await diff(server, "mode=git&path=../"), [])
     const patch = sh(folder, "git diff --full-index HEAD~ HEAD")
-    assert.match(await refusal(server.request("POST", "/vcs/apply", { patch })), /400.*not-clean/)
+    assert.match(await failureOf(server.request("POST", "/vcs/apply", { patch })), /400.*not-clean/)
     assert.deepStrictEqual(await server.request("POST", "/vcs/apply", { patch, skipApplied: true }), { applied: true })
   })
 })
@@ -151,9 +151,9 @@ it.live("a worktree is reset to the state of the remote, and only the server's o
     await request("POST", `${route}/reset`, { directory })
     assert.strictEqual(sh(directory, "cat a; ls"), "2\na\nchapters\n")
     const home = dirname(directory)
-    assert.match(await refusal(request("POST", `${route}/reset`, { directory: `${home}/link` })), /primary workspace/)
+    assert.match(await failureOf(request("POST", `${route}/reset`, { directory: `${home}/link` })), /primary workspace/)
     for (const path of [`${home}/link`, `${home}/link/chapters`, `${directory}/chapters`, `${directory}/..`]) {
-      assert.match(await refusal(request("DELETE", route, { directory: path })), /400.*RemoveFailedError/)
+      assert.match(await failureOf(request("DELETE", route, { directory: path })), /400.*RemoveFailedError/)
     }
 
     sh(home, `rm -r '${second.directory}'`)
@@ -217,11 +217,11 @@ it.live("copies can be named, created, listed and removed, and removing one with
       [{ name: "../out" }, /Invalid project copy directory/],
       [{ strategy: "zip" }, /strategy unavailable: zip/]
     ] as const) {
-      assert.match(await refusal(request("POST", route, body)), message)
+      assert.match(await failureOf(request("POST", route, body)), message)
     }
     sh(directory, "echo 2 > a; git worktree add -q --detach ../by-hand")
-    assert.match(await refusal(request("DELETE", route, { directory })), /"forceRequired":true/)
-    assert.match(await refusal(request("DELETE", route, { directory: folder, force: true })), /Invalid project copy/)
+    assert.match(await failureOf(request("DELETE", route, { directory })), /"forceRequired":true/)
+    assert.match(await failureOf(request("DELETE", route, { directory: folder, force: true })), /Invalid project copy/)
     await request("DELETE", route, { directory, force: true })
     await request("POST", `${route}/refresh`)
     assert.deepStrictEqual(await request("GET", `/project/${id}/directories`), [

@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
-import { type Ending, follow, launch, type Launched } from "#test/window/process.ts"
+import { type Ending, controlRelaunched, launch, type Launched } from "#test/window/process.ts"
 import { connect, type Transport } from "#test/window/transport.ts"
 
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>
@@ -46,7 +46,7 @@ export async function openWindow(options: WindowOptions = {}) {
 /** Returns the window of the app after it has relaunched itself. Call this before the click that relaunches it. */
 export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
   const { home, userData } = earlier
-  return openStarted({ ...(await follow(earlier, userData)), home, userData }, appPages)
+  return openStarted({ ...(await controlRelaunched(earlier, userData)), home, userData }, appPages)
 }
 
 async function openStarted(app: Launched & { home: string; userData: string }, address: RegExp) {

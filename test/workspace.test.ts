@@ -11,8 +11,8 @@ import type { Pty } from "#common/pty.ts"
 import type { Session } from "#common/session.ts"
 import type { ConnectionStatus, Workspace } from "#common/workspace.ts"
 import { sh, stateOf } from "#test/repository.ts"
-import { refusal } from "#test/talk.ts"
-import { addPeer, login, said, twoServers, workspaceID } from "#test/two-servers.ts"
+import { addPeer, login, textsOfSession, twoServers, workspaceID } from "#test/two-servers.ts"
+import { failureOf } from "#test/with-session.ts"
 
 const writes = (file: string) => ({ call: "write", with: { filePath: file, content: "新稿\n" } })
 const gbk = Buffer.from([0xc2, 0xdb, 0xce, 0xc4, 0x0a])
@@ -31,22 +31,22 @@ it.live("a conversation moves to another computer, works there, and comes back w
       await prompt(id, "first")
       await move(id, workspaceID)
       await prompt(id, "second")
-      assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "", "二"])
-      assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "", "二"])
+      assert.deepStrictEqual(await textsOfSession(askThere, id), ["first", "一", "second", "", "二"])
+      assert.deepStrictEqual(await textsOfSession(ask, id), ["first", "一", "second", "", "二"])
       assert.strictEqual(readFileSync(join(there, "第二章.tex"), "utf8"), "新稿\n")
       assert.notProperty(stateOf(here), "/第二章.tex")
       const fork = await ask<Session>("POST", `/session/${id}/fork`, {})
-      assert.deepStrictEqual(await said(ask, fork.id), ["first", "一", "second", "", "二"])
+      assert.deepStrictEqual(await textsOfSession(ask, fork.id), ["first", "一", "second", "", "二"])
       const destination = { sessionID: id, destination: { directory: here } }
       const refused = ask("POST", "/experimental/control-plane/move-session", destination)
-      assert.match(await refusal(refused), /lives on another server/)
+      assert.match(await failureOf(refused), /lives on another server/)
 
       writeFileSync(join(there, "论文.tex"), "改过\n")
       writeFileSync(join(there, "旧 稿.txt"), gbk)
       await move(id, null, { copyChanges: true })
       assert.deepStrictEqual(withoutSettings(here), withoutSettings(there))
       await prompt(id, "third")
-      assert.deepStrictEqual((await said(ask, id)).slice(-2), ["third", "三"])
+      assert.deepStrictEqual((await textsOfSession(ask, id)).slice(-2), ["third", "三"])
       assert.strictEqual((await askThere<readonly StoredMessage[]>("GET", `/session/${id}/message`)).length, 5)
       assert.strictEqual(remote.process().exitCode, null)
     })
@@ -81,13 +81,13 @@ it.live("a request that is forwarded to another computer doesn't carry this one'
       line.mend()
       await ask("GET", `/session/${gone}`)
       while (await ask("DELETE", `/session/${gone}`).then(() => false, String)) await setTimeout(100)
-      assert.match(await refusal(ask("GET", `/session/${gone}`)), /404/)
+      assert.match(await failureOf(ask("GET", `/session/${gone}`)), /404/)
 
       remote.process().kill("SIGKILL")
       const failure = await ask("GET", `/session/${id}/todo`).catch(({ message }) => message)
       assert.include(failure, `503 broken sync connection for workspace: ${workspaceID}`)
       // The copy of the conversation can still be read.
-      assert.deepStrictEqual(await said(ask, id), [])
+      assert.deepStrictEqual(await textsOfSession(ask, id), [])
     })
   })
 )
@@ -144,7 +144,7 @@ it.live("a conversation moves to another checkout and back, and brings its chang
 
       const worktrees = sh(here, "git worktree list --porcelain")
       sh(here, "rm -f .git/objects/$(git rev-parse HEAD:论文.tex | sed 's|^..|&/|')")
-      const refused = await refusal(ask("POST", "/experimental/workspace", { type: "worktree" }))
+      const refused = await failureOf(ask("POST", "/experimental/workspace", { type: "worktree" }))
       assert.match(refused, /400.*WorkspaceCreateError.*论文/)
       assert.strictEqual(sh(here, "git worktree list --porcelain"), worktrees)
     })
@@ -171,8 +171,8 @@ it.live(
           await setTimeout(1000)
           assert.isBelow(heard.count, 1000)
         }
-        assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "二"])
-        assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "二"])
+        assert.deepStrictEqual(await textsOfSession(ask, id), ["first", "一", "second", "二"])
+        assert.deepStrictEqual(await textsOfSession(askThere, id), ["first", "一", "second", "二"])
         await heard.stop()
       })
     })

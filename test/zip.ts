@@ -23,7 +23,7 @@ export async function filesOf(archive: Buffer) {
 }
 
 /** Changes the archive so that its first file claims to be ten bytes long. */
-export function understated(archive: Buffer<ArrayBuffer>) {
+export function withFalseSize(archive: Buffer<ArrayBuffer>) {
   archive.writeUInt32LE(10, archive.indexOf("PK\x01\x02") + 24)
   return archive
 }

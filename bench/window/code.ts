@@ -2,7 +2,15 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row, Side } from "#bench/side.ts"
-import { atDesk, open, prompt, show, timeline, watchTasks, write } from "#bench/window/timeline.ts"
+import {
+  atDesk,
+  openConversation,
+  prompt,
+  showConversation,
+  timeline,
+  watchTasks,
+  addConversation
+} from "#bench/window/timeline.ts"
 
 export const codeRows = [400, 2000].flatMap((lines): Row[] => [
   {
@@ -36,15 +44,15 @@ function streaming(lines: number): Side {
   return atDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
     return async () => {
-      const conversation = await write(desk, 2)
-      await show(desk, conversation)
+      const conversation = await addConversation(desk, 2)
+      await showConversation(desk, conversation)
       const text = answerWith(lines)
       const size = Math.ceil(text.length / DELTAS)
       const deltas = Array.from({ length: DELTAS }, (_, at) => text.slice(at * size, (at + 1) * size)).filter(Boolean)
       desk.model.say(deltas.flatMap((delta) => [delta, { wait: 10 }]))
       await longestTask()
       await prompt(desk, conversation)
-      await open(desk, conversation.id, isWhole)
+      await openConversation(desk, conversation.id, isWhole)
       return longestTask()
     }
   })
@@ -53,16 +61,16 @@ function streaming(lines: number): Side {
 function switchingBack(lines: number): Side {
   return atDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
-    const conversation = await write(desk, 2)
-    const other = await write(desk, 2)
+    const conversation = await addConversation(desk, 2)
+    const other = await addConversation(desk, 2)
     desk.model.say(answerWith(lines))
     await prompt(desk, conversation)
-    await open(desk, conversation.id, isWhole)
+    await openConversation(desk, conversation.id, isWhole)
     return async () => {
-      await show(desk, other)
+      await showConversation(desk, other)
       await sleep(1000)
       await longestTask()
-      await open(desk, conversation.id, isWhole)
+      await openConversation(desk, conversation.id, isWhole)
       // Wait for late work too, such as a second rendering or a measurement after the first frame.
       await sleep(1000)
       return longestTask()

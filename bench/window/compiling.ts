@@ -1,6 +1,6 @@
 // The time from an edit of a LaTeX file until the new page of the PDF is shown, in the real window.
 
-import { afterEachEdit, byHand, MAIN } from "#bench/compile.ts"
+import { afterEachEdit, compileByHand, MAIN } from "#bench/compile.ts"
 import type { Row } from "#bench/side.ts"
 import { atDesk } from "#bench/window/timeline.ts"
 import { hasTex } from "#scripts/system-packages.ts"
@@ -8,7 +8,7 @@ import { ask } from "#test/app/shell/bridge.ts"
 
 const TITLE = "城市绿地"
 
-const inTheWindow = atDesk(async ({ page }) => {
+const compileInWindow = atDesk(async ({ page }) => {
   const command = { product: "latex", action: "create", title: TITLE, engine: "xelatex" } as const
   await ask(page, "quorvel.manageProject", command)
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
@@ -43,8 +43,8 @@ export const compilingRows: readonly Row[] = hasTex()
       {
         work: "LaTeX: compile after an edit, until its page shows",
         unit: "ms",
-        ours: inTheWindow,
-        beside: byHand,
+        ours: compileInWindow,
+        beside: compileByHand,
         name: "by hand"
       }
     ]

@@ -10,8 +10,10 @@ const root = join(import.meta.dirname, "../..")
 
 export const emptyPage = Effect.gen(function* () {
   const executablePath = findBrowser() ?? (yield* Effect.die(noBrowser))
-  const pages = yield* closing(() => createServer({ configFile: join(root, "vite.config.ts"), logLevel: "error" }))
-  const browser = yield* closing(() => chromium.launch({ executablePath }))
+  const pages = yield* acquireClosable(() =>
+    createServer({ configFile: join(root, "vite.config.ts"), logLevel: "error" })
+  )
+  const browser = yield* acquireClosable(() => chromium.launch({ executablePath }))
   return yield* Effect.promise(async () => {
     const address = `${(await pages.listen()).resolvedUrls?.local[0]}empty`
     const page = await browser.newPage()
@@ -21,5 +23,5 @@ export const emptyPage = Effect.gen(function* () {
   })
 })
 
-const closing = <Resource extends { close(): Promise<void> }>(open: () => Promise<Resource>) =>
+const acquireClosable = <Resource extends { close(): Promise<void> }>(open: () => Promise<Resource>) =>
   Effect.acquireRelease(Effect.promise(open), (resource) => Effect.promise(() => resource.close()))

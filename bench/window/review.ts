@@ -5,7 +5,7 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row } from "#bench/side.ts"
-import { atDesk, painted } from "#bench/window/timeline.ts"
+import { atDesk, untilPainted } from "#bench/window/timeline.ts"
 import type { Desk } from "#test/desk.ts"
 
 interface Changes {
@@ -70,7 +70,7 @@ const open = (desk: Desk) =>
   desk.page.evaluate<number>(`{
     const begun = performance.now()
     ${toggle}.click()
-    ${painted(hasRows, "performance.now() - begun")}
+    ${untilPainted(hasRows, "performance.now() - begun")}
   }`)
 
 /** Changes every fifth line, so that no unchanged lines are folded away. */

@@ -34,18 +34,18 @@ export const timelineRows: readonly Row[] = [
 ]
 
 function opening(count: number) {
-  return atDesk(async (desk) => async () => show(desk, await write(desk, count)))
+  return atDesk(async (desk) => async () => showConversation(desk, await addConversation(desk, count)))
 }
 
 function switchingBack(count: number) {
   return atDesk(async (desk) => {
-    const wanted = await write(desk, count)
-    const other = await write(desk, 10)
+    const wanted = await addConversation(desk, count)
+    const other = await addConversation(desk, 10)
     await readToTheStart(desk, wanted)
     return async () => {
-      await show(desk, other)
+      await showConversation(desk, other)
       await sleep(300)
-      return show(desk, wanted)
+      return showConversation(desk, wanted)
     }
   })
 }
@@ -53,7 +53,7 @@ function switchingBack(count: number) {
 /** Streams an answer for five seconds, below a history that was loaded to its first message. */
 function streaming(count: number, figure: "busy" | "longestTask") {
   return atDesk(async (desk) => {
-    const conversation = await write(desk, count)
+    const conversation = await addConversation(desk, count)
     await readToTheStart(desk, conversation)
     const debug = await desk.page.context().newCDPSession(desk.page)
     await debug.send("Performance.enable")
@@ -97,14 +97,16 @@ export async function watchTasks({ page }: Desk) {
 /** Sends single letters, which the smoothing of streamed text shows at once. */
 function deltaToScreen() {
   return atDesk(async (desk) => async () => {
-    const conversation = await write(desk, 10)
-    await show(desk, conversation)
+    const conversation = await addConversation(desk, 10)
+    await showConversation(desk, conversation)
     const steps = [..."甲乙丙丁戊己庚辛壬"].map((letter) => ({ letter, gate: Promise.withResolvers<void>() }))
     desk.model.say(steps.flatMap(({ letter, gate }) => [{ wait: gate.promise }, letter]))
     const turn = prompt(desk, conversation)
     const times: number[] = []
     for (const { letter, gate } of steps) {
-      const seen = desk.page.evaluate<number>(painted(`${timeline}.textContent.includes("${letter}")`, "Date.now()"))
+      const seen = desk.page.evaluate<number>(
+        untilPainted(`${timeline}.textContent.includes("${letter}")`, "Date.now()")
+      )
       await sleep(200)
       const sent = Date.now()
       gate.resolve()
@@ -118,16 +120,17 @@ function deltaToScreen() {
 function heapAfter(switches: number) {
   return atDesk(async (desk) => {
     const conversations = [
-      await write(desk, 5000),
-      await write(desk, 200),
-      await write(desk, 10),
-      await write(desk, 10)
+      await addConversation(desk, 5000),
+      await addConversation(desk, 200),
+      await addConversation(desk, 10),
+      await addConversation(desk, 10)
     ]
     const debug = await desk.page.context().newCDPSession(desk.page)
     return async () => {
       await desk.page.reload()
       await desk.editor.waitFor()
-      for (let index = 0; index < switches; index++) await show(desk, conversations[index % conversations.length]!)
+      for (let index = 0; index < switches; index++)
+        await showConversation(desk, conversations[index % conversations.length]!)
       await sleep(2000)
       await debug.send("HeapProfiler.collectGarbage")
       return (await debug.send("Runtime.getHeapUsage")).usedSize / 2 ** 20
@@ -146,37 +149,37 @@ export function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>):
   })
 }
 
-type Conversation = Awaited<ReturnType<typeof write>>
+type Conversation = Awaited<ReturnType<typeof addConversation>>
 
-export async function write(desk: Desk, count: number) {
+export async function addConversation(desk: Desk, count: number) {
   const { id } = (await desk.client.session.create({ title: `苍鹭 ${count}` })).data
   const [database] = globSync(join(desk.app.userData, "**/kestrune*.db"))
   writeConversation(database!, id, count)
   return { id, first: messageID(id, 0), last: messageID(id, count - 2) }
 }
 
-/** Returns the time like `open`. */
-export function show(desk: Desk, { id, last }: Conversation, hashOf?: string) {
+/** Returns the time like `openConversation`. */
+export function showConversation(desk: Desk, { id, last }: Conversation, hashOf?: string) {
   const answer = `[data-timeline-row="AssistantPart"][data-message-id="${hashOf ?? last}"]`
   const isShown = `document.querySelector('${answer}')?.textContent.includes("四只")`
-  return open(desk, `${id}${hashOf ? `#message-${hashOf}` : ""}`, isShown)
+  return openConversation(desk, `${id}${hashOf ? `#message-${hashOf}` : ""}`, isShown)
 }
 
 /** The time in milliseconds from the click on a link until the condition holds and is painted. */
-export function open({ page }: Desk, conversation: string, condition: string) {
+export function openConversation({ page }: Desk, conversation: string, condition: string) {
   const href = `/server/${Buffer.from("local").toString("base64url")}/session/${conversation}`
   return page.evaluate<number>(`{
     const link = document.body.appendChild(Object.assign(document.createElement("a"), { href: "${href}" }))
     const begun = performance.now()
     link.click()
     link.remove()
-    ${painted(condition, "performance.now() - begun")}
+    ${untilPainted(condition, "performance.now() - begun")}
   }`)
 }
 
 async function readToTheStart(desk: Desk, conversation: Conversation) {
-  await show(desk, conversation, conversation.first)
-  await show(desk, conversation)
+  await showConversation(desk, conversation, conversation.first)
+  await showConversation(desk, conversation)
 }
 
 export function prompt(desk: Desk, { id }: Conversation) {
@@ -186,7 +189,7 @@ export function prompt(desk: Desk, { id }: Conversation) {
 export const timeline = `document.querySelector('[data-component="message-timeline"]')`
 
 /** A script for the page that returns `figure` after the first frame in which `condition` holds. */
-export function painted(condition: string, figure: string) {
+export function untilPainted(condition: string, figure: string) {
   return `new Promise(function look(done) {
     requestAnimationFrame(() => (${condition} ? setTimeout(() => done(${figure})) : look(done)))
   })`

@@ -7,7 +7,7 @@ import type { Page } from "playwright"
 import type { Row, Side } from "#bench/side.ts"
 import { emptyPage } from "#bench/window/page.ts"
 import { emptyApp } from "#bench/window/start.ts"
-import { painted } from "#bench/window/timeline.ts"
+import { untilPainted } from "#bench/window/timeline.ts"
 import { openDesk } from "#test/desk.ts"
 import { openWindow } from "#test/window.ts"
 
@@ -82,6 +82,6 @@ async function slowKey(page: Page) {
   await page.evaluate(`${RECORD_PAINTS}; undefined`)
   for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
   // The security policy of the pages forbids `eval`, which `waitForFunction` would use.
-  const paints = await page.evaluate<number[]>(painted(`paints.length === ${TYPED.length}`, "paints"))
+  const paints = await page.evaluate<number[]>(untilPainted(`paints.length === ${TYPED.length}`, "paints"))
   return paints.toSorted((one, other) => one - other)[Math.floor(paints.length * 0.95)]!
 }

@@ -12,8 +12,8 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
@@ -37,7 +37,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   rememberSeenVersion()
   noticeMissingGit()
   answerChooseProject()
-  offerHostTools()
+  registerWorkbenchActions()
   const { general } = useSettings()
   const sidebar = useShellSidebar()
   // Stays true, because the explanation opens when the card is dismissed.
@@ -61,7 +61,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
 }
 
 /** Passes some commands on to the workbench, which is outside of the context for commands. */
-function offerHostTools() {
+function registerWorkbenchActions() {
   const sidebar = useShellSidebar()
   const command = useCommand()
   const slots = useSessionSlots()
@@ -151,7 +151,7 @@ function registerNewWindow() {
   const { runDesktopMenuAction } = usePlatform()
   const { t } = useLanguage()
   if (!runDesktopMenuAction) return
-  const onSelect = () => runDesktopMenuAction("window.new").catch(failed("open a window"))
+  const onSelect = () => runDesktopMenuAction("window.new").catch(logFailure("open a window"))
   useCommand().register("window", () => [
     { id: "window.new", title: t("command.window.new"), category: t("command.category.view"), onSelect }
   ])

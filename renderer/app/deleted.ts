@@ -2,15 +2,15 @@
 
 import { createEffect, createRoot, getOwner } from "solid-js"
 import { forgetBrowser } from "#renderer/browser/browser-memory.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { removeSessionStore } from "#renderer/platform/storage/persisted.ts"
 import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembered.ts"
+import { forgetStoredPanels } from "#renderer/workbench/shell/conversation/stored-panels.ts"
 
-export function DeletedSessions() {
+export function DeletedSessionCleanup() {
   const tabs = useTabs()
   const platform = usePlatform()
   const owner = getOwner()
@@ -23,10 +23,10 @@ export function DeletedSessions() {
 
   function forget(id: string, directory: string, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
-    forgetRemembered(id)
+    forgetStoredPanels(id)
     // Otherwise, the user would stay signed in to the websites that were open beside the conversation.
     for (const cookies of forgetBrowser(id))
-      void platform.quorvel?.browser.forget(cookies).catch(failed("clear a deleted conversation's browser"))
+      void platform.quorvel?.browser.forget(cookies).catch(logFailure("clear a deleted conversation's browser"))
   }
 
   onSessionDeleted((session, scope) =>

@@ -1,6 +1,6 @@
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 const DOWNLOADS = "https://git-scm.com/downloads"
@@ -19,5 +19,5 @@ export function noticeMissingGit() {
       description: t("app.git.missing.description", { address: ADDRESS }),
       actions: [{ label: t("app.git.download"), onClick: () => openExternal(DOWNLOADS) }]
     })
-  void claimGitNotice?.().then((isDue) => isDue && show(), failed("look for git"))
+  void claimGitNotice?.().then((isDue) => isDue && show(), logFailure("look for git"))
 }

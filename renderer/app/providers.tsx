@@ -17,14 +17,14 @@ import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
 import { Frame } from "#renderer/app/app-frame.tsx"
-import { DeletedSessions } from "#renderer/app/deleted.ts"
+import { DeletedSessionCleanup } from "#renderer/app/deleted.ts"
 import { ConnectionGate } from "#renderer/app/gate/gate.tsx"
 import { Starting } from "#renderer/app/gate/starting.tsx"
 import { Workbench } from "#renderer/app/workbench.tsx"
 import { ServerCommand } from "#renderer/dialogs/server/command.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
-import { Font } from "#renderer/kit/style/fonts.ts"
+import { FontLoader } from "#renderer/kit/style/fonts.ts"
 import { ThemeProvider } from "#renderer/kit/theme/theme-context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { SessionSidebar } from "#renderer/layout/sessions/sidebar.tsx"
@@ -59,7 +59,7 @@ interface BaseProps extends ParentProps {
 /** The contexts that don't need a server. */
 export const AppBaseProviders = (props: BaseProps) => (
   <ThemeProvider onThemeApplied={(_theme, mode, scheme) => props.onThemeApplied?.(mode, scheme)}>
-    <Font />
+    <FontLoader />
     {/* Solid only has transitions after a Suspense was created. This one is empty, so it never hides the page. */}
     <Suspense>{null}</Suspense>
     <LanguageProvider locale={props.locale} onNativeTranslations={props.onNativeTranslations}>
@@ -105,7 +105,7 @@ export function AppInterface(props: InterfaceProps) {
             <CommandProvider>
               {props.children}
               <ServerCommand />
-              <DeletedSessions />
+              <DeletedSessionCleanup />
               <SelectedServerProviders>
                 <Frame onMount={framed.resolve}>{route.children}</Frame>
                 <SessionSidebar />

@@ -11,7 +11,7 @@ import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export interface ResearchPanelInput {
   bridge: ResearchBridge
@@ -28,7 +28,7 @@ export interface ResearchPanelInput {
 /** A problem to report above the page, because the page itself may not show it. */
 export type Problem = "offline" | "refused" | "blank" | "verification"
 
-const NOTHING: BrowserState = {
+const EMPTY_PAGE: BrowserState = {
   url: "",
   title: "",
   loading: true,
@@ -47,7 +47,7 @@ export const { provider: ResearchPanelProvider, use: useResearchPanel } = create
 function createResearchPanel(input: ResearchPanelInput) {
   const [bridge, conversation, sessionID] = untrack(() => [input.bridge, input.scope, input.sessionID] as const)
   const [state, update] = createState({
-    page: NOTHING,
+    page: EMPTY_PAGE,
     address: untrack(() => input.url) || savedURL(conversation),
     isEditing: false,
     isPlaced: false,
@@ -56,7 +56,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     showsDownloads: false
   })
   const isSuspected = watchForVerification(bridge, () => state.isPlaced && !state.page.loading && !state.page.failed)
-  const arrivals = createArrivals(() => update((draft) => (draft.showsDownloads = true)))
+  const downloadNotice = createDownloadNotice(() => update((draft) => (draft.showsDownloads = true)))
   const freshness = createFreshness()
   let scope = browserScope(conversation)
   let viewport: HTMLElement | undefined
@@ -67,10 +67,10 @@ function createResearchPanel(input: ResearchPanelInput) {
   onCleanup(
     bridge.subscribe((page) => {
       latest = page
-      if (state.isPlaced) take(page)
+      if (state.isPlaced) applyState(page)
     })
   )
-  onCleanup(() => void bridge.hide().catch(failed("hide the research browser")))
+  onCleanup(() => void bridge.hide().catch(logFailure("hide the research browser")))
   createEffect(
     on(
       () => input.url,
@@ -85,7 +85,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     let isAsked = false
     const stop = followBounds(element, (bounds) => {
       if (bounds.width === 0 || bounds.height === 0) return
-      if (isAsked) return void bridge.resize(bounds).catch(failed("place the research browser"))
+      if (isAsked) return void bridge.resize(bounds).catch(logFailure("place the research browser"))
       isAsked = true
       void show(state.address, !input.url)
     })
@@ -99,14 +99,14 @@ function createResearchPanel(input: ResearchPanelInput) {
     const directory = input.projectDirectory || undefined
     const isShown = await bridge
       .show(address, boundsOf(viewport), scope, directory, restore, sessionID)
-      .then(() => true, failed("show the research browser"))
+      .then(() => true, logFailure("show the research browser"))
     if (!isFresh()) return
     update((draft) => (isShown ? (draft.isPlaced = true) : (draft.isUnavailable = true)))
     // State that arrived before this answer may belong to another conversation's tabs.
-    if (isShown && latest) take(latest)
+    if (isShown && latest) applyState(latest)
   }
 
-  function take(page: BrowserState) {
+  function applyState(page: BrowserState) {
     if (guess?.secure === page.url && page.failed && !page.httpStatus) {
       if (!guess.isWrong) void show(guess.plain)
       guess.isWrong = true
@@ -114,7 +114,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     }
     if (guess?.plain === page.url) guess = undefined
     if (page.url && page.url !== state.page.url) saveURL(conversation, page.url)
-    arrivals.follow(page.downloads)
+    downloadNotice.update(page.downloads)
     update((draft) => overwrite(draft.page, page))
     if (!state.isEditing) restoreAddress()
   }
@@ -146,7 +146,7 @@ function createResearchPanel(input: ResearchPanelInput) {
   function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
     // A page that could be reloaded has loaded before, so a failure must not trigger the http fallback.
     guess = undefined
-    void bridge.navigate(action).catch(failed(`tell the research browser to ${action}`))
+    void bridge.navigate(action).catch(logFailure(`tell the research browser to ${action}`))
   }
 
   const problem = createMemo((): Problem | undefined => {
@@ -169,7 +169,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     reconnect,
     navigate,
     problem,
-    arrivals
+    downloadNotice
   }
 }
 
@@ -179,13 +179,13 @@ const NOTICE_MS = 7000
  * The file that was just saved, for a few seconds. A toast would cover the web page and block it. `onFailure` is called
  * when a download fails: its reason is in the list.
  */
-function createArrivals(onFailure: () => void) {
+function createDownloadNotice(onFailure: () => void) {
   const [item, setItem] = createSignal<ResearchDownloadItem>()
   let known: Set<string> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   onCleanup(() => clearTimeout(timer))
 
-  function follow(downloads: readonly ResearchDownloadItem[]) {
+  function update(downloads: readonly ResearchDownloadItem[]) {
     const ended = downloads.filter(({ state }) => state !== "downloading")
     // Downloads from before the panel opened are not announced.
     const news = known ? ended.filter(({ id }) => !known?.has(id)) : []
@@ -200,5 +200,5 @@ function createArrivals(onFailure: () => void) {
 
   const dismiss = () => void setItem(undefined)
 
-  return { item, follow, dismiss }
+  return { item, update, dismiss }
 }

@@ -5,7 +5,7 @@ import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/l
 
 const scopeKey = (conversation: string) => `quorvel.research-browser.session:${conversation || "default"}`
 /** Scopes that the conversation used before it reconnected. Their folders are deleted together with it. */
-const leftKey = (conversation: string) => `quorvel.research-browser.left:${conversation || "default"}`
+const earlierScopesKey = (conversation: string) => `quorvel.research-browser.left:${conversation || "default"}`
 const addressKey = (conversation: string) => `quorvel.research-browser.address:${conversation || "default"}`
 
 /** Returns the scope of the tabs' cookies: the conversation's own id, unless it has reconnected or began as a draft. */
@@ -14,14 +14,14 @@ export function browserScope(conversation: string) {
   return typeof stored === "string" && /^(recovery|draft)-[\da-f-]{36}$/.test(stored) ? stored : conversation
 }
 
-function leftScopes(conversation: string) {
-  const stored = readLocal(leftKey(conversation))
+function earlierScopes(conversation: string) {
+  const stored = readLocal(earlierScopesKey(conversation))
   return Array.isArray(stored) ? stored.filter((scope) => typeof scope === "string") : []
 }
 
 /** Starts a new scope, and thus without the old cookies. */
 export function renewBrowserScope(conversation: string) {
-  writeLocal(leftKey(conversation), [...leftScopes(conversation), browserScope(conversation)])
+  writeLocal(earlierScopesKey(conversation), [...earlierScopes(conversation), browserScope(conversation)])
   const scope = `recovery-${crypto.randomUUID()}`
   writeLocal(scopeKey(conversation), scope)
   return scope
@@ -41,14 +41,14 @@ export function adoptBrowser(draft: string, session: string) {
   // The browser was never opened for this draft.
   if (readLocal(addressKey(draft)) === undefined) return
   writeLocal(scopeKey(session), browserScope(draft))
-  writeLocal(leftKey(session), leftScopes(draft))
+  writeLocal(earlierScopesKey(session), earlierScopes(draft))
   writeLocal(addressKey(session), savedURL(draft))
 }
 
 /** Returns the scopes whose folders can be deleted; none if the browser was never opened. */
 export function forgetBrowser(conversation: string) {
   if (readLocal(addressKey(conversation)) === undefined) return []
-  const scopes = [...leftScopes(conversation), browserScope(conversation)]
-  for (const key of [scopeKey, leftKey, addressKey]) removeLocal(key(conversation))
+  const scopes = [...earlierScopes(conversation), browserScope(conversation)]
+  for (const key of [scopeKey, earlierScopesKey, addressKey]) removeLocal(key(conversation))
   return scopes
 }

@@ -14,7 +14,7 @@ import { BrowserTabs } from "#renderer/browser/tabs.tsx"
 import { BrowserToolbar } from "#renderer/browser/toolbar.tsx"
 import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./canvas.css"
@@ -29,7 +29,7 @@ export const BrowserCanvas = (props: CanvasProps) => (
 )
 
 function Canvas(props: CanvasProps) {
-  const { state, arrivals } = useResearchPanel()
+  const { state, downloadNotice } = useResearchPanel()
   return (
     <div data-component="research-browser">
       <Show when={props.toolbar} keyed>
@@ -47,7 +47,7 @@ function Canvas(props: CanvasProps) {
       <Viewport />
       <footer>
         <PaperSources />
-        <Show when={arrivals.item()} keyed fallback={<PageStatus />}>
+        <Show when={downloadNotice.item()} keyed fallback={<PageStatus />}>
           {(item) => <DownloadNotice item={item} />}
         </Show>
       </footer>
@@ -76,7 +76,7 @@ function Viewport() {
           </LibraryEmpty>
         </Match>
         <Match when={takesLong()}>
-          <LoadingStatusV2>{t("quorvel.browser.loading")}</LoadingStatusV2>
+          <LoadingStatus>{t("quorvel.browser.loading")}</LoadingStatus>
         </Match>
       </Switch>
     </div>

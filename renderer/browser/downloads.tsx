@@ -68,10 +68,10 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
 /** Announces a file that was just saved, below the page. */
 export function DownloadNotice(props: { item: ResearchDownloadItem }) {
   const { t } = useLanguage()
-  const { arrivals } = useResearchPanel()
+  const { downloadNotice } = useResearchPanel()
 
   function dismiss() {
-    arrivals.dismiss()
+    downloadNotice.dismiss()
     focusDownloadsButton()
   }
 

@@ -2,13 +2,13 @@ import { createSignal, For, Match, Switch } from "solid-js"
 import type { BrowserTab } from "#common/bridge/browser.ts"
 import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
-import { createUserGate } from "#renderer/kit/panel/user-gate.ts"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
+import { createUserInputWatch } from "#renderer/kit/panel/user-input.ts"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import "#renderer/kit/scroll/fade.css"
 
 /** The browser's tabs. Their tooltips are native ones, because the web page would cover any that this page draws. */
@@ -16,17 +16,17 @@ export function BrowserTabs() {
   const { t } = useLanguage()
   const { bridge, state } = useResearchPanel()
   const selected = () => state.page.activeTabId ?? ""
-  const byUser = createUserGate()
+  const userInput = createUserInputWatch()
   const select = (id: string) =>
-    byUser.isOpen() && id !== selected() && void bridge.switchTab(id).catch(failed("switch the web page"))
+    userInput.isRecent() && id !== selected() && void bridge.switchTab(id).catch(logFailure("switch the web page"))
 
   return (
     <div data-slot="tabs">
       {/* Selecting a tab moves the focus into its page, so arrow keys only move between tabs and Enter selects. */}
-      <TabsV2 value={selected()} onChange={select} activationMode="manual">
-        <TabsV2.List
+      <PanelTabs value={selected()} onChange={select} activationMode="manual">
+        <PanelTabs.List
           ref={(list: HTMLElement) => {
-            byUser.watch(list)
+            userInput.watch(list)
             keepSelectedInView(list, selected)
           }}
           data-fade-ends=""
@@ -34,14 +34,14 @@ export function BrowserTabs() {
         >
           <For each={state.page.tabs}>
             {(tab) => {
-              const close = () => void bridge.closeTab(tab.id).catch(failed("close the web page"))
+              const close = () => void bridge.closeTab(tab.id).catch(logFailure("close the web page"))
               return (
-                <TabsV2.Trigger
+                <PanelTabs.Trigger
                   value={tab.id}
                   title={tab.title || tab.url}
                   onMiddleClick={close}
                   closeButton={
-                    <TabsV2.CloseButton
+                    <PanelTabs.CloseButton
                       title={t("quorvel.browser.closeTab")}
                       aria-label={t("quorvel.browser.closeTab")}
                       onClick={close}
@@ -50,18 +50,18 @@ export function BrowserTabs() {
                 >
                   <BrowserTabIcon tab={tab} />
                   <span data-slot="name">{tab.title || t("quorvel.browser.newTab")}</span>
-                </TabsV2.Trigger>
+                </PanelTabs.Trigger>
               )
             }}
           </For>
-        </TabsV2.List>
-      </TabsV2>
+        </PanelTabs.List>
+      </PanelTabs>
       <IconButton
         icon="plus"
         variant="ghost"
         title={t("quorvel.browser.newTab")}
         aria-label={t("quorvel.browser.newTab")}
-        onClick={() => void bridge.newTab().catch(failed("open a web page"))}
+        onClick={() => void bridge.newTab().catch(logFailure("open a web page"))}
       />
     </div>
   )
@@ -72,7 +72,7 @@ function BrowserTabIcon(props: { tab: BrowserTab }) {
   return (
     <Switch fallback={<Icon name="browser" />}>
       <Match when={props.tab.loading}>
-        <LoaderV2 width={14} height={14} />
+        <Loader width={14} height={14} />
       </Match>
       <Match when={props.tab.favicon !== broken() && props.tab.favicon}>
         {(source) => (

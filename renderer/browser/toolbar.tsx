@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -78,7 +78,7 @@ function AddressField() {
 
   return (
     <form role="search" onSubmit={submit}>
-      <TextInputV2
+      <TextInput
         ref={field}
         type="search"
         name="research-query"

@@ -1,12 +1,12 @@
 import { createEffect, createSignal, onCleanup } from "solid-js"
 import type { ResearchBridge } from "#renderer/browser/bridge.ts"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const PAUSE_MS = 2500
 const MAX_PAUSE_MS = 15_000
 /** The pause after a check is this many times the duration of the check, which keeps the load below 1 % of a core. */
-const REST = 100
+const PAUSE_FACTOR = 100
 
 /** True while the page seems to show a captcha. It is checked only while this window is visible. */
 export function watchForVerification(bridge: Pick<ResearchBridge, "verification">, isReady: () => boolean) {
@@ -25,10 +25,10 @@ export function watchForVerification(bridge: Pick<ResearchBridge, "verification"
 
     async function look() {
       const start = performance.now()
-      const reading = await bridge.verification().catch(failed("look for a verification"))
+      const reading = await bridge.verification().catch(logFailure("look for a verification"))
       if (hasEnded) return
       if (reading) setSuspected(reading.suspected)
-      const rest = (performance.now() - start) * REST
+      const rest = (performance.now() - start) * PAUSE_FACTOR
       timer = setTimeout(look, Math.min(Math.max(rest, PAUSE_MS), MAX_PAUSE_MS))
     }
   })

@@ -1,4 +1,4 @@
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 
 interface SearchFieldProps {
@@ -12,7 +12,7 @@ interface SearchFieldProps {
 }
 
 export const SearchField = (props: SearchFieldProps) => (
-  <TextInputV2
+  <TextInput
     autofocus={props.autofocus}
     disabled={props.disabled}
     appearance="large"

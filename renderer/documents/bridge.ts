@@ -2,7 +2,7 @@
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export interface DocumentsBridge extends Pick<QuorvelApi, "manageProject" | "importDocuments"> {
   latex: Pick<QuorvelApi["latex"], "projects" | "project" | "trashedProjects" | "restoreProject" | "purgeProject">
@@ -16,4 +16,4 @@ export const UNAVAILABLE: DesktopFailure = { ok: false, code: "unavailable" }
 
 /** Turns a rejected call, or one that the bridge doesn't offer, into a failure result. */
 export const answerOf = async <Value>(call: Promise<DesktopResult<Value>> | undefined) =>
-  (await call?.catch(failed("ask for the account's documents"))) ?? UNAVAILABLE
+  (await call?.catch(logFailure("ask for the account's documents"))) ?? UNAVAILABLE

@@ -1,7 +1,7 @@
 // State of the documents home: its lists, which are loaded again each time that it becomes visible.
 
 import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
-import { documentProjects, narrowRow } from "#renderer/documents/list/documents-rows.ts"
+import { documentProjects, filterRow } from "#renderer/documents/list/documents-rows.ts"
 import { createLatexList } from "#renderer/documents/list/latex.ts"
 import { createWritingLists } from "#renderer/documents/list/writing.ts"
 import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
@@ -29,7 +29,7 @@ export function createDocumentsController(props: DocumentsHomeProps) {
       t("quorvel.documents.ungrouped")
     )
   )
-  const rows = createMemo(() => allRows().flatMap((row) => narrowRow(row, filter(), query())))
+  const rows = createMemo(() => allRows().flatMap((row) => filterRow(row, filter(), query())))
   const lists = [latex.state, writing.projects.state, writing.own.state]
 
   async function refresh() {

@@ -17,11 +17,11 @@ import { createDocumentsTrash } from "#renderer/documents/trash/trash-controller
 import { TrashDialog } from "#renderer/documents/trash/trash-dialog.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import "./home.css"
 import "./actions/document-actions.css"
 
@@ -46,15 +46,12 @@ export function DocumentsHome(props: DocumentsHomeProps) {
 
           <NewMenu actions={actions} bridge={bridge} />
           <LibraryMenu label={t("quorvel.documents.actions")} name={t("quorvel.documents.actions")}>
-            <MenuV2.Item
-              disabled={actions.state.busy || controller.loading()}
-              onSelect={() => void controller.refresh()}
-            >
+            <Menu.Item disabled={actions.state.busy || controller.loading()} onSelect={() => void controller.refresh()}>
               {t("quorvel.workspace.refresh")}
-            </MenuV2.Item>
-            <MenuV2.Item deferSelect onSelect={trash.open}>
+            </Menu.Item>
+            <Menu.Item deferSelect onSelect={trash.open}>
               {t("quorvel.documents.trash")}
-            </MenuV2.Item>
+            </Menu.Item>
           </LibraryMenu>
         </header>
         <Show when={bridge.word}>
@@ -80,7 +77,7 @@ function ImportOutcome(props: { actions: DocumentsActions }) {
   return (
     <>
       <Show when={isImporting()}>
-        <LoadingStatusV2>{t("quorvel.documents.importing")}</LoadingStatusV2>
+        <LoadingStatus>{t("quorvel.documents.importing")}</LoadingStatus>
       </Show>
       <Show when={!props.actions.state.open && props.actions.state.error}>
         {(error) => <LibraryFailure action={<Dismiss onClick={props.actions.close} />}>{error()}</LibraryFailure>}
@@ -107,7 +104,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
         <For each={props.result.issues}>
           {({ name, detail, isUnconfirmed }) => (
             <li>
-              <b>{name}</b> {isUnconfirmed ? t("quorvel.documents.importUnconfirmed") : translateSaid(t, detail)}
+              <b>{name}</b> {isUnconfirmed ? t("quorvel.documents.importUnconfirmed") : translateMessage(t, detail)}
             </li>
           )}
         </For>

@@ -9,17 +9,17 @@ import {
   typeColor
 } from "#renderer/documents/types.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./library.css"
 
 export const LibrarySearch = (props: { label: string; value: string; onChange: (text: string) => void }) => (
-  <TextInputV2
+  <TextInput
     class="qv-library-search"
     appearance="large"
     role="searchbox"
@@ -43,30 +43,30 @@ export function LibraryFilters(props: {
 }) {
   const { t } = useLanguage()
   return (
-    <TabsV2
+    <PanelTabs
       variant="alt"
       class="qv-library-filters"
       value={props.value}
       disabled={props.disabled ?? false}
       onChange={(value) => props.onChange(documentFilters.find((filter) => filter === value) ?? "all")}
     >
-      <TabsV2.List aria-label={props.label}>
+      <PanelTabs.List aria-label={props.label}>
         <For each={documentFilters}>
           {(filter) => (
-            <TabsV2.Trigger value={filter}>
+            <PanelTabs.Trigger value={filter}>
               {filter === "all" ? t("quorvel.documents.all") : documentTypes[filter].label}
-            </TabsV2.Trigger>
+            </PanelTabs.Trigger>
           )}
         </For>
-      </TabsV2.List>
-    </TabsV2>
+      </PanelTabs.List>
+    </PanelTabs>
   )
 }
 
 /** A button with three dots that opens the children as a menu. */
 export const LibraryMenu = (props: ParentProps<{ label: string; name: string; disabled?: boolean }>) => (
-  <MenuV2 placement="bottom-end">
-    <MenuV2.Trigger
+  <Menu placement="bottom-end">
+    <Menu.Trigger
       as={IconButton}
       variant="ghost-muted"
       icon="more"
@@ -74,10 +74,10 @@ export const LibraryMenu = (props: ParentProps<{ label: string; name: string; di
       title={props.name}
       disabled={props.disabled ?? false}
     />
-    <MenuV2.Portal>
-      <MenuV2.Content aria-label={props.name}>{props.children}</MenuV2.Content>
-    </MenuV2.Portal>
-  </MenuV2>
+    <Menu.Portal>
+      <Menu.Content aria-label={props.name}>{props.children}</Menu.Content>
+    </Menu.Portal>
+  </Menu>
 )
 
 export const TypeIcon = (props: { type: DocumentType }) => (

@@ -5,7 +5,7 @@ import type { WritingDocument } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
 import { answerOf, type DocumentsBridge } from "#renderer/documents/bridge.ts"
 import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
-import { drain } from "#renderer/documents/list/queue.ts"
+import { processConcurrently } from "#renderer/documents/list/queue.ts"
 import type { DocumentTarget, DocumentVisit } from "#renderer/documents/props.ts"
 import { timeMs } from "#renderer/documents/time.ts"
 import {
@@ -13,7 +13,7 @@ import {
   documentKey,
   type DocumentKind,
   type DocumentType,
-  passes,
+  matchesFilter,
   showsKind,
   typeOf
 } from "#renderer/documents/types.ts"
@@ -45,7 +45,7 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
 
   /** If the complete list lacks a LaTeX project, it was deleted elsewhere. Fetching it would fail each time. */
   const mayExist = ({ kind, id }: DocumentVisit) =>
-    kind === "word" ? Boolean(bridge.word) : !trashes.latex.deleted(id) && (latex.state.hasMore || latex.state.failed)
+    kind === "word" ? Boolean(bridge.word) : !trashes.latex.isTrashed(id) && (latex.state.hasMore || latex.state.failed)
 
   const wanted = createMemo(() =>
     props.visits
@@ -66,7 +66,7 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
     const isFresh = freshness.supersede()
     const failures: DocumentKind[] = []
     setLoading(true)
-    await drain(
+    await processConcurrently(
       [...missing()],
       () => isFresh() && active(),
       async (visit) => {
@@ -89,8 +89,8 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
       })
       .sort((a, b) => b.opened - a.opened)
       .map(({ row }) => row)
-      .filter((row) => passes(filter(), row.type) && containsQuery(`${row.title} ${projectName(row)}`, query()))
-      .filter(({ projectID }) => writing.projects.find(projectID) || !trashes.word.deleted(projectID))
+      .filter((row) => matchesFilter(filter(), row.type) && containsQuery(`${row.title} ${projectName(row)}`, query()))
+      .filter(({ projectID }) => writing.projects.find(projectID) || !trashes.word.isTrashed(projectID))
       .slice(0, MAX_CARDS)
   )
 

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import { createdResource } from "#renderer/documents/created.ts"
-import { documentProjects, narrowRow } from "#renderer/documents/list/documents-rows.ts"
+import { documentProjects, filterRow } from "#renderer/documents/list/documents-rows.ts"
 import { createLatexList, LATEX_PAGE_SIZE as PAGE } from "#renderer/documents/list/latex.ts"
-import { drain } from "#renderer/documents/list/queue.ts"
+import { processConcurrently } from "#renderer/documents/list/queue.ts"
 import { documentGroup } from "#renderer/documents/time.ts"
 import { latexProject, ok, REFUSED } from "#renderer/test/documents.tsx"
 
@@ -54,7 +54,7 @@ test.each([
     { id: "3", title: "笔记", doc_type: "deck" }
   ]
   const rows = documentProjects({ word, documents, latex: [latexProject("绿地", { updatedAt: "2026-02-01" })] }, "散页")
-    .flatMap((row) => narrowRow(row, filter, query))
+    .flatMap((row) => filterRow(row, filter, query))
     .map((row) => `${row.title}(${row.documents.map(({ title }) => title)})`)
   expect(rows.join(" ")).toBe(left)
 })
@@ -88,7 +88,7 @@ test("LaTeX projects reload as many pages as were shown, and a late or failed an
 
 test("at most four requests run at once, and no more start once the condition is false", async () => {
   const begun: number[] = []
-  const drained = drain(
+  const drained = processConcurrently(
     [0, 1, 2, 3, 4, 5, 6, 7],
     () => begun.length < 6,
     async (item) => begun.push(item)

@@ -20,7 +20,7 @@ export const documentFilters = ["all", "word", "spreadsheet", "deck", "latex"] a
 export const typeOf = ({ doc_type }: WritingDocument): DocumentType =>
   doc_type === "spreadsheet" || doc_type === "deck" ? doc_type : "word"
 
-export const passes = (filter: DocumentFilter, type: DocumentType) => filter === "all" || filter === type
+export const matchesFilter = (filter: DocumentFilter, type: DocumentType) => filter === "all" || filter === type
 
 export const showsKind = (filter: DocumentFilter, kind: DocumentKind) =>
   filter === "all" || (filter === "latex") === (kind === "latex")

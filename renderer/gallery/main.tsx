@@ -1,9 +1,9 @@
 import "#renderer/style.css"
 import { type Component, For } from "solid-js"
 import { render } from "solid-js/web"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
-import { WordmarkV2 } from "#renderer/kit/display/logo.tsx"
+import { Wordmark } from "#renderer/kit/display/logo.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { ThemeProvider, useTheme } from "#renderer/kit/theme/theme-context.tsx"
@@ -18,12 +18,12 @@ function Gallery() {
   return (
     <main data-component="gallery">
       <header>
-        <WordmarkV2 />
-        <SegmentedControlV2 value={theme.colorScheme()} onChange={(scheme) => scheme && theme.setColorScheme(scheme)}>
-          <SegmentedControlItemV2 value="system">跟随系统</SegmentedControlItemV2>
-          <SegmentedControlItemV2 value="light">浅色</SegmentedControlItemV2>
-          <SegmentedControlItemV2 value="dark">深色</SegmentedControlItemV2>
-        </SegmentedControlV2>
+        <Wordmark />
+        <SegmentedControl value={theme.colorScheme()} onChange={(scheme) => scheme && theme.setColorScheme(scheme)}>
+          <SegmentedControlItem value="system">跟随系统</SegmentedControlItem>
+          <SegmentedControlItem value="light">浅色</SegmentedControlItem>
+          <SegmentedControlItem value="dark">深色</SegmentedControlItem>
+        </SegmentedControl>
       </header>
       <For each={Object.values(pages)}>{(Page) => <Page />}</For>
     </main>

@@ -3,7 +3,7 @@
 import { createComponent, type JSX, mergeProps } from "solid-js"
 
 /** Adds the attributes that the style sheet matches to a headless component. The caller's props take precedence. */
-export function marked<Props extends object>(
+export function withAttributes<Props extends object>(
   part: (props: Props) => JSX.Element,
   marks: Record<`data-${string}`, string>
 ): (props: Props) => JSX.Element {
@@ -13,7 +13,7 @@ export function marked<Props extends object>(
   }
 }
 
-/** The `data-slot` of a part, for `marked`. */
+/** The `data-slot` of a part, for `withAttributes`. */
 export const slot = (name: string) => ({ "data-slot": name })
 
 /** For attributes that count by their presence, because `data-open={false}` would be rendered as "false". */

@@ -1,6 +1,6 @@
 // Paths as shown to the user. The server may run on another operating system than the page, so both separators count.
 
-import { characters } from "#renderer/kit/characters.ts"
+import { splitCharacters } from "#renderer/kit/characters.ts"
 
 /** Returns the last segment, ignoring a separator at the end. */
 export const getFilename = (path: string | undefined) => split(path).name
@@ -18,7 +18,7 @@ export function relativeTo(directory: string | undefined, path: string) {
 /** Shortens a file name to `maxLength` characters, and keeps its extension if possible. */
 export function getFilenameTruncated(path: string | undefined, maxLength = 20) {
   const name = getFilename(path)
-  const all = characters(name)
+  const all = splitCharacters(name)
   if (all.length <= maxLength) return name
   const dot = all.lastIndexOf(".")
   const extension = dot > 0 ? all.slice(dot) : []

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { watchTyping } from "#renderer/kit/typing.ts"
 import { showMotion } from "#renderer/test/motion.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -7,7 +7,7 @@ import { mount } from "#renderer/test/platform.tsx"
 showMotion()
 
 test("endless animations are paused from a key press until a moment after the last one", async () => {
-  await mount(() => <LoaderV2 />)
+  await mount(() => <Loader />)
   watchTyping()
   const turning = () => document.getAnimations().map(({ playState }) => playState)
   expect(turning()).toEqual(["running"])

@@ -14,7 +14,7 @@ export interface CitedWork {
 }
 
 /** Returns undefined for a source that isn't from a knowledge base. */
-export function citedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
+export function toCitedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
   const own = rows.filter((row) => collectionOf(row))
   const [row] = own
   if (!row) return undefined

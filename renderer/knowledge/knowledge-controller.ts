@@ -21,37 +21,37 @@ interface PanelState {
 interface PanelOptions {
   scope: KnowledgeScope
   /** Returns the name to show for a knowledge base without one. */
-  unnamed: () => string
+  defaultName: () => string
   /** Local services have the original file of each hit; the cloud offers only those of public knowledge bases. */
   isLocal: () => boolean
   /** The initial mode. */
   mode: KnowledgeMode
 }
 
-export function createKnowledgePanel({ scope, unnamed, isLocal, mode }: PanelOptions) {
+export function createKnowledgePanel({ scope, defaultName, isLocal, mode }: PanelOptions) {
   const [state, update] = createState<PanelState>({ mode, marketVisited: false, searchFocus: 0 })
   const [item, setItem] = createSignal<KnowledgeDetailItem>()
   const [marketItem, setMarketItem] = createSignal<KnowledgeMarketItem>()
   let opener: Element | null = null
 
-  function remember() {
+  function rememberFocus() {
     if (!item() && !marketItem()) opener = document.activeElement
   }
 
   function open(next: KnowledgeDetailItem) {
-    remember()
+    rememberFocus()
     setItem(next)
   }
 
   function openHit(hit: KnowledgeHit, cited?: CitedWork) {
     const collection = scope.state.library?.knowledge.find(({ id }) => id === hit.collection)
-    const library = cited?.library || collection?.name || unnamed()
+    const library = cited?.library || collection?.name || defaultName()
     const passages = cited?.passages ?? hit.snippets.map((text) => ({ text }))
     open({ kind: "hit", hit, passages, library, viewable: isLocal() || collection?.kind === "public" })
   }
 
   function openMarketItem(next: KnowledgeMarketItem) {
-    remember()
+    rememberFocus()
     setMarketItem(next)
   }
 

@@ -3,7 +3,7 @@
 import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
 import type { CitedWork } from "#renderer/knowledge/cited.ts"
@@ -48,7 +48,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   const panel = untrack(() =>
     createKnowledgePanel({
       scope: props.scope,
-      unnamed: () => t("quorvel.knowledge.source"),
+      defaultName: () => t("quorvel.knowledge.source"),
       isLocal: () => props.isLocal,
       // Closing a cited work then leads back to its knowledge base.
       mode: props.cited ? "browse" : "search"
@@ -85,15 +85,15 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   return (
     <section data-component="knowledge-panel" aria-label={t("quorvel.knowledge.title")}>
       <header>
-        <SegmentedControlV2
+        <SegmentedControl
           aria-label={t("quorvel.knowledge.title")}
           value={state.mode}
           onChange={(mode) => mode && panel.setMode(mode)}
         >
           <For each={KNOWLEDGE_MODES.filter((mode) => mode !== "market" || props.market)}>
-            {(mode) => <SegmentedControlItemV2 value={mode}>{t(MODE_TEXTS[mode])}</SegmentedControlItemV2>}
+            {(mode) => <SegmentedControlItem value={mode}>{t(MODE_TEXTS[mode])}</SegmentedControlItem>}
           </For>
-        </SegmentedControlV2>
+        </SegmentedControl>
         <Show when={library()}>
           <KnowledgeScopeMenu scope={props.scope} />
         </Show>

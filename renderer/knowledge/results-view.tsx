@@ -7,7 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import "./results-view.css"
 
 /** Passages up to this length are shown in full. */
@@ -44,7 +44,7 @@ export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?:
 function Passage(props: { passage: KnowledgePassage; number: number }) {
   const { t } = useLanguage()
   const facts = () =>
-    [props.passage.author, translateSaid(t, props.passage.source), props.passage.year].filter(Boolean).join(" · ")
+    [props.passage.author, translateMessage(t, props.passage.source), props.passage.year].filter(Boolean).join(" · ")
   // Documents on this computer have a UUID, which means nothing to the user.
   const hasName = (): boolean => !isUUID(props.passage.identifier)
   const isLong = () => props.passage.excerpt.length > PREVIEW_LENGTH

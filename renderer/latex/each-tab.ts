@@ -1,13 +1,13 @@
-/** Calls `ready` for each tab until one returns false. Rereads the list each time, because tabs may open or close. */
-export async function readyEachTab<Tab extends { id: string }>(
+/** Calls `prepare` for each tab until one returns false. Rereads the list each time, because tabs may open or close. */
+export async function prepareEachTab<Tab extends { id: string }>(
   tabs: () => readonly Tab[],
-  ready: (tab: Tab) => false | Promise<boolean>
+  prepare: (tab: Tab) => false | Promise<boolean>
 ) {
-  const readied = new Set<string>()
-  const next = () => tabs().find(({ id }) => !readied.has(id))
+  const prepared = new Set<string>()
+  const next = () => tabs().find(({ id }) => !prepared.has(id))
   for (let tab = next(); tab; tab = next()) {
-    if (!(await ready(tab))) return false
-    readied.add(tab.id)
+    if (!(await prepare(tab))) return false
+    prepared.add(tab.id)
   }
   return true
 }

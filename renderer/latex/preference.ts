@@ -3,12 +3,12 @@
 import { createSignal } from "solid-js"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
-const FONT_SIZES = { smallest: 8, largest: 48 }
+const FONT_SIZES = { min: 8, max: 48 }
 
-const [wordWrap, setWordWrap] = createStored("quorvel.latex.word-wrap", (value) => value !== false)
-const [autoCompile, setAutoCompile] = createStored("quorvel.latex.auto-compile", (value) => value !== false)
-const [fontSize, setFontSize] = createStored("quorvel.latex.font-size", (value) =>
-  typeof value === "number" && value >= FONT_SIZES.smallest && value <= FONT_SIZES.largest ? value : 14
+const [wordWrap, setWordWrap] = createStoredSignal("quorvel.latex.word-wrap", (value) => value !== false)
+const [autoCompile, setAutoCompile] = createStoredSignal("quorvel.latex.auto-compile", (value) => value !== false)
+const [fontSize, setFontSize] = createStoredSignal("quorvel.latex.font-size", (value) =>
+  typeof value === "number" && value >= FONT_SIZES.min && value <= FONT_SIZES.max ? value : 14
 )
 
 export type LatexEditorPreference = ReturnType<typeof createLatexEditorPreference>
@@ -18,7 +18,7 @@ export function createLatexEditorPreference() {
 }
 
 /** `check` returns the default for a missing or invalid value. */
-function createStored<Value>(key: string, check: (value: unknown) => Value) {
+function createStoredSignal<Value>(key: string, check: (value: unknown) => Value) {
   const read = () => check(readLocal(key))
   const [value, setValue] = createSignal(read())
   // The key is null when the whole storage was cleared.

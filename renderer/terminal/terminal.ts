@@ -28,7 +28,7 @@ export const { provider: TerminalProvider, use: useTerminal } = createSimpleCont
       on(sdk, (sdk) => {
         const list = createWorkspaceTerminalSession(sdk, params.id)
         // The end of a terminal isn't reported while the event stream is down.
-        server().event.listen(({ details }) => details.type === "server.connected" && void list.sweep())
+        server().event.listen(({ details }) => details.type === "server.connected" && void list.removeAllEnded())
         return list
       })
     )

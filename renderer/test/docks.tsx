@@ -55,7 +55,7 @@ export const button = (name: string) => page.getByRole("button", { name, exact: 
 export const toastTitles = () => toasts().map((toast) => toast.options().title)
 
 /** A `fetch` that passes requests to `intercept` if their method and path match the pattern. */
-export const intercepting =
+export const interceptFetch =
   (pattern: RegExp, intercept: (pass: () => Promise<Response>) => Promise<Response>): typeof fetch =>
   (input, init) => {
     const request = new Request(input, init)

@@ -10,8 +10,8 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { PromptInput } from "#renderer/prompt/classic/input.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
-import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { type PromptInputOptions, usePromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputComposer } from "#renderer/prompt/editor/view/composer.tsx"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { type ImmersiveDock, type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { openComposer, userMessages } from "#renderer/test/prompt.tsx"
@@ -19,7 +19,7 @@ import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
 
-interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
+interface EditorSetup extends Pick<PromptInputOptions, "beforeSubmit"> {
   classic?: boolean
   /** Opens a draft instead of a session. */
   draft?: boolean
@@ -70,7 +70,7 @@ function Composer(props: EditorSetup) {
     sessionKey: useSessionKey().sessionKey,
     sessionID: () => params["id"]
   })
-  const options: PromptInputV2Options = {
+  const options: PromptInputOptions = {
     get controls() {
       return controls()
     },
@@ -85,9 +85,9 @@ function Composer(props: EditorSetup) {
   )
 }
 
-function CurrentInput(props: PromptInputV2Options) {
-  const controller = usePromptInputV2Controller(props)
-  return <PromptInputV2Composer controller={controller} />
+function CurrentInput(props: PromptInputOptions) {
+  const controller = usePromptController(props)
+  return <PromptInputComposer controller={controller} />
 }
 
 function transfer(content: readonly (string | File)[]) {

@@ -13,7 +13,7 @@ import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
 import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
+import { type NamedStore, memoizeStores } from "#renderer/platform/storage/named-store.ts"
 
 /** Storage that outlasts a page. Platforms with the same disk are two windows, or one before and after a restart. */
 export const createDisk = () => ({
@@ -31,7 +31,7 @@ export function createTestPlatform(overrides: Partial<Platform> = {}, disk = cre
     os: "linux",
     version: "1.0.0",
     windowID: "window-1",
-    storage: storesByName((name) => createMemoryStore(name, disk)),
+    storage: memoizeStores((name) => createMemoryStore(name, disk)),
     draftStore: createDraftStore({
       get: async (key) => disk.drafts.get(key) ?? null,
       set: async (key, text) => void disk.drafts.set(key, text),

@@ -25,7 +25,7 @@ export interface ServerOptions {
 }
 
 /** The same type as in test/stand-in/model.ts. At a `gate`, the model waits until the test opens it. */
-type Said =
+type ReplyItem =
   | string
   | { thinking: string }
   | { call: string; with?: unknown }
@@ -33,7 +33,7 @@ type Said =
   | { usage: { input: number; output: number } }
   | { gate: string }
   | { error: string }
-type Reply = Exclude<Said, { gate: string }> | Said[] | { status: number; body?: unknown }
+type Reply = Exclude<ReplyItem, { gate: string }> | ReplyItem[] | { status: number; body?: unknown }
 
 interface RelayedRequest {
   status?: number

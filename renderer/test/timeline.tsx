@@ -50,7 +50,7 @@ export async function openTimeline(
   }
 
   await mount(View, { wrapper, locale: "zh" })
-  await expect.poll(parts.scroll.scroller, patiently).toBeDefined()
+  await expect.poll(parts.scroll.scroller, SLOW).toBeDefined()
   await mouse.move({ x: 450, y: 300 })
   const root = () => parts.scroll.scroller()!
   const rows = (kind?: string) => [
@@ -66,7 +66,7 @@ export async function openTimeline(
   }
 }
 
-export const patiently = { timeout: 20_000 }
+export const SLOW = { timeout: 20_000 }
 
 /** Adds questions of different heights without answers. Resolves to their ids. */
 export async function writeQuestions(server: TestServer, sessionID: string, count: number) {

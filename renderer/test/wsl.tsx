@@ -21,7 +21,7 @@ export const withServers = (...runtimes: WslServerRuntime[]): WslServersState =>
 })
 
 /** Returns options for `mount`, and functions that push another state. */
-export function onWindows(members: Partial<DesktopApi["wslServers"]>) {
+export function simulateWindows(members: Partial<DesktopApi["wslServers"]>) {
   let listener = (_event: WslServersEvent) => {}
   const subscribe = (given: typeof listener) => ((listener = given), () => {})
   const tell = (state: WslServersState) => listener({ type: "state", state })
@@ -87,6 +87,6 @@ export function createTestWsl(initial: WslServersState, faults: Faults = {}) {
     removeServer: vi.fn(async (id: string) => set({ servers: state.servers.filter(({ config }) => config.id !== id) })),
     startServer: vi.fn(async () => {})
   }
-  const page = onWindows(api)
+  const page = simulateWindows(api)
   return { ...page, api, set }
 }

@@ -1,11 +1,11 @@
 // Connects the conversation with the knowledge base: the scope beside the message box, and sources that open on click.
 
 import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
-import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"
+import { type CitedWork, toCitedWork } from "#renderer/knowledge/cited.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
@@ -23,9 +23,9 @@ export function KnowledgeProvider(props: ParentProps) {
   listenTo("quorvel:tool-end", ({ module }) => module === "knowledge" && void knowledge.load())
 
   function openSource(source: CitationSource) {
-    const work = knowledge.available() ? citedWork(source) : undefined
+    const work = knowledge.available() ? toCitedWork(source) : undefined
     if (!work) return false
-    setCited({ ...work, library: translateSaid(t, work.library) })
+    setCited({ ...work, library: translateMessage(t, work.library) })
     openPanel("knowledge")
     return true
   }

@@ -223,7 +223,7 @@ describe("tabs", () => {
     await button("保存并关闭").click()
     await button("取消").click()
     await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
-    expect([keep.mock.calls, shell.workspace.active()?.id]).toEqual([[[id]], id])
+    expect([keep.mock.calls, shell.workspace.activeTab()?.id]).toEqual([[[id]], id])
   })
 
   test("closing a tab activates the last one, not the neighbour that the tab list would select", async () => {

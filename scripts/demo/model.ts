@@ -1,7 +1,7 @@
 // The scripted model of the demo. It looks only at the latest question, and at the tool results since then.
 
 import type { Sample, Turn } from "#scripts/demo/sample/sample.ts"
-import { openModel, type Reply, type Said } from "#test/stand-in/model.ts"
+import { openModel, type Reply, type ReplyItem } from "#test/stand-in/model.ts"
 
 interface Message {
   role: string
@@ -30,7 +30,7 @@ export async function openScriptedModel({ turns, otherwise }: Sample) {
 }
 
 /** Slows text down to reading speed. */
-const slowDown = (said: Said): Said[] =>
+const slowDown = (said: ReplyItem): ReplyItem[] =>
   typeof said === "string" ? [...said].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [said]
 
 const textOf = (value: unknown) => JSON.stringify(value ?? "")

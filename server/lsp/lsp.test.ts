@@ -6,13 +6,13 @@ import { report } from "#server/lsp/diagnostic.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { eventually, onMachine } from "#test/programs.ts"
-import type { Manner } from "#test/stand-in/language-server.ts"
+import type { Behaviour } from "#test/stand-in/language-server.ts"
 import { folderWith } from "#test/tool.ts"
 
 const standIn = join(import.meta.dirname, "../../test/stand-in/language-server.ts")
 
 /** A project whose ".foo" files are served by one fake language server for each of the given behaviours. */
-function project(...manners: readonly (Manner | "mute")[]) {
+function project(...manners: readonly (Behaviour | "mute")[]) {
   const directory = folderWith()
   const DIARY = join(directory, "diary")
   const path = (name: string) => join(directory, name)

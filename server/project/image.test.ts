@@ -8,7 +8,7 @@ import { ConfigV2 } from "#server/config/location/config.ts"
 import { Image } from "#server/project/image.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
-import { configured } from "#test/configured.ts"
+import { withConfig } from "#test/with-config.ts"
 
 type Limits = NonNullable<NonNullable<ConfigInfo["attachment"]>["image"]>
 
@@ -24,7 +24,7 @@ const bytesOf = ({ url }: { readonly url: string }) => Buffer.from(url.split(","
 
 const normalize = (picture: ReturnType<typeof attach>, image: Limits = {}) =>
   Image.use((images) => images.normalize(picture)).pipe(
-    configured(Image.node, { attachment: { image } }),
+    withConfig(Image.node, { attachment: { image } }),
     Effect.runPromise
   )
 const refusal = (...args: Parameters<typeof normalize>) => normalize(...args).then(String, (error) => error.message)
@@ -91,9 +91,9 @@ it.runIf(process.platform === "linux")("meets no other GLib, such as the one tha
   const script = `
     const { Effect } = await import("effect")
     const { Image } = await import("#server/project/image.ts")
-    const { configured } = await import("#test/configured.ts")
+    const { withConfig } = await import("#test/with-config.ts")
     const normalize = Image.use((images) => images.normalize(${JSON.stringify(picture)}))
-    console.log((await Effect.runPromise(configured(Image.node, {})(normalize))).mime)`
+    console.log((await Effect.runPromise(withConfig(Image.node, {})(normalize))).mime)`
   const env = { ...process.env, LD_PRELOAD: "libglib-2.0.so.0 libgobject-2.0.so.0" }
   const { stdout, stderr } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { env })
   assert.deepStrictEqual([`${stdout}`, `${stderr}`], ["image/png\n", ""])

@@ -9,9 +9,9 @@ import { readFeed } from "#server/provider/catalox/record.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { configured } from "#test/configured.ts"
+import { withConfig } from "#test/with-config.ts"
 
-const withProvider = (config: ConfigInfo) => configured(Provider.node, config)
+const withProvider = (config: ConfigInfo) => withConfig(Provider.node, config)
 
 it.live("explains why a provider can't be used", () =>
   Effect.gen(function* () {
@@ -84,7 +84,7 @@ it.live("updates open folders when a key is saved in another one", () =>
     assert.strictEqual(yield* getProvider("lab"), known)
     yield* auth.remove("lab")
     assert.isUndefined(yield* keyOf)
-  }).pipe(configured(LayerNode.group([Provider.node, Auth.node]), { provider: { lab: { models: { m1: {} } } } }))
+  }).pipe(withConfig(LayerNode.group([Provider.node, Auth.node]), { provider: { lab: { models: { m1: {} } } } }))
 )
 
 it.live("updates a folder that was opened before the catalogue was available", () => {
@@ -97,5 +97,5 @@ it.live("updates a folder that was opened before the catalogue was available", (
     feed = readFeed('{"lab":{"id":"lab","name":"Lab","models":{}}}')
     revision++
     assert.hasAllKeys(yield* catalog(), ["lab"])
-  }).pipe(configured(Provider.node, {}, [Catalox.node, catalox]))
+  }).pipe(withConfig(Provider.node, {}, [Catalox.node, catalox]))
 })

@@ -9,8 +9,8 @@ import { Provider } from "#server/provider/provider.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { retryable } from "#server/session/retry.ts"
-import { configured } from "#test/configured.ts"
-import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { withConfig } from "#test/with-config.ts"
 
 const agent: AgentInfo = { name: "build", mode: "primary", permission: [], options: {} }
 const user: UserMessage = {
@@ -55,7 +55,7 @@ describe.each([
       const server = yield* startModel
       const provider = { options: { baseURL: server.url, apiKey: "k-1", ...options }, models: { m1: settings } }
       const services = LayerNode.group([SessionLLM.node, Provider.node])
-      return yield* configured(services, { provider: { kestrune: provider, quorvel: provider } })(test(server))
+      return yield* withConfig(services, { provider: { kestrune: provider, quorvel: provider } })(test(server))
     }).pipe(Effect.scoped, Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromEnv({ env })))
 
   it.live("streams reasoning, text, a tool call and its result", () =>
@@ -398,7 +398,11 @@ describe.each([
   it.live("reads the same answer however its bytes are split into packets", () =>
     withModel((server) =>
       Effect.gen(function* () {
-        const said: readonly Said[] = ["白鹭🪶", "在水边", { call: "read", with: { path: "论文/第一章.md" }, id: "c" }]
+        const said: readonly ReplyItem[] = [
+          "白鹭🪶",
+          "在水边",
+          { call: "read", with: { path: "论文/第一章.md" }, id: "c" }
+        ]
         const sizes = [Infinity, 1, 7, 64]
         server.say(...sizes.map((packetBytes) => [{ packetBytes }, ...said]))
         const answers = yield* Effect.forEach(sizes, () => Stream.runCollect(ask({ tools: tools(({ path }) => path) })))
@@ -414,7 +418,7 @@ describe.each([
 
   describe("a faulty tool call", () => {
     const call = (call: string, args: unknown) => ({ call, with: args, id: "c" })
-    const cases: readonly (readonly [what: string, reply: readonly Said[], name: string, outcome: object])[] = [
+    const cases: readonly (readonly [what: string, reply: readonly ReplyItem[], name: string, outcome: object])[] = [
       ["with a capitalised name", [call("Read", { a: 1 })], "read", { a: 1 }],
       ["of an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
       [

@@ -5,7 +5,7 @@ import { Effect, Fiber } from "effect"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
 import type { ToolListItem } from "#common/tool.ts"
-import { startServer, type TestServer, toldOf, toolStates } from "#test/server.ts"
+import { startServer, type TestServer, toolResultText, toolStates } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -107,9 +107,9 @@ it.live("loads tools from the user's files, and lets a plugin change their param
     yield* Effect.promise(() => server.request("POST", `/permission/${ask.id}/reply`, { reply: "reject" }))
     const [cite, odd, glob, confirm] = yield* Fiber.join(turn)
     assert.deepInclude(cite, { output: '{"key":"李"}', metadata: { directory: project, truncated: false } })
-    assert.include(toldOf(odd), "its answer cannot be used")
-    assert.strictEqual(toldOf(glob), "mine")
-    assert.include(toldOf(confirm), "The user rejected permission")
+    assert.include(toolResultText(odd), "its answer cannot be used")
+    assert.strictEqual(toolResultText(glob), "mine")
+    assert.include(toolResultText(confirm), "The user rejected permission")
     assert.lengthOf(model.requests, 1, "a refusal ends the turn")
   })
 )

@@ -17,7 +17,7 @@ import { fromConfig } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
 import { saveOutput } from "#server/tool/saved-output.ts"
 import { cutText, Truncate } from "#server/tool/truncate.ts"
-import { configured } from "#test/configured.ts"
+import { withConfig } from "#test/with-config.ts"
 
 describe("cutText keeps whole lines, and a part of a long one", () => {
   const limits = { maxLines: 3, maxBytes: 10 }
@@ -48,7 +48,7 @@ it.effect("saves the full text and names its file if the output is truncated", (
     assert.include(head.content, `Full output saved to: ${head.outputPath}\n`)
     const tail = yield* truncate.output("论文\n123", { direction: "tail", maxLines: 1 })
     assert.match(tail.content, /^\.\.\.1 lines truncated\.\.\.\n\nThe tool[^]*sections\.\n\n123$/)
-  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+  }).pipe(withConfig(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 
 it.effect("saves JSON of one line with line breaks", () =>
@@ -66,7 +66,7 @@ it.effect("saves JSON of one line with line breaks", () =>
     const script = `f(${json})`
     const unchanged = yield* output(script)
     assert.strictEqual(unchanged.truncated && readFileSync(unchanged.outputPath, "utf8"), script)
-  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+  }).pipe(withConfig(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 
 it.effect("advises delegation only to an agent that may start subagents", () =>
@@ -75,7 +75,7 @@ it.effect("advises delegation only to an agent that may start subagents", () =>
     const hint = (task: "allow" | "deny") => output("论文\n123", {}, { permission: fromConfig({ task }) })
     assert.include((yield* hint("allow")).content, "Use the Task tool")
     assert.include((yield* hint("deny")).content, "Use Grep")
-  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+  }).pipe(withConfig(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 
 it.effect("limits the size of the saved output, and says that it is incomplete", () =>
@@ -114,6 +114,6 @@ it.effect("removes saved outputs after a week", () =>
       yield* TestClock.adjust("1 second")
       while (readdirSync(Path.toolOutput).includes("tool_old")) yield* Effect.promise(() => setTimeout(10))
       assert.includeMembers(readdirSync(Path.toolOutput), ["tool_new", "notes"])
-    }).pipe(configured(Truncate.node, {}))
+    }).pipe(withConfig(Truncate.node, {}))
   })
 )

@@ -57,7 +57,7 @@ async function ask(desk: Desk, text: string, ...replies: Reply[]) {
 }
 
 /** The texts of the newest prompt to the model. Each comment is a text of its own. */
-const told = ({ model }: Desk): string[] =>
+const sentTexts = ({ model }: Desk): string[] =>
   model.requests
     .at(-1)
     ?.body.messages.at(-1)
@@ -77,8 +77,8 @@ test("a comment is sent with its paragraph, even if the agent has inserted text 
   await desk.page.getByText("请照批注改").waitFor()
   commented.resolve()
   await desk.page.locator("main").getByText("缩短了").waitFor()
-  expect(told(desk)[1]).toContain("regarding line 17 of 论文.md: 太长")
-  expect(told(desk)[3]).toContain(`17: ${paragraph(12)}`)
+  expect(sentTexts(desk)[1]).toContain("regarding line 17 of 论文.md: 太长")
+  expect(sentTexts(desk)[3]).toContain(`17: ${paragraph(12)}`)
 
   // A reverted message brings its comments back.
   await desk.send("/undo")
@@ -87,7 +87,7 @@ test("a comment is sent with its paragraph, even if the agent has inserted text 
   desk.model.say("又缩短了")
   await desk.editor.press("Enter")
   await desk.page.locator("main").getByText("又缩短了").waitFor()
-  expect(told(desk)[1]).toContain("regarding line 22 of 论文.md: 太长")
+  expect(sentTexts(desk)[1]).toContain("regarding line 22 of 论文.md: 太长")
 })
 
 test("a comment stays with its paragraph when the file changes in the background or while the app is closed, and says if the paragraph is gone", async () => {
@@ -114,7 +114,7 @@ test("a comment stays with its paragraph when the file changes in the background
   await openSource(desk, "提纲.md")
   rewrite(desk, (text) => preface + text)
   await ask(desk, "请照批注改")
-  const notes = told(desk).join("\n")
+  const notes = sentTexts(desk).join("\n")
   expect(notes).toContain("regarding line 27 of 论文.md: 太长")
   expect(notes).toContain(`27: ${paragraph(12)}`)
   expect(notes).toMatch(/regarding this file of 论文.md: 有出处吗\n.*no longer in 论文.md.*\n\n第 20 段/)
@@ -132,7 +132,7 @@ test("a comment on the last turn's changes finds its lines in a file that was ed
   await write(desk, '[data-column-number="12"][data-line-type="change-deletion"]', "恢复这句")
   await save(desk, "恢复这句")
   await ask(desk, "请照批注改")
-  const notes = told(desk).join("\n")
+  const notes = sentTexts(desk).join("\n")
   expect(notes).toContain("regarding line 17 of 论文.md: 太短")
   expect(notes).toContain("17: 改过的一段。")
   expect(notes).toMatch(/regarding line 17 of 论文.md: 恢复这句\n.*no longer in 论文.md.*\n\n第 12 段/)
@@ -151,7 +151,7 @@ test("a comment is shown in every window with its file, and disappears from all 
   await save(second, "太长")
   await panelOf(desk).locator("[data-comment-id]").getByText("太长").waitFor()
   await ask(desk, "请照批注改")
-  expect(told(desk)[1]).toContain("regarding line 12 of 论文.md: 太长")
+  expect(sentTexts(desk)[1]).toContain("regarding line 12 of 论文.md: 太长")
   await expect.poll(() => panelOf(second).locator("[data-comment-id]").count()).toBe(0)
 })
 

@@ -19,7 +19,7 @@ const sharedDesk = shareDesk({
   config: { permission: { "*": "allow", quorvel_browser: "allow" } }
 })
 const text = (words: string) => [{ type: "text", text: words }] as const
-function toldOf({ model }: Desk) {
+function toolResults({ model }: Desk) {
   const messages: { role: string; content: unknown }[] = model.requests.at(-1)?.body.messages
   return messages.filter(({ role }) => role === "tool").map(({ content }) => String(content))
 }
@@ -41,7 +41,7 @@ test("the agent searches a database, reads an abstract and saves the paper, whil
   async function call(tool: string, given: object) {
     desk.model.say({ call: tool, with: given }, "好")
     await desk.client.session.prompt({ sessionID, parts: text("继续") })
-    return toldOf(desk).at(-1) ?? ""
+    return toolResults(desk).at(-1) ?? ""
   }
   const browse = (action: string, url: string, more = {}) => call("quorvel_browser", { action, url, ...more })
 
@@ -127,7 +127,7 @@ test("the agent reads a page that never finishes loading, and works in it", asyn
   async function browse(action: string, more = {}) {
     desk.model.say({ call: "quorvel_browser", with: { action, url: `${site.library}/journal`, ...more } }, "好")
     await desk.client.session.prompt({ sessionID, parts: text("继续") })
-    return toldOf(desk).at(-1) ?? ""
+    return toolResults(desk).at(-1) ?? ""
   }
 
   const opened = await browse("open")
@@ -153,7 +153,7 @@ test("the browser opens for a command of the shown conversation, even if it is s
     const open = { call: "quorvel_browser", with: { action: "open", url: `${site.library}/article` } }
     model.say([open, { call: "bash", with: { command: "sleep 3; echo 慢", description: "x" } }], "两件都做了")
     await client.session.prompt({ sessionID, parts: text("打开文章") })
-    return toldOf(desk).slice(-2)
+    return toolResults(desk).slice(-2)
   }
   expect(await prompt()).toEqual([expect.stringContaining("# 森林碳汇研究"), expect.stringContaining("慢")])
   await desk.app.pageAt(/lib\.a\.edu\.cn\/article$/)
@@ -233,14 +233,14 @@ test("smart approval is told which element the agent is about to use, and leaves
     return client.session.prompt({ sessionID, parts: text("检索城市绿地的论文") })
   }
   await browse("open", database.home)
-  const ref = refOf(toldOf(desk).at(-1)!, "题名")
+  const ref = refOf(toolResults(desk).at(-1)!, "题名")
   await browse("fill", database.home, { ref, text: "碳汇" })
-  expect(toldOf(desk).at(-1)).toContain('已填写，输入框里现在是 "碳汇"')
+  expect(toolResults(desk).at(-1)).toContain('已填写，输入框里现在是 "碳汇"')
   expect(reviewed).toHaveLength(2)
   expect(reviewed[1]).toContain("题名、关键词、作者")
 
   await browse("open", `${site.library}/account`)
-  const account = toldOf(desk).at(-1)!
+  const account = toolResults(desk).at(-1)!
   // The button is inside a link that has a name too.
   const button = /\[(e\d+) 按钮 继续/.exec(account)![1]
   for (const [action, more] of [

@@ -7,7 +7,7 @@ export const COOKIE_NAME = "supabase.auth.token"
 
 /** Small enough to split even a short session over several cookies. */
 const PIECE_CHARACTERS = 200
-const MOST_PIECES = 8
+const MAX_PIECES = 8
 
 export const signInRoutes = (accounts: Accounts) => [
   publicRoute("GET", "/", () =>
@@ -22,7 +22,7 @@ export const signInRoutes = (accounts: Accounts) => [
 
 export function sessionCookies(session: ScriptedSession) {
   const characters = Array.from(JSON.stringify(session))
-  const size = Math.max(PIECE_CHARACTERS, Math.ceil(characters.length / MOST_PIECES))
+  const size = Math.max(PIECE_CHARACTERS, Math.ceil(characters.length / MAX_PIECES))
   return Array.from({ length: Math.ceil(characters.length / size) }, (_, index) => ({
     name: `${COOKIE_NAME}.${index}`,
     value: encodeURIComponent(characters.slice(index * size, (index + 1) * size).join(""))

@@ -81,15 +81,15 @@ export function serveWriting(cloud: Cloud) {
   cloud.answer("POST", "/writing/projects", async ({ json }) => ({
     project: addProject(z.string().parse((await json(Body))["name"]))
   }))
-  cloud.answer("GET", "/writing/projects/{id}", ({ params }) => ({ project: listed(known(projects, params.id)) }))
+  cloud.answer("GET", "/writing/projects/{id}", ({ params }) => ({ project: listed(findRow(projects, params.id)) }))
   cloud.answer("PATCH", "/writing/projects/{id}", async ({ params, json }) =>
-    Object.assign(known(projects, params.id), await json(Body), { updated_at: now() })
+    Object.assign(findRow(projects, params.id), await json(Body), { updated_at: now() })
   )
   cloud.answer("DELETE", "/writing/projects/{id}", ({ params }) => {
-    known(projects, params.id).deleted_at = now()
+    findRow(projects, params.id).deleted_at = now()
   })
   cloud.answer("POST", "/writing/projects/{id}/restore", ({ params }) => {
-    known(projects, params.id).deleted_at = null
+    findRow(projects, params.id).deleted_at = null
     return {}
   })
   cloud.answer("DELETE", "/writing/projects/{id}/permanent", ({ params }) => {
@@ -120,24 +120,24 @@ export function serveWriting(cloud: Cloud) {
     return { document: addDocument(parse(files[0]?.name ?? "").name, { project_id: fields.get("project_id") ?? null }) }
   })
   cloud.answer("GET", "/writing/documents/{id}", ({ params }) => {
-    const document = known(documents, params.id)
+    const document = findRow(documents, params.id)
     return { document, my_role: roleIn(document.project_id) }
   })
   cloud.answer("PATCH", "/writing/documents/{id}", async ({ params, json }) => ({
-    document: Object.assign(known(documents, params.id), await json(Body), { updated_at: now() })
+    document: Object.assign(findRow(documents, params.id), await json(Body), { updated_at: now() })
   }))
   cloud.answer("DELETE", "/writing/documents/{id}", ({ params }) => {
-    Object.assign(known(documents, params.id), { is_archived: true, metadata: { deleted_at: now() } })
+    Object.assign(findRow(documents, params.id), { is_archived: true, metadata: { deleted_at: now() } })
   })
   cloud.answer("POST", "/writing/documents/{id}/restore", ({ params }) => {
-    Object.assign(known(documents, params.id), { is_archived: false, metadata: { deleted_at: null } })
+    Object.assign(findRow(documents, params.id), { is_archived: false, metadata: { deleted_at: null } })
     return {}
   })
 
   return { projects, documents, invitations, addProject, addDocument }
 }
 
-function known<Row>(rows: Map<string, Row>, id: string) {
+function findRow<Row>(rows: Map<string, Row>, id: string) {
   const row = rows.get(id)
   if (!row) throw new HttpError("not_found", "There is no such row")
   return row

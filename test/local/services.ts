@@ -18,7 +18,7 @@ import { openKey } from "#desktop/local/storage/key.ts"
 import type { CompilerOptions } from "#desktop/local/tex/compiler.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-export type Local = ReturnType<typeof callerOf>
+export type Local = ReturnType<typeof createLocalClient>
 
 const Identified = z.object({ id: z.string() })
 const TextFile = z.object({ id: z.string(), content: z.string(), version: z.number() })
@@ -34,7 +34,7 @@ export async function openLocal(first = (_: Services): Route[] => [], compiling?
     await Promise.all([http.close(), editors.close()])
     await services.close()
   })
-  return { ...callerOf(directory, http.url, editors.url), services }
+  return { ...createLocalClient(directory, http.url, editors.url), services }
 }
 
 /** Starts the real program. After `kill` or `stop`, `start` runs it again on the same ports. */
@@ -52,13 +52,13 @@ export async function spawnLocal(env = process.env) {
   const first = await start({ isRestart: false })
   const { http, collaboration } = settings.ports
   return {
-    ...callerOf(settings.directory, `http://127.0.0.1:${http}`, `ws://127.0.0.1:${collaboration}`),
+    ...createLocalClient(settings.directory, `http://127.0.0.1:${http}`, `ws://127.0.0.1:${collaboration}`),
     first,
     start
   }
 }
 
-function callerOf(directory: string, url: string, socketURL: string) {
+function createLocalClient(directory: string, url: string, socketURL: string) {
   const token = createTokens(openKey(directory)).issue().access_token
 
   function send(method: Method, path: string, payload?: unknown) {

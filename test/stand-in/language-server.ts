@@ -6,7 +6,7 @@ import { appendFileSync, closeSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { createMessageConnection } from "vscode-jsonrpc/node"
 
-export interface Manner {
+export interface Behaviour {
   /**
    * How it reports errors. "burst" first pushes an empty list; "register" offers pulls only after a file was opened;
    * "compiler" answers only the command of the TypeScript server.
@@ -30,7 +30,7 @@ const note = (method: string, params: unknown) =>
   appendFileSync(process.env["DIARY"]!, `${JSON.stringify({ method, params })}\n`)
 const rpc = createMessageConnection(process.stdin, process.stdout)
 const texts = new Map<string, string>()
-let manner: Manner
+let behaviour: Behaviour
 let held: (() => void) | undefined
 
 const findings = (uri: string) =>
@@ -39,18 +39,18 @@ const findings = (uri: string) =>
     .flatMap((text, line) => [...text.matchAll(/BAD/g)].map(({ index }) => ({ line, character: index })))
     .map((start) => ({ range: { start, end: start }, severity: 1, message: "不要写 BAD" }))
 
-async function take({ uri, version, text }: Document) {
+async function updateDocument({ uri, version, text }: Document) {
   texts.set(uri, text)
-  if (manner.hangsUp) return closeSync(1)
+  if (behaviour.hangsUp) return closeSync(1)
   const push = (diagnostics: unknown) =>
     rpc.sendNotification("textDocument/publishDiagnostics", { uri, version, diagnostics })
-  if (manner.tells === "register" || manner.tells === "workspace") {
-    const registerOptions = { identifier: "again", workspaceDiagnostics: manner.tells === "workspace" }
+  if (behaviour.tells === "register" || behaviour.tells === "workspace") {
+    const registerOptions = { identifier: "again", workspaceDiagnostics: behaviour.tells === "workspace" }
     const registrations = [{ id: "1", method: "textDocument/diagnostic", registerOptions }]
     await rpc.sendRequest("client/registerCapability", { registrations })
   }
-  if (manner.tells === "burst") await push([])
-  if (manner.tells !== "push" && manner.tells !== "burst") return
+  if (behaviour.tells === "burst") await push([])
+  if (behaviour.tells !== "push" && behaviour.tells !== "burst") return
   // Real servers also report nothing before they have their settings.
   note("settings", await rpc.sendRequest("workspace/configuration", { items: [{ section: "tells" }] }))
   await push([...findings(uri), { message: "without a range" }])
@@ -58,23 +58,24 @@ async function take({ uri, version, text }: Document) {
 
 const methods: Record<string, (params: any) => unknown> = {
   initialize: ({ initializationOptions }) => {
-    manner = initializationOptions
+    behaviour = initializationOptions
     // Fills the pipe of standard error, to test that the client reads it.
     process.stderr.write("x".repeat(200_000))
-    if (manner.stubborn) {
+    if (behaviour.stubborn) {
       const stay = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"
       note("start", spawn(process.execPath, ["-e", stay], { detached: true, stdio: "ignore" }).pid)
       process.on("SIGTERM", () => {})
     }
-    const executeCommandProvider = { commands: manner.tells === "compiler" ? ["typescript.tsserverRequest"] : [] }
-    const diagnosticProvider = manner.tells === "pull"
+    const executeCommandProvider = { commands: behaviour.tells === "compiler" ? ["typescript.tsserverRequest"] : [] }
+    const diagnosticProvider = behaviour.tells === "pull"
     return { capabilities: { textDocumentSync: { change: 2 }, diagnosticProvider, executeCommandProvider } }
   },
-  "textDocument/didOpen": ({ textDocument }) => take(textDocument),
-  "textDocument/didChange": ({ textDocument, contentChanges }) => take({ ...textDocument, ...contentChanges[0] }),
+  "textDocument/didOpen": ({ textDocument }) => updateDocument(textDocument),
+  "textDocument/didChange": ({ textDocument, contentChanges }) =>
+    updateDocument({ ...textDocument, ...contentChanges[0] }),
   "textDocument/diagnostic": async ({ textDocument }) => {
     const items = findings(textDocument.uri)
-    if (manner.lags && held === undefined) await new Promise<void>((release) => (held = release))
+    if (behaviour.lags && held === undefined) await new Promise<void>((release) => (held = release))
     else void sleep(50).then(held)
     return { kind: "full", items }
   },
@@ -87,7 +88,7 @@ const methods: Record<string, (params: any) => unknown> = {
     }))
   }),
   "textDocument/hover": () => Promise.reject(new Error("no hover here")),
-  exit: () => manner.stubborn || process.exit()
+  exit: () => behaviour.stubborn || process.exit()
 }
 
 function receive(method: string, params: unknown) {

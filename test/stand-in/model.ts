@@ -22,7 +22,7 @@ import { responses } from "#test/stand-in/form/responses.ts"
 
 const forms: readonly Form[] = [chat, converse, gemini, messages, responses]
 
-export type Said =
+export type ReplyItem =
   | string
   | { readonly thinking: string; readonly signature?: string }
   | { readonly refusal: string }
@@ -53,7 +53,7 @@ export interface Refusal {
   readonly body?: unknown
 }
 
-export type Reply = Said | Refusal | readonly Said[]
+export type Reply = ReplyItem | Refusal | readonly ReplyItem[]
 
 export interface ModelRequest {
   /** When the request arrived, in milliseconds of the monotonic clock. */
@@ -112,7 +112,7 @@ export async function openModel() {
       if (!isRefusal(script[0])) return accept(true)
       const end = Promise.resolve("answered" as const)
       const reply = nextReply({ at: performance.now(), url, headers, body: {}, end }) as Refusal
-      accept(false, reply.status, wordsOf(reply), { ...reply.headers })
+      accept(false, reply.status, bodyOf(reply), { ...reply.headers })
     }
   }).on("connection", (socket, incoming) =>
     socket.once("message", (message) => {
@@ -162,11 +162,11 @@ async function receive(incoming: IncomingMessage, response: ServerResponse): Pro
 async function answer(request: ModelRequest, response: ServerResponse, reply: Reply) {
   if (isRefusal(reply)) {
     response.writeHead(reply.status, { "content-type": "application/json", ...reply.headers })
-    response.end(wordsOf(reply))
+    response.end(bodyOf(reply))
     return
   }
   const { contentType = "text/event-stream", frame = serverSentEvent } = formOf(request)
-  return tell(request, reply, {
+  return sendReply(request, reply, {
     isClosed: () => response.destroyed,
     async send(event, packetBytes) {
       if (!response.headersSent) response.writeHead(200, { "content-type": contentType })
@@ -185,13 +185,13 @@ async function answer(request: ModelRequest, response: ServerResponse, reply: Re
 
 const isRefusal = (reply: Reply | undefined): reply is Refusal => typeof reply === "object" && "status" in reply
 
-const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) =>
+const bodyOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) =>
   typeof body === "string" ? body : JSON.stringify(body)
 
 /** Over a WebSocket, each event is a message. The server keeps the connection open after the last one. */
 function answerOver(socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) {
-  if (isRefusal(reply)) return socket.send(wordsOf(reply))
-  return tell(request, reply, {
+  if (isRefusal(reply)) return socket.send(bodyOf(reply))
+  return sendReply(request, reply, {
     isClosed: () => socket.readyState !== socket.OPEN,
     send: async (event) => socket.send(typeof event === "string" ? event : JSON.stringify(event)),
     end,
@@ -202,7 +202,7 @@ function answerOver(socket: WebSocket, request: ModelRequest, reply: Reply, end:
 
 const formOf = ({ url }: ModelRequest) => forms.find(({ path }) => path.test(url.split("?")[0]!)) ?? chat
 
-interface Line {
+interface Connection {
   readonly isClosed: () => boolean
   readonly send: (event: unknown, packetBytes: number) => Promise<void>
   /** Called when the answer is complete. */
@@ -211,8 +211,8 @@ interface Line {
   readonly cut: () => void
 }
 
-async function tell(request: ModelRequest, reply: Exclude<Reply, Refusal>, line: Line) {
-  const script = (Array.isArray(reply) ? reply : [reply]) as readonly Said[]
+async function sendReply(request: ModelRequest, reply: Exclude<Reply, Refusal>, connection: Connection) {
+  const script = (Array.isArray(reply) ? reply : [reply]) as readonly ReplyItem[]
   const counts = script.flatMap((said) => (typeof said === "object" && "usage" in said ? said.usage : []))
   const speaker = formOf(request).answer(request.body, counts.at(-1))
   const id = crypto.randomUUID().slice(0, 8)
@@ -222,12 +222,12 @@ async function tell(request: ModelRequest, reply: Exclude<Reply, Refusal>, line:
   let packetBytes = Infinity
 
   const send = async (events: readonly unknown[]) => {
-    for (const event of [...begin, ...events]) await line.send(event, packetBytes)
+    for (const event of [...begin, ...events]) await connection.send(event, packetBytes)
     begin = []
   }
 
   for (const said of script) {
-    if (line.isClosed()) return
+    if (connection.isClosed()) return
     if (typeof said === "string") await send(speaker.text(said))
     else if ("thinking" in said) await send(speaker.thinking(said.thinking, said.signature))
     else if ("refusal" in said) await send(speaker.refusal(said.refusal))
@@ -243,14 +243,14 @@ async function tell(request: ModelRequest, reply: Exclude<Reply, Refusal>, line:
       await send(speaker.call({ name: said.call, id: said.id ?? `call_${id}_${calls++}`, pieces }))
     } else if ("error" in said) {
       await send(speaker.error(said.error))
-      return line.end()
+      return connection.end()
     } else if ("end" in said) {
-      if (said.end === "early") line.close()
+      if (said.end === "early") connection.close()
       // Gives the socket time to send what has been written.
-      if (said.end === "cut") setTimeout(line.cut, 20)
+      if (said.end === "cut") setTimeout(connection.cut, 20)
       return
     }
   }
   await send(speaker.end(finish))
-  line.end()
+  connection.end()
 }

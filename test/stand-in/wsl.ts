@@ -63,7 +63,7 @@ chmod +x "$HOME/.local/bin/kestrune"
 `
 
 /** Puts the fake programs on the PATH until the test ends. */
-export function playWsl() {
+export function installFakeWsl() {
   const programs = { "wsl.exe": WSL, "powershell.exe": WINDOWS, "cmd.exe": WINDOWS }
   const folder = scratchFolder({ ...programs, calls: "" }, 0o755)
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`)

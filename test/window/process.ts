@@ -22,7 +22,7 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
 }
 
 /** Controls the app after it has relaunched itself. That process isn't a child of this one, and leads its own group. */
-export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, userData: string) {
+export async function controlRelaunched(earlier: Pick<Launched, "ended" | keyof Output>, userData: string) {
   const heard = earlier.output().length
   const heardErrors = earlier.errorOutput().length
   await earlier.ended
@@ -54,13 +54,13 @@ function isRunning(pid: number) {
   }
 }
 
-interface Words {
+interface Output {
   output: () => string
   /** The part of the output that came through standard error. */
   errorOutput: () => string
 }
 
-function control(pid: number | undefined, ended: Promise<Ending>, { output, errorOutput }: Words) {
+function control(pid: number | undefined, ended: Promise<Ending>, { output, errorOutput }: Output) {
   let ending: Ending | undefined
   void ended.then((how) => (ending = how))
 

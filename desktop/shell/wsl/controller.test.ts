@@ -9,7 +9,7 @@ import { createWslServersController } from "#desktop/shell/wsl/controller.ts"
 import { probeWslRuntime } from "#desktop/shell/wsl/probe.ts"
 import { spawnWslSidecar } from "#desktop/shell/wsl/sidecar.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { installScript, playWsl } from "#test/stand-in/wsl.ts"
+import { installScript, installFakeWsl } from "#test/stand-in/wsl.ts"
 import packageFile from "../../../package.json" with { type: "json" }
 
 afterEach(() => vi.unstubAllEnvs())
@@ -19,7 +19,7 @@ const UBUNTU = "Ubuntu-24.04"
 const ID = `wsl:${UBUNTU}`
 
 function setUp(installer = { installScript: "http://127.0.0.1:1", installScriptChecksum: "" }) {
-  const play = playWsl()
+  const play = installFakeWsl()
   const settings = getStore("settings", scratchFolder())
   const create = () => {
     const wsl = createWslServersController({ settings, version, packaged: false, installer })

@@ -2,7 +2,7 @@
 
 import { createSignal, For, type JSX, onCleanup, type ParentProps, Show } from "solid-js"
 import { createFigures, createNavigationTiming } from "#renderer/app/debug/figures.ts"
-import { heapUse, isBad, megabytes, milliseconds, whole } from "#renderer/app/debug/format.ts"
+import { heapUse, isBad, megabytes, milliseconds, formatInteger } from "#renderer/app/debug/format.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
@@ -42,19 +42,19 @@ export function DebugBar(props: { inline?: boolean }) {
   const figures = createFigures()
   const nav = createNavigationTiming()
   const focus = createForcedFocus()
-  const long = () => (figures.long ? `${whole(figures.long.block)}/${figures.long.count}` : undefined)
+  const long = () => (figures.long ? `${formatInteger(figures.long.block)}/${figures.long.count}` : undefined)
   const heap = () => figures.heap ?? {}
   const cells: readonly CellRow[] = [
     {
       label: "Nav",
-      value: () => (nav.pending ? "..." : whole(nav.dur)),
+      value: () => (nav.pending ? "..." : formatInteger(nav.dur)),
       tip: () => "Milliseconds to the first paint after the last change to or from a session",
       bad: () => isBad(nav.dur, 400),
       dim: () => nav.dur === undefined && !nav.pending
     },
     {
       label: "Fps",
-      value: () => whole(figures.fps),
+      value: () => formatInteger(figures.fps),
       tip: () => "Frames a second",
       bad: () => isBad(figures.fps, 50, true)
     },
@@ -66,7 +66,7 @@ export function DebugBar(props: { inline?: boolean }) {
     },
     {
       label: "Jank",
-      value: () => whole(figures.jank),
+      value: () => formatInteger(figures.jank),
       tip: () => "Frames that took more than 34 ms",
       bad: () => isBad(figures.jank, 8),
       dim: () => figures.jank === 0

@@ -2,7 +2,7 @@ import { createSignal, For, Match, onCleanup, onMount, type ParentProps, Show, S
 import { sleep } from "#common/client/event-stream.ts"
 import { Starting } from "#renderer/app/gate/starting.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Splash } from "#renderer/kit/display/logo.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
@@ -19,7 +19,7 @@ interface GateProps extends ParentProps {
 
 /** Shows the interface after the server has responded, and covers it until `startup` has settled. */
 export function ConnectionGate(props: GateProps) {
-  const reach = createReach()
+  const reach = createReachabilityCheck()
   const server = useServer()
   const [hasStarted, setStarted] = createSignal(false)
   onMount(() => {
@@ -68,7 +68,7 @@ function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: S
         <strong>{server.name() || server.key()}</strong>
         {around()[1]}
       </h1>
-      <LoadingStatusV2>{t("app.server.retrying")}</LoadingStatusV2>
+      <LoadingStatus>{t("app.server.retrying")}</LoadingStatus>
       <Show when={server.current()?.type === "sidecar"}>
         <Button onClick={() => restart(server.current())}>{t("error.page.action.restart")}</Button>
       </Show>
@@ -95,7 +95,7 @@ const RUN_LIMIT_MS = 10_000
 const PAUSE_MS = 250
 
 /** Checks whether the current server has responded once, so that the interface can be shown. */
-function createReach() {
+function createReachabilityCheck() {
   const server = useServer()
   const check = useCheckServerHealth()
   const [state, setState] = createSignal<"checking" | "reached" | "unreachable">("checking")

@@ -2,7 +2,7 @@
 
 import { Router } from "@solidjs/router"
 import { AppBaseProviders, AppInterface } from "#renderer/app/providers.tsx"
-import { addressOn } from "#renderer/app/start/router.tsx"
+import { startAddressOn } from "#renderer/app/start/router.tsx"
 import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -28,7 +28,9 @@ export async function startInBrowser() {
           canonicalLocalServer={key}
           servers={[own]}
           router={Router}
-          onServerChosen={(server, former) => history.replaceState(null, "", addressOn(server, location.href, former))}
+          onServerChosen={(server, former) =>
+            history.replaceState(null, "", startAddressOn(server, location.href, former))
+          }
         />
       </AppBaseProviders>
     </PlatformProvider>

@@ -75,7 +75,9 @@ export async function startOnDesktop(api: DesktopApi) {
     <PlatformProvider value={platform}>
       <AppBaseProviders
         locale={locale}
-        onNativeTranslations={(bundle) => void api.setNativeTranslations(bundle).catch(warn("the native texts"))}
+        onNativeTranslations={(bundle) =>
+          void api.setNativeTranslations(bundle).catch(logHandoverFailure("the native texts"))
+        }
         onThemeApplied={(mode, scheme) => colorWindow(api, { mode, scheme })}
       >
         <Application />
@@ -86,9 +88,9 @@ export async function startOnDesktop(api: DesktopApi) {
 
 /** Must be called after a theme was applied, because this reads the background from the page. */
 function colorWindow(api: DesktopApi, theme: TitlebarTheme) {
-  api.setTitlebar(theme).catch(warn("the title bar's colours"))
+  api.setTitlebar(theme).catch(logHandoverFailure("the title bar's colours"))
   const color = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
-  if (color) api.setBackgroundColor(color).catch(warn("the window's colour"))
+  if (color) api.setBackgroundColor(color).catch(logHandoverFailure("the window's colour"))
 }
 
 /** Removes the prefix that the bridge adds to errors of the main process. */
@@ -99,4 +101,4 @@ function markLocalServerStartup(failure: unknown) {
   return Object.assign(new Error(message), { stack: undefined, localServerStartup: true })
 }
 
-const warn = (what: string) => (error: unknown) => console.warn(`Could not hand over ${what}`, error)
+const logHandoverFailure = (what: string) => (error: unknown) => console.warn(`Could not hand over ${what}`, error)

@@ -33,19 +33,19 @@ export async function createDesktopMemoryRouter(platform: Platform) {
   }
 
   const beginOn = (server: ServerKey) =>
-    update((draft) => Object.assign(draft, { url: addressOn(server, draft.url, draft.server), server }))
+    update((draft) => Object.assign(draft, { url: startAddressOn(server, draft.url, draft.server), server }))
 
   return { router: DesktopMemoryRouter, beginOn }
 }
 
 /**
  * Returns the start address after the user has switched to `server` because another one is down: the last address if it
- * is a session of that server, or else the start page, which takes along a draft. `readOn` is the server of addresses
+ * is a session of that server, or else the start page, which takes along a draft. `fallback` is the server of addresses
  * that don't contain one.
  */
-export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
+export function startAddressOn(server: ServerKey, address: string, fallback?: ServerKey) {
   const route = routeOf(address)
   if (route.type === "draft") return continueDraftHref(route.draftID)
-  if (route.type === "dir-new-sesssion" && readOn) return continueUnsentHref(readOn, route.dir)
-  return route.type === "session" && (route.server ?? readOn) === server ? address : "/"
+  if (route.type === "dir-new-sesssion" && fallback) return continueUnsentHref(fallback, route.dir)
+  return route.type === "session" && (route.server ?? fallback) === server ? address : "/"
 }

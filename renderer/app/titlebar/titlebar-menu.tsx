@@ -3,7 +3,7 @@
 import { For } from "solid-js"
 import { DESKTOP_MENU, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -31,20 +31,20 @@ export function WindowsAppMenu() {
   }
 
   const row = (item: DesktopMenuItem) => (
-    <MenuV2.Item
+    <Menu.Item
       shortcut={item.command ? command.keybind(item.command) : item.accelerator?.windows}
       disabled={!isEnabled(item)}
       deferSelect
       onSelect={() => run(item)}
     >
       {item.labelKey && t(item.labelKey)}
-    </MenuV2.Item>
+    </Menu.Item>
   )
 
   return (
-    <MenuV2 placement="bottom-start">
+    <Menu placement="bottom-start">
       <Tooltip placement="bottom" value={t("desktop.menu.ariaLabel")}>
-        <MenuV2.Trigger
+        <Menu.Trigger
           as={IconButton}
           variant="ghost-muted"
           icon="menu"
@@ -53,28 +53,28 @@ export function WindowsAppMenu() {
           onKeyDown={rememberFocus}
         />
       </Tooltip>
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Group>
-            <MenuV2.GroupLabel>{t("app.name.desktop")}</MenuV2.GroupLabel>
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.Group>
+            <Menu.GroupLabel>{t("app.name.desktop")}</Menu.GroupLabel>
             <For each={DESKTOP_MENU.filter(isInPage)}>
               {(menu) => (
-                <MenuV2.Sub>
-                  <MenuV2.SubTrigger>{t(menu.labelKey)}</MenuV2.SubTrigger>
-                  <MenuV2.Portal>
-                    <MenuV2.SubContent>
+                <Menu.Sub>
+                  <Menu.SubTrigger>{t(menu.labelKey)}</Menu.SubTrigger>
+                  <Menu.Portal>
+                    <Menu.SubContent>
                       <For each={menu.items.filter(isInPage)}>
-                        {(entry) => (entry.type === "separator" ? <MenuV2.Separator /> : row(entry))}
+                        {(entry) => (entry.type === "separator" ? <Menu.Separator /> : row(entry))}
                       </For>
-                    </MenuV2.SubContent>
-                  </MenuV2.Portal>
-                </MenuV2.Sub>
+                    </Menu.SubContent>
+                  </Menu.Portal>
+                </Menu.Sub>
               )}
             </For>
-          </MenuV2.Group>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          </Menu.Group>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 

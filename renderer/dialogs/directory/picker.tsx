@@ -51,5 +51,5 @@ export function useDirectoryPicker(load = loadDialog) {
 /** The classic dialog lists only folders. */
 const loadDialog = async (withTree: boolean): Promise<Component<DirectoryPickerInput>> =>
   withTree
-    ? (await import("#renderer/dialogs/directory/dialog/directory-dialog.tsx")).DialogSelectDirectoryV2
+    ? (await import("#renderer/dialogs/directory/dialog/directory-dialog.tsx")).DialogBrowseDirectories
     : (await import("#renderer/dialogs/directory/classic-directory-dialog.tsx")).DialogSelectDirectory

@@ -8,7 +8,7 @@ import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { findByKey } from "#renderer/kit/list/list-controller.ts"
 import { List } from "#renderer/kit/list/list.tsx"
 import { snapshot } from "#renderer/kit/state.ts"
@@ -91,7 +91,7 @@ export function DialogFork(props: ForkProps) {
           <>
             <span data-slot="fork-text">{point.text}</span>
             <Show when={forking() === point.id} fallback={<time>{timeOf(point)}</time>}>
-              <LoaderV2 width={14} height={14} />
+              <Loader width={14} height={14} />
             </Show>
           </>
         )}

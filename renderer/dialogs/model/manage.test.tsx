@@ -1,13 +1,13 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogManageModels } from "#renderer/dialogs/model/classic.tsx"
-import { DialogManageModelsV2 } from "#renderer/dialogs/model/manage.tsx"
+import { DialogModelVisibility } from "#renderer/dialogs/model/manage.tsx"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
 
 test.for([
-  ["workbench", DialogManageModelsV2],
+  ["workbench", DialogModelVisibility],
   ["classic", DialogManageModels]
 ] as const)("in the %s design a provider's switch also applies to models that a search hides", async ([, Dialog]) => {
   const campus = {

@@ -22,7 +22,7 @@ export interface ManageModelsProps {
   directory?: Accessor<string | undefined> | undefined
 }
 
-export function DialogManageModelsV2(props: ManageModelsProps) {
+export function DialogModelVisibility(props: ManageModelsProps) {
   const { t } = useLanguage()
   const { modelPickerProvider } = usePlatform()
   const managed = useManagedModels(props)

@@ -11,8 +11,8 @@ import {
 import type { PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { createPalette } from "#renderer/dialogs/palette/palette-controller.ts"
 import { Dialog, DialogFrame, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
-import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Keybind } from "#renderer/kit/display/chip.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
@@ -106,7 +106,7 @@ function CommandPaletteView(props: PaletteInput) {
       <Switch>
         <Match when={palette.isEmpty() && isSlow()}>
           <div data-slot="palette-note">
-            <LoadingStatusV2>{t("palette.searching")}</LoadingStatusV2>
+            <LoadingStatus>{t("palette.searching")}</LoadingStatus>
           </div>
         </Match>
         <Match when={palette.failed()}>
@@ -130,7 +130,7 @@ function CommandRow(props: { entry: CommandEntry }) {
   return (
     <>
       <Words title={props.entry.option.title} detail={props.entry.option.description} />
-      <KeybindV2 keys={command.keybindParts(props.entry.option.id)} />
+      <Keybind keys={command.keybindParts(props.entry.option.id)} />
     </>
   )
 }

@@ -5,7 +5,7 @@ import { type Accessor, createSignal, Show, untrack } from "solid-js"
 import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { ProviderConnection } from "#renderer/dialogs/provider/connection/connection-view.tsx"
 import { CustomProviderForm } from "#renderer/dialogs/provider/custom/custom-provider-view.tsx"
-import { entryAt } from "#renderer/dialogs/provider/custom/edit.ts"
+import { findEntryOfPreset } from "#renderer/dialogs/provider/custom/edit.ts"
 import { CUSTOM_ID, ProviderPicker } from "#renderer/dialogs/provider/picker.tsx"
 import { needsKey, presetOf } from "#renderer/dialogs/provider/presets.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -42,7 +42,7 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
     // No catalog knows the models on the user's own computer.
     const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
     // Connecting a service on this computer again edits its existing entry.
-    const edited = preset && entryAt(preset, sync().data.config)
+    const edited = preset && findEntryOfPreset(preset, sync().data.config)
     stepBack = undefined
     setTitle(t("provider.custom.title"))
     return (

@@ -70,5 +70,5 @@ export function KeyNote(props: { preset: Preset | undefined; fallback: string })
 }
 
 /** Returns the props of a field for an id, an address or a key, with its error. */
-export const exactField = (error: string | undefined) =>
+export const exactFieldProps = (error: string | undefined) =>
   ({ autocomplete: "off", spellcheck: false, validationState: error ? "invalid" : "valid", error }) as const

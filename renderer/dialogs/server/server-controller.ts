@@ -83,7 +83,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     const next = ServerConnection.key(entry)
     server.store(entry, former)
     await tabs.moveServer(former, next)
-    server.succeed(former, next)
+    server.replace(former, next)
     if (defaultKey() === former) await setDefault(next)
   }
 

@@ -5,13 +5,13 @@ import { createSignal, For, Show } from "solid-js"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { isWslServer, type ServerController } from "#renderer/dialogs/server/server-controller.ts"
 import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/server-row.tsx"
-import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
+import { InactiveWslServers } from "#renderer/dialogs/wsl/servers.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
@@ -58,11 +58,11 @@ export function ServerConnectionList(props: { controller: ServerController }) {
           )}
         </For>
         <Show when={wslServers}>
-          <RestingWslServers onDelete={ask} />
+          <InactiveWslServers onDelete={ask} />
         </Show>
       </ul>
       <AddServerMenu onAddServer={props.controller.startAdd} />
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={isAsking()}
         title={t("dialog.server.delete.title")}
         description={t("dialog.server.delete.description")}
@@ -120,35 +120,35 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
   const isDefault = () => props.controller.defaultKey() === key()
   // The menu is modal, or the dialog around the list would hide it from screen readers.
   return (
-    <MenuV2 placement="bottom-end" gutter={6}>
-      <MenuV2.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Group>
-            <MenuV2.GroupLabel>{t("settings.section.server")}</MenuV2.GroupLabel>
-            <MenuV2.Item
+    <Menu placement="bottom-end" gutter={6}>
+      <Menu.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.Group>
+            <Menu.GroupLabel>{t("settings.section.server")}</Menu.GroupLabel>
+            <Menu.Item
               deferSelect
               disabled={props.server.type !== "http"}
               onSelect={() => props.server.type === "http" && props.controller.startEdit(props.server)}
             >
               {t("dialog.server.menu.edit")}
-            </MenuV2.Item>
-            <MenuV2.Item onSelect={() => void props.controller.setDefault(isDefault() ? null : key())}>
+            </Menu.Item>
+            <Menu.Item onSelect={() => void props.controller.setDefault(isDefault() ? null : key())}>
               {t(isDefault() ? "dialog.server.menu.defaultRemove" : "dialog.server.menu.default")}
-            </MenuV2.Item>
-            <MenuV2.Separator />
-            <MenuV2.Item
+            </Menu.Item>
+            <Menu.Separator />
+            <Menu.Item
               deferSelect
               variant="danger"
               disabled={!isWslServer(key()) && !server.isRemovable(key())}
               onSelect={() => props.onDelete()}
             >
               {t("dialog.server.menu.delete")}
-            </MenuV2.Item>
-          </MenuV2.Group>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+            </Menu.Item>
+          </Menu.Group>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -174,21 +174,21 @@ function AddServerMenu(props: { onAddServer: () => void }) {
         </Button>
       }
     >
-      <MenuV2 placement="bottom-end">
-        <MenuV2.Trigger as={Button} size="small" icon="plus">
+      <Menu placement="bottom-end">
+        <Menu.Trigger as={Button} size="small" icon="plus">
           {t("dialog.server.add.button")}
-        </MenuV2.Trigger>
-        <MenuV2.Portal>
-          <MenuV2.Content>
-            <MenuV2.Item deferSelect onSelect={() => props.onAddServer()}>
+        </Menu.Trigger>
+        <Menu.Portal>
+          <Menu.Content>
+            <Menu.Item deferSelect onSelect={() => props.onAddServer()}>
               {t("dialog.server.add.button")}
-            </MenuV2.Item>
-            <MenuV2.Item deferSelect onSelect={() => void addWslServer().catch(report)}>
+            </Menu.Item>
+            <Menu.Item deferSelect onSelect={() => void addWslServer().catch(report)}>
               {t("wsl.server.add")}
-            </MenuV2.Item>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+            </Menu.Item>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
     </Show>
   )
 }

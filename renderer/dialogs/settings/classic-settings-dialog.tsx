@@ -15,7 +15,7 @@ import { SettingsModels } from "#renderer/dialogs/settings/models.tsx"
 import { SettingsServers } from "#renderer/dialogs/settings/server/server-settings.tsx"
 import { SettingsFrame } from "#renderer/dialogs/settings/settings-frame.tsx"
 import { Section, SettingsPage } from "#renderer/dialogs/settings/settings-page.tsx"
-import { SettingsKeybindsV2 } from "#renderer/dialogs/settings/shortcuts/shortcut-settings.tsx"
+import { SettingsKeybinds } from "#renderer/dialogs/settings/shortcuts/shortcut-settings.tsx"
 import { SettingsList } from "#renderer/kit/control/settings-form.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -30,7 +30,7 @@ export function DialogSettings(props: SettingsDialogProps & { features: Settings
       defaultTab={props.defaultTab}
       pages={[
         { tab: "general", section: "desktop", icon: "sliders", View: General },
-        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
+        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybinds },
         { tab: "servers", section: "desktop", icon: "server", View: managedSettings ? undefined : SettingsServers },
         { tab: "models", section: "server", icon: "models", View: SettingsModels }
       ]}

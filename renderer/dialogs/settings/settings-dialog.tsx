@@ -1,7 +1,7 @@
 // The settings dialog. Changes are stored at once.
 
 import type { Component } from "solid-js"
-import { SettingsGeneralV2 } from "#renderer/dialogs/settings/general/general-settings.tsx"
+import { SettingsGeneral } from "#renderer/dialogs/settings/general/general-settings.tsx"
 import type { SettingsFeatures } from "#renderer/dialogs/settings/general/switches.tsx"
 import { SettingsModels } from "#renderer/dialogs/settings/models.tsx"
 import { SettingsProviders } from "#renderer/dialogs/settings/providers/provider-settings.tsx"
@@ -9,20 +9,20 @@ import { SettingsServerScope } from "#renderer/dialogs/settings/server/scope.tsx
 import { SettingsServers } from "#renderer/dialogs/settings/server/server-settings.tsx"
 import { SettingsFrame } from "#renderer/dialogs/settings/settings-frame.tsx"
 import { SettingsPage } from "#renderer/dialogs/settings/settings-page.tsx"
-import { SettingsKeybindsV2 } from "#renderer/dialogs/settings/shortcuts/shortcut-settings.tsx"
+import { SettingsKeybinds } from "#renderer/dialogs/settings/shortcuts/shortcut-settings.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/settings-dialog-context.tsx"
 
 export function DialogSettings(props: SettingsDialogProps & { features: SettingsFeatures }) {
   const { aboutSettings: About, managedSettings } = usePlatform()
-  const General = () => <SettingsGeneralV2 sessionID={props.sessionID} features={props.features} />
+  const General = () => <SettingsGeneral sessionID={props.sessionID} features={props.features} />
   return (
     <SettingsFrame
       defaultTab={props.defaultTab}
       pages={[
         { tab: "general", section: "desktop", icon: "sliders", View: General },
-        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
+        { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybinds },
         { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
         { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
         { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },

@@ -3,7 +3,7 @@
 import { type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { SettingsForm, SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
-import { SelectV2, type SelectProps } from "#renderer/kit/menu/select.tsx"
+import { Select, type SelectProps } from "#renderer/kit/menu/select.tsx"
 import "./settings-page.css"
 
 interface Copy {
@@ -49,7 +49,7 @@ export function SelectRow<Option>(props: Copy & SelectProps<Option> & { before?:
   return (
     <SettingsRow label={row.title} description={row.description}>
       {row.before}
-      <SelectV2 appearance="inline" gutter={6} aria-label={row.title} {...select} />
+      <Select appearance="inline" gutter={6} aria-label={row.title} {...select} />
     </SettingsRow>
   )
 }

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import { Button, type ButtonProps } from "#renderer/kit/control/button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 
 interface LoadingButtonProps extends Pick<ButtonProps, "variant" | "disabled"> {
   label: string
@@ -21,7 +21,7 @@ export const LoadingButton = (props: LoadingButtonProps) => (
     aria-busy={props.loading}
     onClick={() => props.loading || props.onClick()}
   >
-    <Show when={!props.loading} fallback={<LoaderV2 />}>
+    <Show when={!props.loading} fallback={<Loader />}>
       {props.label}
     </Show>
   </Button>

@@ -3,7 +3,7 @@ import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { LoadingButton } from "#renderer/dialogs/wsl/button.tsx"
 import type { AddWslServerController } from "#renderer/dialogs/wsl/wsl-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
+import { RadioButtonGroup, RadioButton } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -24,7 +24,7 @@ export function DistroCatalog(props: { controller: AddWslServerController }) {
           value={props.controller.catalogSearch()}
           onChange={props.controller.setCatalogSearch}
         />
-        <RadioGroupV2
+        <RadioButtonGroup
           hideLabel
           label={t("wsl.onboarding.installDistro")}
           value={model().catalogTarget ?? ""}
@@ -32,9 +32,9 @@ export function DistroCatalog(props: { controller: AddWslServerController }) {
           onChange={props.controller.setCatalogTarget}
         >
           <For each={model().filteredInstallableDistros}>
-            {({ name, label }) => <RadioItemV2 value={name} label={label} />}
+            {({ name, label }) => <RadioButton value={name} label={label} />}
           </For>
-        </RadioGroupV2>
+        </RadioButtonGroup>
         <Show when={model().filteredInstallableDistros.length === 0}>
           <p data-slot="wsl-empty" role="status">
             {t("wsl.onboarding.noMatch")}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
-import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
+import { InactiveWslServers } from "#renderer/dialogs/wsl/servers.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
+import { simulateWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
 test("a server with an outdated program is offered an update, and any other only a start", async () => {
   const installed: string[] = []
@@ -11,11 +11,11 @@ test("a server with an outdated program is offered an update, and any other only
     ...withServers(ready),
     kestruneChecks: { [ubuntu.distro]: { ...check, matchesDesktop: false, error: null } }
   }
-  const { push, ...options } = onWindows({
+  const { push, ...options } = simulateWindows({
     getState: async () => old,
     installKestrune: async (distro) => void installed.push(distro)
   })
-  const { container } = await mount(() => <RestingWslServers onDelete={() => {}} />, options)
+  const { container } = await mount(() => <InactiveWslServers onDelete={() => {}} />, options)
   const shown = expect.poll(() => container.textContent)
   await shown.toMatch(/Ubuntu.*0\.0\.9.*更新助手/)
   container.querySelector("button")!.click()

@@ -12,7 +12,7 @@ import type { ServerKey } from "#renderer/sync/server/connection.ts"
 type WslServer = WslServersState["servers"][number]
 
 /** Lists the added servers that aren't running or run an outdated program. The others are in the main list. */
-export function RestingWslServers(props: { onDelete: (key: ServerKey, name: string) => void }) {
+export function InactiveWslServers(props: { onDelete: (key: ServerKey, name: string) => void }) {
   const { wslServers: api } = usePlatform()
   const wslServers = useWslServers()
   const { t } = useLanguage()

@@ -12,7 +12,7 @@ import {
   useWslAddServerController
 } from "#renderer/dialogs/wsl/wsl-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
+import { RadioButtonGroup, RadioButton } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -101,7 +101,7 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
             </Show>
           }
         >
-          <RadioGroupV2
+          <RadioButtonGroup
             hideLabel
             label={t("wsl.onboarding.installedDistros")}
             value={model().selectedDistro ?? ""}
@@ -110,7 +110,7 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
           >
             <For each={model().addableInstalledDistros}>
               {(distro) => (
-                <RadioItemV2
+                <RadioButton
                   value={distro.name}
                   label={distro.name}
                   disabled={isUnsupported(distro)}
@@ -118,7 +118,7 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
                 />
               )}
             </For>
-          </RadioGroupV2>
+          </RadioButtonGroup>
         </Show>
         <Show when={model().installableDistros.length > 0}>
           <button

@@ -8,8 +8,8 @@ import { createdResource } from "#renderer/documents/created.ts"
 import type { DocumentsController } from "#renderer/documents/documents-controller.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type DocumentsActions = ReturnType<typeof createDocumentsActions>
 
@@ -45,7 +45,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     try {
       await work(() => isMounted() && props.active && props.conversation === conversation)
     } catch (error) {
-      failed("change the account's documents")(error)
+      logFailure("change the account's documents")(error)
       fail()
     }
     set({ busy: false, importing: false })
@@ -75,7 +75,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     const { kind } = ACTIONS[action]
     if (action === "renameLatex" || action === "renameDocument") props.onRenamed({ kind, id, title })
     if (action === "deleteLatex" || action === "deleteDocument") props.forgetVisit(kind, id)
-    if (action === "deleteLatex" || action === "deleteProject") trashes[kind].track(id, title)
+    if (action === "deleteLatex" || action === "deleteProject") trashes[kind].addProject(id, title)
     if (action === "deleteLatex") latex.drop(id)
     if (action === "deleteProject") writing.projects.drop(id)
     if (action === "deleteDocument") writing.dropDocument(id)

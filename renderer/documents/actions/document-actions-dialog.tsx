@@ -5,7 +5,7 @@ import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/ac
 import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LatexEngineOptions } from "#renderer/session/dock/latex-engine-options.tsx"
 import "./document-actions.css"
@@ -40,7 +40,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
 
   return (
     <>
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={state().open && verb() === "delete"}
         title={t("quorvel.documents.delete")}
         description={t(TEXTS[form().action])}
@@ -52,7 +52,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
         onConfirm={props.actions.submit}
         onCancel={props.actions.close}
       />
-      <ControlledDialogV2
+      <ControlledDialog
         open={state().open && verb() !== "delete"}
         title={t(TEXTS[form().action])}
         dismissible={!state().busy}
@@ -95,7 +95,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
           </Show>
           <Show when={state().error}>{(error) => <LibraryFailure>{error()}</LibraryFailure>}</Show>
         </form>
-      </ControlledDialogV2>
+      </ControlledDialog>
     </>
   )
 }

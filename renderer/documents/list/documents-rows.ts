@@ -8,7 +8,7 @@ import {
   type DocumentFilter,
   documentKey,
   type DocumentKind,
-  passes,
+  matchesFilter,
   showsKind,
   typeOf
 } from "#renderer/documents/types.ts"
@@ -40,12 +40,12 @@ export function documentProjects(
 }
 
 /** A project whose own title matches keeps all its documents. Otherwise only the matching documents remain. */
-export function narrowRow(row: DocumentProjectRow, filter: DocumentFilter, query: string): DocumentProjectRow[] {
+export function filterRow(row: DocumentProjectRow, filter: DocumentFilter, query: string): DocumentProjectRow[] {
   if (!showsKind(filter, row.kind)) return []
   const isFound = containsQuery(row.title, query)
-  const ofType = row.documents.filter((document) => passes(filter, typeOf(document)))
+  const ofType = row.documents.filter((document) => matchesFilter(filter, typeOf(document)))
   const documents = ofType.filter(({ title }) => isFound || containsQuery(title, query))
-  const standsEmpty = isFound && row.documents.length === 0 && passes(filter, row.kind)
+  const standsEmpty = isFound && row.documents.length === 0 && matchesFilter(filter, row.kind)
   return documents.length > 0 || standsEmpty ? [{ ...row, documents }] : []
 }
 

@@ -10,7 +10,7 @@ import { isShared, mayEdit } from "#renderer/documents/list/writing.ts"
 import { documentGroup, formatTime } from "#renderer/documents/time.ts"
 import { type DocumentType, typeLabel, typeOf } from "#renderer/documents/types.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface RowProps {
@@ -155,13 +155,13 @@ function RowMenu(props: {
   const { t } = useLanguage()
   return (
     <LibraryMenu label={props.label} name={props.name} disabled={props.disabled}>
-      <MenuV2.Item deferSelect onSelect={props.onRename}>
+      <Menu.Item deferSelect onSelect={props.onRename}>
         {t("quorvel.documents.rename")}
-      </MenuV2.Item>
-      <MenuV2.Separator />
-      <MenuV2.Item deferSelect variant="danger" onSelect={props.onDelete}>
+      </Menu.Item>
+      <Menu.Separator />
+      <Menu.Item deferSelect variant="danger" onSelect={props.onDelete}>
         {t("quorvel.documents.delete")}
-      </MenuV2.Item>
+      </Menu.Item>
     </LibraryMenu>
   )
 }

@@ -4,7 +4,7 @@ import { createMemo } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import { answerOf, type WritingBridge } from "#renderer/documents/bridge.ts"
-import { drain } from "#renderer/documents/list/queue.ts"
+import { processConcurrently } from "#renderer/documents/list/queue.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 
@@ -32,7 +32,7 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
     const isFresh = freshness.supersede()
     const waiting = sharedProjects().filter(({ id }) => !onlyFailed || shared.failed[id])
     update((draft) => (draft.loading = waiting.length > 0))
-    await drain(
+    await processConcurrently(
       waiting,
       () => isFresh() && showsWriting(),
       (project) => loadProject(project, isFresh)

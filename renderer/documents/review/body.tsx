@@ -7,7 +7,7 @@ import { ReviewReport } from "#renderer/documents/review/report/report.tsx"
 import type { ManuscriptReviewSession } from "#renderer/documents/review/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -49,7 +49,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
                 <LibraryFailure>{t("quorvel.manuscript.failedHint", { reason: row().reason ?? "" })}</LibraryFailure>
               </Match>
               <Match when={row().phase === "completed"}>
-                <Show when={props.session.old()}>
+                <Show when={props.session.isOutdated()}>
                   <div data-slot="notice">
                     <Icon name="info" />
                     <p>{t("quorvel.manuscript.old")}</p>
@@ -117,7 +117,7 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
         </Show>
         <Button type="submit" size="small" variant="contrast" disabled={state.busy || active() || !goal().trim()}>
           <Show when={state.busy}>
-            <LoaderV2 />
+            <Loader />
           </Show>
           {t("quorvel.manuscript.start")}
         </Button>
@@ -137,7 +137,7 @@ function Progress(props: { phase: ReviewPhase }) {
             <li aria-current={index() === reached() ? "step" : undefined} data-done={flag(index() < reached())}>
               <Switch fallback={<span data-slot="dot" />}>
                 <Match when={index() === reached()}>
-                  <LoaderV2 />
+                  <Loader />
                 </Match>
                 <Match when={index() < reached()}>
                   <Icon name="check" />
@@ -157,7 +157,7 @@ function Progress(props: { phase: ReviewPhase }) {
 function Ending(props: BodyProps) {
   const { t } = useLanguage()
   const cost = () => {
-    const coins = props.session.charged()
+    const coins = props.session.chargedCoins()
     if (coins !== undefined) return t("quorvel.manuscript.charged", { coins })
     return props.session.state.row?.phase === "completed" && t("quorvel.manuscript.pending")
   }
@@ -165,7 +165,7 @@ function Ending(props: BodyProps) {
     <div data-slot="ending">
       <span>{cost()}</span>
       <Show when={!props.expanded}>
-        <Button size="compact" variant="outline" icon="reload" onClick={() => props.session.again()}>
+        <Button size="compact" variant="outline" icon="reload" onClick={() => props.session.startOver()}>
           {t("quorvel.manuscript.again")}
         </Button>
       </Show>

@@ -52,7 +52,7 @@ function createLatexReviewSource(props: Props): ManuscriptReviewSource {
 
     async prepare() {
       const isBlocked = () => props.locked || !controller.writable() || !state.path
-      return !isBlocked() && (await controller.settle()) && !isBlocked()
+      return !isBlocked() && (await controller.ensureSaved()) && !isBlocked()
     },
 
     pause() {

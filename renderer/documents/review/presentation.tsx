@@ -1,13 +1,13 @@
 import { onMount } from "solid-js"
 import type { ManuscriptReview } from "#renderer/documents/review/review.tsx"
-import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
+import { FloatingWindow } from "#renderer/kit/popup/window.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** The review's floating window. */
 export default function ReviewPresentation(props: { review: ManuscriptReview }) {
   const { t } = useLanguage()
   return (
-    <FloatingWindowV2
+    <FloatingWindow
       open={props.review.isFloating()}
       onOpenChange={(open) => open || props.review.close()}
       fitContent={!props.review.session.hasReport() || props.review.session.state.compose}
@@ -18,7 +18,7 @@ export default function ReviewPresentation(props: { review: ManuscriptReview }) 
       onMaximize={props.review.maximize}
     >
       <ReviewPlace review={props.review} />
-    </FloatingWindowV2>
+    </FloatingWindow>
   )
 }
 

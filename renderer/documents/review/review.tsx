@@ -30,9 +30,9 @@ interface ReviewOptions {
 
 /** Creates a review in an open floating window. Closing the window keeps its state for the next time. */
 export const createManuscriptReview = (opened: ManuscriptReviewSource, { owner, ...options }: ReviewOptions) =>
-  createRoot((dispose) => ({ ...make(opened, options), dispose }), owner)
+  createRoot((dispose) => ({ ...makeReview(opened, options), dispose }), owner)
 
-function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<ReviewOptions, "owner">) {
+function makeReview(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<ReviewOptions, "owner">) {
   const [floating, setFloating] = createSignal(true)
   /** Empty unless the review was last moved to a tab. That tab may be closed by now. */
   const [tabID, setTabID] = createSignal("")

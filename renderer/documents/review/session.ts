@@ -7,11 +7,11 @@ import { reviewMarkdown } from "#common/review/markdown.ts"
 import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 
-const READ_AGAIN_AFTER_MS = 5000
+const POLL_MS = 5000
 
 type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "unconfigured" | "start"
 export type ManuscriptReviewSession = ReturnType<typeof createManuscriptReviewSession>
@@ -79,7 +79,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   const read = () => (reading ??= readRecord().finally(() => (reading = undefined)))
 
   async function readRecord() {
-    const restoring = opened.restore().catch(failed("read a manuscript review"))
+    const restoring = opened.restore().catch(logFailure("read a manuscript review"))
     const [answer] = await Promise.all([restoring, typedReady.promise])
     if (!isAlive()) return
     if (!answer?.ok) return void (state.error || setState({ error: answer?.code === "login" ? "login" : "read" }))
@@ -92,7 +92,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     if (state.busy || active() || !goal) return
     setState({ busy: true, error: undefined })
     const error = await submit(goal).catch((reason: unknown) => {
-      failed("start a manuscript review")(reason)
+      logFailure("start a manuscript review")(reason)
       return "start" as const
     })
     if (isAlive()) setState({ busy: false, error })
@@ -122,7 +122,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     return undefined
   }
 
-  function again() {
+  function startOver() {
     request = undefined
     setState({ compose: true, error: undefined, dimension: "" })
   }
@@ -135,7 +135,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     let isOver = false
     async function follow() {
       if (!state.busy) await read()
-      if (!isOver) timer = setTimeout(follow, READ_AGAIN_AFTER_MS)
+      if (!isOver) timer = setTimeout(follow, POLL_MS)
     }
     void untrack(follow)
     onCleanup(() => {
@@ -158,11 +158,11 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     setGoal,
     active,
     start,
-    again,
+    startOver,
     /** Whether the text has changed since the review started. */
-    old: () => Boolean(state.row && source()?.isChangedSince(state.row.sourceVersion)),
+    isOutdated: () => Boolean(state.row && source()?.isChangedSince(state.row.sourceVersion)),
     /** The price in coins, as a decimal string. Undefined until the billing is settled. */
-    charged() {
+    chargedCoins() {
       const { billing_status, coins_charged } = state.row?.billing ?? {}
       return billing_status === "settled" && coins_charged !== null ? coins_charged : undefined
     },

@@ -3,7 +3,7 @@ import type { ManuscriptReview } from "#renderer/documents/review/review.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { downloadBlob } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -27,7 +27,7 @@ export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
       icon: "reload",
       label: () => t("quorvel.manuscript.again"),
       disabled: () => session().active() || session().state.busy || session().state.compose,
-      run: () => session().again()
+      run: () => session().startOver()
     },
     {
       icon: "collapse",
@@ -55,21 +55,21 @@ export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
           />
         )}
       </For>
-      <MenuV2 placement="bottom-end">
-        <MenuV2.Trigger as={IconButton} variant="ghost" icon="more" aria-label={t("quorvel.manuscript.more")} />
-        <MenuV2.Portal>
-          <MenuV2.Content>
+      <Menu placement="bottom-end">
+        <Menu.Trigger as={IconButton} variant="ghost" icon="more" aria-label={t("quorvel.manuscript.more")} />
+        <Menu.Portal>
+          <Menu.Content>
             <For each={commands}>
               {(command) => (
-                <MenuV2.Item deferSelect disabled={command.disabled()} onSelect={command.run}>
+                <Menu.Item deferSelect disabled={command.disabled()} onSelect={command.run}>
                   <Icon name={command.icon} />
                   {command.label()}
-                </MenuV2.Item>
+                </Menu.Item>
               )}
             </For>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
     </Toolbar>
   )
 }

@@ -52,8 +52,9 @@ export function createProjectTrash(service: TrashService) {
     projects,
     load,
     act,
-    track: (id: string, name: string) => change([{ id, name, deleted_at: new Date().toISOString() }, ...without(id)]),
-    deleted: (id: string | null | undefined) => projects().some((project) => project.id === id)
+    addProject: (id: string, name: string) =>
+      change([{ id, name, deleted_at: new Date().toISOString() }, ...without(id)]),
+    isTrashed: (id: string | null | undefined) => projects().some((project) => project.id === id)
   }
 }
 

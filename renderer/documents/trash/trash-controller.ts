@@ -78,14 +78,14 @@ export function createDocumentsTrash({ bridge, trashes, writing, active, refresh
     if (isFresh()) set({ loading: false, error: failure ? t(failure) : "" })
   }
 
-  const may = (action: TrashAction, item: TrashItem) =>
+  const isAllowed = (action: TrashAction, item: TrashItem) =>
     !state.busy &&
     !state.loading &&
     (action === "restore" ? !item.restoreDisabled : item.source !== "document") &&
     items().some((listed) => trashKey(listed) === trashKey(item))
 
   async function act(action: TrashAction, item: TrashItem) {
-    if (!may(action, item)) return
+    if (!isAllowed(action, item)) return
     const isFresh = freshness.supersede()
     set({ busy: true, actionError: "", notice: "" })
     const answer = await (item.source === "document"
@@ -111,7 +111,7 @@ export function createDocumentsTrash({ bridge, trashes, writing, active, refresh
     open,
     close,
     load,
-    may,
+    isAllowed,
     act,
     search: (query: string) => set({ query }),
     filter: (filter: DocumentFilter) => set({ filter }),

@@ -13,7 +13,7 @@ import type { TrashItem } from "#renderer/documents/trash/trash-items.ts"
 import { typeLabel } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./trash-dialog.css"
 
@@ -22,7 +22,7 @@ export function TrashDialog(props: { trash: DocumentsTrash; hasTypes: boolean })
   const state = () => props.trash.state
   const isNarrowed = () => state().query.trim() !== "" || state().filter !== "all"
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       size="large"
       open={state().open}
       title={t("quorvel.documents.trash")}
@@ -75,7 +75,7 @@ export function TrashDialog(props: { trash: DocumentsTrash; hasTypes: boolean })
         </p>
       </div>
       <Show when={state().purge}>{(item) => <PurgeConfirmation trash={props.trash} item={item()} />}</Show>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }
 
@@ -101,7 +101,7 @@ function TrashRow(props: { trash: DocumentsTrash; item: TrashItem }) {
         <Button
           size="compact"
           variant="ghost-muted"
-          disabled={!props.trash.may("purge", props.item)}
+          disabled={!props.trash.isAllowed("purge", props.item)}
           onClick={() => props.trash.askToPurge(props.item)}
         >
           {t("quorvel.documents.trashPurge")}
@@ -110,7 +110,7 @@ function TrashRow(props: { trash: DocumentsTrash; item: TrashItem }) {
       <Button
         size="compact"
         variant="outline"
-        disabled={!props.trash.may("restore", props.item)}
+        disabled={!props.trash.isAllowed("restore", props.item)}
         onClick={() => void props.trash.act("restore", props.item)}
       >
         {t(
@@ -124,7 +124,7 @@ function TrashRow(props: { trash: DocumentsTrash; item: TrashItem }) {
 function PurgeConfirmation(props: { trash: DocumentsTrash; item: TrashItem }) {
   const { t } = useLanguage()
   return (
-    <ConfirmationDialogV2
+    <ConfirmationDialog
       open={props.trash.state.confirming}
       title={t("quorvel.documents.trashPurgeTitle")}
       description={t(
@@ -133,7 +133,7 @@ function PurgeConfirmation(props: { trash: DocumentsTrash; item: TrashItem }) {
       target={props.trash.nameOf(props.item)}
       error={props.trash.state.actionError}
       busy={props.trash.state.busy}
-      confirmDisabled={!props.trash.may("purge", props.item)}
+      confirmDisabled={!props.trash.isAllowed("purge", props.item)}
       confirmLabel={t("quorvel.documents.trashPurge")}
       cancelLabel={t("common.cancel")}
       onConfirm={() => void props.trash.act("purge", props.item)}

@@ -3,7 +3,7 @@
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument } from "#common/bridge/writing.ts"
 import { answerOf, type WritingBridge } from "#renderer/documents/bridge.ts"
-import { drain } from "#renderer/documents/list/queue.ts"
+import { processConcurrently } from "#renderer/documents/list/queue.ts"
 import { mayEdit } from "#renderer/documents/list/writing.ts"
 import type { TrashedProject } from "#renderer/documents/trash/projects.ts"
 import { type DocumentKind, type DocumentType, typeOf } from "#renderer/documents/types.ts"
@@ -34,7 +34,7 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
 
   const searchProject = (projectID: string) => async () => {
     const listing = await read(word.execute({ op: "documents", projectID, includeArchived: true }))
-    jobs.push(...archived(listing).map(check))
+    jobs.push(...archivedDocuments(listing).map(check))
   }
 
   const check = (listed: WritingDocument) => async () => {
@@ -51,17 +51,17 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
   ])
   const trashedIDs = trashed.map(({ id }) => id)
   const liveIDs = (live?.projects ?? search.knownProjects).map(({ id }) => id).filter((id) => !trashedIDs.includes(id))
-  const loose = archived(all).filter((document) => !document.project_id)
+  const loose = archivedDocuments(all).filter((document) => !document.project_id)
   const jobs: (() => Promise<void>)[] = [
     ...trashedIDs.map(readFormats),
     ...liveIDs.map(searchProject),
     ...loose.map(check)
   ]
-  await drain(jobs, search.isWanted, (job) => job())
+  await processConcurrently(jobs, search.isWanted, (job) => job())
   return isComplete
 }
 
-const archived = (listing: { documents: WritingDocument[] } | undefined) =>
+const archivedDocuments = (listing: { documents: WritingDocument[] } | undefined) =>
   listing?.documents.filter((document) => document.is_archived) ?? []
 
 /** The rows of the trash: projects of both kinds, and single writing documents. */

@@ -4,9 +4,9 @@ import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
-import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
+import { RadioButtonGroup, RadioButton } from "#renderer/kit/control/radio.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
@@ -71,15 +71,15 @@ export default function Controls() {
           <IconButton size="large" icon="more" aria-label="更多选项" />
         </Row>
         <Toolbar aria-label="视图">
-          <SegmentedControlV2 defaultValue="split" style={{ width: "112px" }}>
+          <SegmentedControl defaultValue="split" style={{ width: "112px" }}>
             <For each={["source", "preview", "split"] as const}>
               {(view) => (
-                <SegmentedControlItemV2 value={view} aria-label={view}>
+                <SegmentedControlItem value={view} aria-label={view}>
                   <Icon name={view} />
-                </SegmentedControlItemV2>
+                </SegmentedControlItem>
               )}
             </For>
-          </SegmentedControlV2>
+          </SegmentedControl>
           <Button size="compact" variant="ghost" icon="locate" label="定位到 PDF" />
           <Stepper
             value="2 / 9"
@@ -95,7 +95,7 @@ export default function Controls() {
         />
       </Exhibit>
       <Exhibit title="Inputs">
-        <TextInputV2
+        <TextInput
           appearance="large"
           leadingIcon={<Icon name="search" />}
           value={search()}
@@ -103,9 +103,9 @@ export default function Controls() {
           showClearButton={search() !== ""}
           onClearClick={() => setSearch("")}
         />
-        <TextInputV2 leadingIcon={<Icon name="search" size="small" />} placeholder="筛选文件" />
-        <TextInputV2 value="sections/method.tex" invalid />
-        <TextInputV2 value="2026" numeric disabled showCopyButton />
+        <TextInput leadingIcon={<Icon name="search" size="small" />} placeholder="筛选文件" />
+        <TextInput value="sections/method.tex" invalid />
+        <TextInput value="2026" numeric disabled showCopyButton />
         <InlineInput value="补上空间溢出效应" width="160px" />
       </Exhibit>
       <Exhibit title="Form fields">
@@ -135,11 +135,11 @@ export default function Controls() {
         </Checkbox>
       </Exhibit>
       <Exhibit title="Radio buttons">
-        <RadioGroupV2 label="引用样式" defaultValue="gb">
-          <RadioItemV2 value="gb" label="GB/T 7714" description="中文期刊常用" />
-          <RadioItemV2 value="apa" label="APA" />
-          <RadioItemV2 disabled value="own" label="自定义" description="还没有样式文件" />
-        </RadioGroupV2>
+        <RadioButtonGroup label="引用样式" defaultValue="gb">
+          <RadioButton value="gb" label="GB/T 7714" description="中文期刊常用" />
+          <RadioButton value="apa" label="APA" />
+          <RadioButton disabled value="own" label="自定义" description="还没有样式文件" />
+        </RadioButtonGroup>
       </Exhibit>
       <Exhibit title="Settings">
         <SettingsForm>

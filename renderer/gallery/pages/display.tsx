@@ -3,8 +3,8 @@ import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Avatar } from "#renderer/kit/display/avatar.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
-import { KeybindV2, Tag } from "#renderer/kit/display/chip.tsx"
-import { LoaderV2, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Keybind, Tag } from "#renderer/kit/display/chip.tsx"
+import { Loader, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Splash } from "#renderer/kit/display/logo.tsx"
 import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
@@ -33,8 +33,8 @@ export default function Display() {
           <Tag>免费</Tag>
           <Tag variant="accent">最新</Tag>
           <Tag size="large">技能</Tag>
-          <KeybindV2 keys={["Ctrl", "Shift", "p"]} />
-          <KeybindV2 keys={["⌘", "k"]} variant="ghost" />
+          <Keybind keys={["Ctrl", "Shift", "p"]} />
+          <Keybind keys={["⌘", "k"]} variant="ghost" />
         </Row>
         <Row>
           <Avatar size="small" fallback="城市绿地" background="var(--v2-avatar-bg-blue)" />
@@ -43,10 +43,10 @@ export default function Display() {
           <Splash />
         </Row>
         <Row>
-          <LoaderV2 />
+          <Loader />
           <Spinner />
           <ProgressCircle percentage={step() * 4} />
-          <LoadingStatusV2>正在加载知识库…</LoadingStatusV2>
+          <LoadingStatus>正在加载知识库…</LoadingStatus>
         </Row>
       </Exhibit>
       <Exhibit title="Text in motion">

@@ -1,7 +1,7 @@
 import { createSignal, For } from "solid-js"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import {
   Dialog,
   DialogFrame,
@@ -13,13 +13,13 @@ import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "#renderer/kit/d
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { List } from "#renderer/kit/list/list.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
-import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "#renderer/kit/menu/split-button.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
+import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "#renderer/kit/menu/split-button.tsx"
 import { HoverCard } from "#renderer/kit/popup/hover-card.tsx"
 import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
-import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
+import { FloatingWindow } from "#renderer/kit/popup/window.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 
 export default () => [<Menus />, <Dialogs />, <Notices />]
@@ -31,47 +31,47 @@ function Menus() {
   return (
     <Exhibit title="Menus and selects">
       <Row>
-        <MenuV2 placement="bottom-start">
-          <SplitButtonV2>
-            <SplitButtonV2Action aria-label="打开">
+        <Menu placement="bottom-start">
+          <SplitButton>
+            <SplitButtonAction aria-label="打开">
               <Icon name="folder" />
-            </SplitButtonV2Action>
-            <MenuV2.Trigger as={SplitButtonV2MenuTrigger} aria-label="更多选项">
+            </SplitButtonAction>
+            <Menu.Trigger as={SplitButtonMenuTrigger} aria-label="更多选项">
               <Icon name="chevron-down" size="small" />
-            </MenuV2.Trigger>
-          </SplitButtonV2>
-          <MenuV2.Portal>
-            <MenuV2.Content actionKeys style={{ width: "200px" }}>
-              <MenuV2.Item shortcut="P">置顶</MenuV2.Item>
-              <MenuV2.Item shortcut="R">重命名</MenuV2.Item>
-              <MenuV2.Item shortcut="F" disabled>
+            </Menu.Trigger>
+          </SplitButton>
+          <Menu.Portal>
+            <Menu.Content actionKeys style={{ width: "200px" }}>
+              <Menu.Item shortcut="P">置顶</Menu.Item>
+              <Menu.Item shortcut="R">重命名</Menu.Item>
+              <Menu.Item shortcut="F" disabled>
                 创建分支
-              </MenuV2.Item>
-              <MenuV2.CheckboxItem defaultChecked badge="新">
+              </Menu.Item>
+              <Menu.CheckboxItem defaultChecked badge="新">
                 显示思考过程
-              </MenuV2.CheckboxItem>
-              <MenuV2.Separator />
-              <MenuV2.Sub>
-                <MenuV2.SubTrigger>移到分组</MenuV2.SubTrigger>
-                <MenuV2.Portal>
-                  <MenuV2.SubContent>
-                    <MenuV2.RadioGroup value={group()} onChange={setGroup}>
-                      <MenuV2.GroupLabel>分组</MenuV2.GroupLabel>
+              </Menu.CheckboxItem>
+              <Menu.Separator />
+              <Menu.Sub>
+                <Menu.SubTrigger>移到分组</Menu.SubTrigger>
+                <Menu.Portal>
+                  <Menu.SubContent>
+                    <Menu.RadioGroup value={group()} onChange={setGroup}>
+                      <Menu.GroupLabel>分组</Menu.GroupLabel>
                       <For each={["返修", "城市绿地降温效应的空间溢出及其尺度依赖：基于街区的多源遥感证据"]}>
-                        {(name) => <MenuV2.RadioItem value={name}>{name}</MenuV2.RadioItem>}
+                        {(name) => <Menu.RadioItem value={name}>{name}</Menu.RadioItem>}
                       </For>
-                    </MenuV2.RadioGroup>
-                  </MenuV2.SubContent>
-                </MenuV2.Portal>
-              </MenuV2.Sub>
-              <MenuV2.Separator />
-              <MenuV2.Item shortcut="D" variant="danger">
+                    </Menu.RadioGroup>
+                  </Menu.SubContent>
+                </Menu.Portal>
+              </Menu.Sub>
+              <Menu.Separator />
+              <Menu.Item shortcut="D" variant="danger">
                 删除
-              </MenuV2.Item>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
-        <SelectV2
+              </Menu.Item>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
+        <Select
           aria-label="界面语言"
           appearance="inline"
           options={languages}
@@ -79,7 +79,7 @@ function Menus() {
           onSelect={setLanguage}
         />
       </Row>
-      <SelectV2 options={languages} placeholder="选择稿件的语言" />
+      <Select options={languages} placeholder="选择稿件的语言" />
     </Exhibit>
   )
 }
@@ -137,7 +137,7 @@ function Dialogs() {
           浮动窗口
         </Button>
       </Row>
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={shown() === "confirmation" || shown() === "failure"}
         title="删除这个对话？"
         description="对话中的全部消息将被删除，无法恢复。"
@@ -157,7 +157,7 @@ function Dialogs() {
           </DrawerClose>
         </DrawerContent>
       </Drawer>
-      <FloatingWindowV2
+      <FloatingWindow
         fitContent
         open={shown() === "window"}
         onOpenChange={close}
@@ -168,7 +168,7 @@ function Dialogs() {
         onMaximize={close}
       >
         <p style={{ padding: "16px" }}>模型忽略了空间溢出，建议改用空间滞后模型。</p>
-      </FloatingWindowV2>
+      </FloatingWindow>
     </Exhibit>
   )
 }

@@ -5,10 +5,10 @@ import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { Collapsible, Disclosure } from "#renderer/kit/panel/collapsible.tsx"
-import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
-import { Tabs, TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
+import { Tabs, PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
-import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
+import { Tree } from "#renderer/kit/tree/tree.tsx"
 
 const sentence = "考虑到热量在街区间传递，本文采用空间滞后模型估计绿地的降温作用。"
 const file = (name: string) => ({ id: name, label: name })
@@ -25,18 +25,18 @@ export default function Panels() {
   return (
     <>
       <Exhibit title="Tabs, radio group">
-        <TabsV2>
-          <TabsV2.List>
+        <PanelTabs>
+          <PanelTabs.List>
             <For each={["城市绿地的降温效应", "审稿意见逐条回复"]}>
               {(title) => (
-                <TabsV2.Trigger value={title} closeButton={<TabsV2.CloseButton />}>
+                <PanelTabs.Trigger value={title} closeButton={<PanelTabs.CloseButton />}>
                   <Icon name="file-text" />
                   {title}
-                </TabsV2.Trigger>
+                </PanelTabs.Trigger>
               )}
             </For>
-          </TabsV2.List>
-        </TabsV2>
+          </PanelTabs.List>
+        </PanelTabs>
         <For each={["alt", "pill"] as const}>
           {(variant) => (
             <Tabs variant={variant}>
@@ -82,7 +82,7 @@ export default function Panels() {
         </Disclosure>
       </Exhibit>
       <Exhibit title="Tree, split panes, scroll view">
-        <ResizablePanelsV2
+        <ResizablePanels
           label="调整分栏"
           mode="split"
           direction="horizontal"
@@ -91,7 +91,7 @@ export default function Panels() {
           style={{ height: "220px" }}
         >
           <div style={{ "padding-right": "8px" }}>
-            <TreeV2
+            <Tree
               aria-label="项目文件"
               nodes={project}
               selectedId={selected()}
@@ -108,7 +108,7 @@ export default function Panels() {
           <ScrollView>
             <p style={{ padding: "0 16px" }}>{sentence.repeat(8)}</p>
           </ScrollView>
-        </ResizablePanelsV2>
+        </ResizablePanels>
       </Exhibit>
     </>
   )

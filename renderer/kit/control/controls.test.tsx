@@ -5,11 +5,11 @@ import { page, userEvent } from "vitest/browser"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import {
-  SegmentedControlItemV2,
+  SegmentedControlItem,
   type SegmentedControlProps,
-  SegmentedControlV2
+  SegmentedControl
 } from "#renderer/kit/control/segmented-control.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 
@@ -36,7 +36,7 @@ test("clearing a field keeps the focus in it, and copies nothing", async () => {
   const [value, setValue] = createSignal("空间计量")
   const copy = vi.fn()
   show(() => (
-    <TextInputV2 value={value()} showClearButton showCopyButton onClearClick={() => setValue("")} onCopyClick={copy} />
+    <TextInput value={value()} showClearButton showCopyButton onClearClick={() => setValue("")} onCopyClick={copy} />
   ))
   await page.getByRole("textbox").click()
   await userEvent.keyboard("{Tab}{Enter}")
@@ -91,19 +91,19 @@ test.for([
 })
 
 const Segments = (props: SegmentedControlProps<string>) => (
-  <SegmentedControlV2 {...props}>
+  <SegmentedControl {...props}>
     <For each={["a", "b", "c", "vetoed"]}>
       {(value) => (
-        <SegmentedControlItemV2
+        <SegmentedControlItem
           value={value}
           disabled={value === "b"}
           onClick={(event) => value === "vetoed" && event.preventDefault()}
         >
           {value}
-        </SegmentedControlItemV2>
+        </SegmentedControlItem>
       )}
     </For>
-  </SegmentedControlV2>
+  </SegmentedControl>
 )
 const pressed = () => document.querySelector("[aria-pressed=true]")?.textContent
 

@@ -1,5 +1,5 @@
 import { createSignal, For, type JSX } from "solid-js"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 
 interface RadioGroupProps<Option> {
   options: readonly Option[]
@@ -28,7 +28,7 @@ export function RadioGroup<Option>(props: RadioGroupProps<Option>) {
   }
 
   return (
-    <SegmentedControlV2
+    <SegmentedControl
       class={props.class}
       aria-label={props["aria-label"]}
       fullWidth={props.fill ?? false}
@@ -37,11 +37,11 @@ export function RadioGroup<Option>(props: RadioGroupProps<Option>) {
     >
       <For each={props.options}>
         {(option) => (
-          <SegmentedControlItemV2 value={keyOf(option)} data-value={keyOf(option)}>
+          <SegmentedControlItem value={keyOf(option)} data-value={keyOf(option)}>
             {(props.label ?? String)(option)}
-          </SegmentedControlItemV2>
+          </SegmentedControlItem>
         )}
       </For>
-    </SegmentedControlV2>
+    </SegmentedControl>
   )
 }

@@ -11,7 +11,7 @@ interface Labelled {
 }
 
 /** A group of radio buttons, each with an optional description below its label. */
-export function RadioGroupV2(props: ParentProps<RadioGroupRootOptions & Labelled>) {
+export function RadioButtonGroup(props: ParentProps<RadioGroupRootOptions & Labelled>) {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children"])
   return (
     <Base data-component="radio-group-v2" {...rest}>
@@ -27,7 +27,7 @@ export function RadioGroupV2(props: ParentProps<RadioGroupRootOptions & Labelled
   )
 }
 
-export function RadioItemV2(props: RadioGroupItemOptions & Labelled) {
+export function RadioButton(props: RadioGroupItemOptions & Labelled) {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel"])
   return (
     <Base.Item data-component="radio-item-v2" {...rest}>

@@ -29,7 +29,7 @@ interface Group {
 
 const Context = createContext<Group>()
 
-export function SegmentedControlV2<Value>(props: SegmentedControlProps<Value>) {
+export function SegmentedControl<Value>(props: SegmentedControlProps<Value>) {
   const [own, rest] = splitProps(props, ["value", "defaultValue", "onChange", "allowDeselect", "disabled", "fullWidth"])
   const [ownValue, setOwnValue] = createSignal<Value | null>(untrack(() => own.defaultValue ?? null))
   const selected = () => ("value" in props ? (own.value ?? null) : ownValue())
@@ -48,9 +48,9 @@ export function SegmentedControlV2<Value>(props: SegmentedControlProps<Value>) {
   )
 }
 
-export function SegmentedControlItemV2(props: SegmentedControlItemProps) {
+export function SegmentedControlItem(props: SegmentedControlItemProps) {
   const group = useContext(Context)
-  if (!group) throw new Error("SegmentedControlItemV2 must be used inside SegmentedControlV2")
+  if (!group) throw new Error("SegmentedControlItem must be used inside SegmentedControl")
   const [own, rest] = splitProps(props, ["value", "disabled", "onClick", "onKeyDown", "children"])
   const isSelected = () => group.selected() === own.value
   return (

@@ -30,7 +30,7 @@ interface ControlledDialogProps extends Pick<
 }
 
 /** A dialog whose caller holds the open state. Closing it returns the focus to the element that opened it. */
-export function ControlledDialogV2(props: ControlledDialogProps) {
+export function ControlledDialog(props: ControlledDialogProps) {
   const open = createMemo(() => props.open)
   const request = (next: boolean) => (next || props.dismissible !== false) && props.onOpenChange(next)
   let returnFocus: (() => void) | undefined
@@ -93,8 +93,8 @@ interface ConfirmationProps {
 }
 
 /** Asks before something is destroyed. It can't be dismissed while the action runs; the caller closes it. */
-export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
-  <ControlledDialogV2
+export const ConfirmationDialog = (props: ConfirmationProps) => (
+  <ControlledDialog
     containerClass="qv-confirmation-dialog"
     open={props.open}
     title={props.title}
@@ -126,5 +126,5 @@ export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
         {props.error}
       </p>
     </Show>
-  </ControlledDialogV2>
+  </ControlledDialog>
 )

@@ -1,4 +1,4 @@
-// The box of a dialog and the pieces that fill it. The dialog stack, or `ControlledDialogV2`, opens and closes it.
+// The box of a dialog and the pieces that fill it. The dialog stack, or `ControlledDialog`, opens and closes it.
 
 import { Dialog as Base } from "@kobalte/core/dialog"
 import { children, type ComponentProps, type JSX, type ParentProps, Show } from "solid-js"
@@ -6,7 +6,7 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { createDialogFocus } from "#renderer/kit/dialog/focus.ts"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { flag, marked, slot } from "#renderer/kit/part.ts"
+import { flag, withAttributes, slot } from "#renderer/kit/part.ts"
 import "#renderer/kit/popup/surface.css"
 import "./dialog-frame.css"
 
@@ -85,8 +85,8 @@ export const DialogTitleGroup = (props: { title?: JSX.Element; description?: JSX
   </div>
 )
 
-export const DialogTitle = marked(Base.Title, slot("dialog-header-title"))
-export const DialogDescription = marked(Base.Description, slot("dialog-description"))
+export const DialogTitle = withAttributes(Base.Title, slot("dialog-header-title"))
+export const DialogDescription = withAttributes(Base.Description, slot("dialog-description"))
 export const DialogBody = (props: ComponentProps<"div">) => <div data-slot="dialog-body" {...props} />
 export const DialogFooter = (props: ComponentProps<"div">) => <div data-slot="dialog-footer" {...props} />
 

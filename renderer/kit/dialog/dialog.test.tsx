@@ -13,13 +13,13 @@ import {
 } from "solid-js"
 import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { inputMethod, mouse } from "#renderer/test/pointer.ts"
 
@@ -114,7 +114,7 @@ describe("the stack", () => {
     const dialog = await openStack()
     await dialog.show(() => (
       <Dialog title="导出">
-        <SelectV2 aria-label="格式" options={["PDF", "Word"]} current="PDF" />
+        <Select aria-label="格式" options={["PDF", "Word"]} current="PDF" />
       </Dialog>
     ))
     await page.getByText("PDF").click()
@@ -302,7 +302,7 @@ describe("the stack", () => {
     const settings = () => (
       <Dialog title="设置">
         <button onClick={() => setOpen(true)}>断开</button>
-        <ControlledDialogV2 title="断开连接？" open={open()} onOpenChange={setOpen} />
+        <ControlledDialog title="断开连接？" open={open()} onOpenChange={setOpen} />
       </Dialog>
     )
     await dialog.show(settings, closed)
@@ -319,24 +319,24 @@ describe("a controlled dialog", () => {
     const [open, setOpen] = createSignal(false)
     await mount(() => (
       <>
-        <MenuV2>
-          <MenuV2.Trigger>更多</MenuV2.Trigger>
-          <MenuV2.Portal>
-            <MenuV2.Content>
-              <MenuV2.Sub>
-                <MenuV2.SubTrigger>移到分组</MenuV2.SubTrigger>
-                <MenuV2.Portal>
-                  <MenuV2.SubContent>
-                    <MenuV2.Item onSelect={() => setOpen(true)}>新建分组</MenuV2.Item>
-                  </MenuV2.SubContent>
-                </MenuV2.Portal>
-              </MenuV2.Sub>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
-        <ControlledDialogV2 title="分组" open={open()} onOpenChange={setOpen}>
+        <Menu>
+          <Menu.Trigger>更多</Menu.Trigger>
+          <Menu.Portal>
+            <Menu.Content>
+              <Menu.Sub>
+                <Menu.SubTrigger>移到分组</Menu.SubTrigger>
+                <Menu.Portal>
+                  <Menu.SubContent>
+                    <Menu.Item onSelect={() => setOpen(true)}>新建分组</Menu.Item>
+                  </Menu.SubContent>
+                </Menu.Portal>
+              </Menu.Sub>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
+        <ControlledDialog title="分组" open={open()} onOpenChange={setOpen}>
           <input autofocus />
-        </ControlledDialogV2>
+        </ControlledDialog>
       </>
     ))
     await button("更多").click()
@@ -364,17 +364,17 @@ describe("a controlled dialog", () => {
             )}
           </Show>
         </nav>
-        <ControlledDialogV2 title="导出" open={open()} onOpenChange={setOpen}>
-          <SelectV2 aria-label="语言" options={["中文", "English"]} current={picked()} onSelect={setPicked} />
+        <ControlledDialog title="导出" open={open()} onOpenChange={setOpen}>
+          <Select aria-label="语言" options={["中文", "English"]} current={picked()} onSelect={setPicked} />
           <Show when={removable()}>
             <button onClick={() => setRemovable(false)}>移除</button>
           </Show>
-          <TabsV2>
-            <TabsV2.List>
-              <TabsV2.Trigger value="pdf">PDF</TabsV2.Trigger>
-            </TabsV2.List>
-          </TabsV2>
-        </ControlledDialogV2>
+          <PanelTabs>
+            <PanelTabs.List>
+              <PanelTabs.Trigger value="pdf">PDF</PanelTabs.Trigger>
+            </PanelTabs.List>
+          </PanelTabs>
+        </ControlledDialog>
       </>
     ))
     const link = page.getByRole("link", { name: "文档" })
@@ -417,12 +417,12 @@ describe("a controlled dialog", () => {
   test("a button that is disabled while its action runs gets the focus back afterwards", async () => {
     const [isBusy, setBusy] = createSignal(false)
     await mount(() => (
-      <ControlledDialogV2 title="模型" open onOpenChange={() => undefined}>
+      <ControlledDialog title="模型" open onOpenChange={() => undefined}>
         <input aria-label="地址" />
         <button disabled={isBusy()} onClick={() => setBusy(true)}>
           获取
         </button>
-      </ControlledDialogV2>
+      </ControlledDialog>
     ))
     await button("获取").click()
     await expect.element(page.getByRole("dialog")).toHaveFocus()
@@ -437,11 +437,11 @@ describe("a controlled dialog", () => {
     const isAsking = () => picked() === "English"
     await mount(() => (
       <>
-        <ControlledDialogV2 title="设置" open onOpenChange={() => undefined}>
-          <SelectV2 aria-label="语言" options={["中文", "繁體", "English"]} current={picked()} onSelect={setPicked} />
+        <ControlledDialog title="设置" open onOpenChange={() => undefined}>
+          <Select aria-label="语言" options={["中文", "繁體", "English"]} current={picked()} onSelect={setPicked} />
           {picked()}
-        </ControlledDialogV2>
-        <ControlledDialogV2 title="现在更改？" open={isAsking()} onOpenChange={() => setPicked("中文")} />
+        </ControlledDialog>
+        <ControlledDialog title="现在更改？" open={isAsking()} onOpenChange={() => setPicked("中文")} />
       </>
     ))
     const language = page.getByRole("button", { name: /^语言/ })
@@ -462,7 +462,7 @@ describe("a controlled dialog", () => {
     const confirm = vi.fn(() => void setState({ busy: true }))
     const cancel = vi.fn()
     await mount(() => (
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open
         title="删除这个对话？"
         description="无法恢复。"

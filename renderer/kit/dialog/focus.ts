@@ -1,7 +1,7 @@
 // Keeps the keyboard focus where the user expects it while a dialog is open.
 
 import { onCleanup, untrack } from "solid-js"
-import { nearest, type Place, placesOf } from "#renderer/kit/keyboard-place.ts"
+import { findNearestControl, type Place, placesOf } from "#renderer/kit/keyboard-focus.ts"
 
 export function createDialogFocus() {
   let content: HTMLElement | undefined
@@ -40,7 +40,7 @@ export function createDialogFocus() {
     if (!content?.isConnected || !document.hasFocus() || !isLost()) return
     if (!content.closest("[data-dialog-layer]") || content.closest('[aria-hidden="true"], [inert]')) return
     isWaiting = last?.isConnected === true && last.matches(":disabled")
-    const next = last?.isConnected ? last : nearest(places)
+    const next = last?.isConnected ? last : findNearestControl(places)
     if (!isWaiting) next?.focus({ preventScroll: true })
     if (onBody()) content.focus({ preventScroll: true })
   }

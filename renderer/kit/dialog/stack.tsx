@@ -178,7 +178,7 @@ function createDialogStack() {
     if (isComposing(event)) return
     event.preventDefault()
     const top = stack().at(-1)
-    if (!top || !keepsTyped(top.layer)) close()
+    if (!top || !interceptClose(top.layer)) close()
   }
 
   createEffect(() => {
@@ -197,7 +197,7 @@ function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () 
     // The stack removes it. If it disappeared after its animation, other code could take the focus first.
     <Base forceMount modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
-        <DialogOverlay style={level()} onDismiss={() => keepsTyped(props.layer) || props.onClose()} />
+        <DialogOverlay style={level()} onDismiss={() => interceptClose(props.layer) || props.onClose()} />
         <div data-dialog-layer={props.layer} style={level()} on:input={markTyped}>
           {untrack(() => props.render())}
         </div>
@@ -210,7 +210,7 @@ const markTyped = ({ target }: Event) =>
   target instanceof Element && target.closest("form")?.toggleAttribute("data-typed", true)
 
 /** If a form was typed in, the first Escape or outside press only focuses the close button, and this returns true. */
-function keepsTyped(layer: number) {
+function interceptClose(layer: number) {
   const dialog = document.querySelector(`[data-dialog-layer="${layer}"]`)
   const button = dialog?.querySelector<HTMLElement>('[data-slot="dialog-close-button"]')
   if (!button || !dialog?.querySelector("form[data-typed]") || document.activeElement === button) return false

@@ -1,5 +1,5 @@
 import { type ComponentProps, createSignal, type JSX, Show, splitProps } from "solid-js"
-import { characters } from "#renderer/kit/characters.ts"
+import { splitCharacters } from "#renderer/kit/characters.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { flag } from "#renderer/kit/part.ts"
@@ -30,7 +30,7 @@ export function Avatar(props: AvatarProps) {
       style={{ "--avatar-bg": own.background, "--avatar-fg": own.foreground, ...own.style }}
       {...rest}
     >
-      <Show when={image()} fallback={own.icon ? <Icon name={own.icon} /> : characters(own.fallback.trim())[0]}>
+      <Show when={image()} fallback={own.icon ? <Icon name={own.icon} /> : splitCharacters(own.fallback.trim())[0]}>
         <img data-slot="avatar-image" src={own.src} alt="" draggable={false} onError={() => setBroken(own.src)} />
       </Show>
     </span>

@@ -9,7 +9,7 @@ export function Tag(props: ComponentProps<"span"> & { variant?: "neutral" | "acc
 }
 
 /** The keys of a shortcut, in the order in which they are pressed. */
-export function KeybindV2(props: ComponentProps<"span"> & { keys: readonly string[]; variant?: "neutral" | "ghost" }) {
+export function Keybind(props: ComponentProps<"span"> & { keys: readonly string[]; variant?: "neutral" | "ghost" }) {
   const [own, rest] = splitProps(props, ["keys", "variant"])
   return (
     <span data-component="keybind-v2" data-variant={own.variant ?? "neutral"} {...rest}>

@@ -10,7 +10,7 @@ import {
 } from "solid-js"
 import "./loader.css"
 
-export const LoaderV2 = (props: ComponentProps<"svg">) => (
+export const Loader = (props: ComponentProps<"svg">) => (
   <svg data-component="loader-v2" width={16} height={16} viewBox="0 0 16 16" fill="none" aria-hidden="true" {...props}>
     <circle data-slot="loader-v2-background" cx="8" cy="8" r="6" />
     <circle data-slot="loader-v2-progress" cx="8" cy="8" r="6" pathLength="100" stroke-dasharray="33 67" />
@@ -18,11 +18,11 @@ export const LoaderV2 = (props: ComponentProps<"svg">) => (
 )
 
 /** A loader with a text that says what is loading. */
-export function LoadingStatusV2(props: ComponentProps<"div">) {
+export function LoadingStatus(props: ComponentProps<"div">) {
   const [own, rest] = splitProps(props, ["children"])
   return (
     <div data-component="loading-status" role="status" aria-live="polite" aria-atomic="true" {...rest}>
-      <LoaderV2 width={14} height={14} />
+      <Loader width={14} height={14} />
       <span data-slot="loading-status-label">{own.children}</span>
     </div>
   )
@@ -33,7 +33,7 @@ export function DelayedLoadingStatus(props: ParentProps) {
   const hasLasted = createDelayedPending(() => true)
   return (
     <Show when={hasLasted()}>
-      <LoadingStatusV2>{props.children}</LoadingStatusV2>
+      <LoadingStatus>{props.children}</LoadingStatus>
     </Show>
   )
 }

@@ -15,7 +15,7 @@ const Logo = (props: ComponentProps<"svg">) => (
 export const Splash = (props: ComponentProps<"svg">) => <Logo data-size="splash" {...props} />
 
 /** Logo and name. The size follows `font-size`. */
-export const WordmarkV2 = (props: ComponentProps<"span">) => (
+export const Wordmark = (props: ComponentProps<"span">) => (
   <span data-component="wordmark" {...props}>
     <Logo />
     Quorvel

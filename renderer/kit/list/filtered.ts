@@ -1,6 +1,6 @@
 import { batch, createComputed, createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
-import { arrange, type Arrangement, type Group } from "#renderer/kit/list/groups.ts"
+import { arrangeItems, type Arrangement, type Group } from "#renderer/kit/list/groups.ts"
 
 type Items<Item> = readonly Item[] | undefined
 
@@ -38,7 +38,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     const text = filter()
     const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
       if (computation !== newest) return
-      const next = arrange(items ?? [], text, props)
+      const next = arrangeItems(items ?? [], text, props)
       // The items may also change while the agent works. Enter must select the row that the user has moved to.
       const hasMoved = text === shownFor && untrack(activeIndex) > 0
       shownFor = text

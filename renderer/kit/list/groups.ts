@@ -17,7 +17,7 @@ export interface Arrangement<Item> {
   sortGroupsBy?: ((a: Group<Item>, b: Group<Item>) => number) | undefined
 }
 
-export function arrange<Item>(items: readonly Item[], filter: string, rules: Arrangement<Item>): Group<Item>[] {
+export function arrangeItems<Item>(items: readonly Item[], filter: string, rules: Arrangement<Item>): Group<Item>[] {
   const needle = filter.trim().toLowerCase()
   const sequence = needle ? search(items, needle, rules) : items
   const groups = [...Map.groupBy(sequence, (item) => rules.groupBy?.(item) ?? "")].map(([category, members]) => ({

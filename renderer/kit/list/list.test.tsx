@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { arrange } from "#renderer/kit/list/groups.ts"
+import { arrangeItems } from "#renderer/kit/list/groups.ts"
 import { findByKey } from "#renderer/kit/list/list-controller.ts"
 import { List } from "#renderer/kit/list/list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
@@ -23,7 +23,7 @@ test.each([
     ["新建", ""],
     ["引言草稿.md", "引言"]
   ].map(([name, part = ""]) => ({ file: { name }, part }))
-  const groups = arrange(files, filter, {
+  const groups = arrangeItems(files, filter, {
     filterKeys: ["file.name"],
     skipFilter: (item) => !item.part,
     groupBy: (item) => item.part
@@ -33,7 +33,7 @@ test.each([
 
 test("equal matches keep their order", () => {
   const chapters = ["第一章", "第二章", "第三章", "第四章", "第五章"]
-  expect(arrange(chapters, "章", {})[0]?.items).toEqual(chapters)
+  expect(arrangeItems(chapters, "章", {})[0]?.items).toEqual(chapters)
 })
 
 test("the current row is centred, keys wrap around and scroll, and a resting pointer doesn't change the active row", async () => {

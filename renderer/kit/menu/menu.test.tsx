@@ -1,8 +1,8 @@
 import { createSignal, For } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
 
@@ -13,22 +13,22 @@ describe("a menu with action keys", () => {
     await mount(() => (
       <>
         <nav role="menu" />
-        <MenuV2.Context>
-          <MenuV2.Context.Trigger>英文摘要润色</MenuV2.Context.Trigger>
-          <MenuV2.Context.Portal>
-            <MenuV2.Context.Content actionKeys aria-label="对话">
-              <MenuV2.Item shortcut="P" disabled onSelect={act("取消置顶")}>
+        <Menu.Context>
+          <Menu.Context.Trigger>英文摘要润色</Menu.Context.Trigger>
+          <Menu.Context.Portal>
+            <Menu.Context.Content actionKeys aria-label="对话">
+              <Menu.Item shortcut="P" disabled onSelect={act("取消置顶")}>
                 取消置顶
-              </MenuV2.Item>
-              <MenuV2.Item shortcut="P" onSelect={act("置顶")}>
+              </Menu.Item>
+              <Menu.Item shortcut="P" onSelect={act("置顶")}>
                 置顶
-              </MenuV2.Item>
-              <MenuV2.Item shortcut="R" deferSelect onSelect={act("重命名")}>
+              </Menu.Item>
+              <Menu.Item shortcut="R" deferSelect onSelect={act("重命名")}>
                 重命名
-              </MenuV2.Item>
-            </MenuV2.Context.Content>
-          </MenuV2.Context.Portal>
-        </MenuV2.Context>
+              </Menu.Item>
+            </Menu.Context.Content>
+          </Menu.Context.Portal>
+        </Menu.Context>
       </>
     ))
     await page.getByText("英文摘要润色").click({ button: "right" })
@@ -59,14 +59,14 @@ describe("a menu with action keys", () => {
 test("a double click on an item chooses it once", async () => {
   const chosen = vi.fn()
   await mount(() => (
-    <MenuV2>
-      <MenuV2.Trigger>更多</MenuV2.Trigger>
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Item onSelect={chosen}>置顶</MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+    <Menu>
+      <Menu.Trigger>更多</Menu.Trigger>
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.Item onSelect={chosen}>置顶</Menu.Item>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   ))
   await page.getByText("更多").click()
   await mouse.move(page.getByText("置顶").element())
@@ -86,7 +86,7 @@ describe("a select", () => {
     const [options, setOptions] = createSignal(["钟声 1", "木鱼 1", "钟声 2"])
     const [current, setCurrent] = createSignal<string>()
     await mount(() => (
-      <SelectV2
+      <Select
         placeholder="选择声音"
         options={options()}
         current={current()}
@@ -117,7 +117,7 @@ describe("a select", () => {
   test("can be used by keyboard, and accepts 0 and the empty text as options", async () => {
     const [current, setCurrent] = createSignal<number | string>(0)
     await mount(() => (
-      <SelectV2 options={[0, "", 2]} current={current()} label={(each) => `[${each}]`} onSelect={setCurrent} />
+      <Select options={[0, "", 2]} current={current()} label={(each) => `[${each}]`} onSelect={setCurrent} />
     ))
     await userEvent.keyboard("{Tab}{Enter}")
     await expect.element(option("[0]")).toHaveFocus()
@@ -128,27 +128,27 @@ describe("a select", () => {
 
 test("a submenu closes when the pointer moves to another row, but not when it crosses one on its way into the submenu", async () => {
   const Sub = (props: { name: string; items: string[] }) => (
-    <MenuV2.Sub>
-      <MenuV2.SubTrigger>{props.name}</MenuV2.SubTrigger>
-      <MenuV2.Portal>
-        <MenuV2.SubContent>
-          <For each={props.items}>{(name) => <MenuV2.Item>{name}</MenuV2.Item>}</For>
-        </MenuV2.SubContent>
-      </MenuV2.Portal>
-    </MenuV2.Sub>
+    <Menu.Sub>
+      <Menu.SubTrigger>{props.name}</Menu.SubTrigger>
+      <Menu.Portal>
+        <Menu.SubContent>
+          <For each={props.items}>{(name) => <Menu.Item>{name}</Menu.Item>}</For>
+        </Menu.SubContent>
+      </Menu.Portal>
+    </Menu.Sub>
   )
   await mount(() => (
-    <MenuV2>
-      <MenuV2.Trigger>应用菜单</MenuV2.Trigger>
-      <MenuV2.Portal>
-        <MenuV2.Content>
+    <Menu>
+      <Menu.Trigger>应用菜单</Menu.Trigger>
+      <Menu.Portal>
+        <Menu.Content>
           <Sub name="文件" items={["新建", "打开", "保存", "关闭"]} />
           <Sub name="编辑" items={["撤销"]} />
           <Sub name="帮助" items={["关于"]} />
-          <MenuV2.Item>退出</MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          <Menu.Item>退出</Menu.Item>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   ))
   const row = (name: string) => page.getByRole("menuitem", { name, exact: true })
   const submenus = () => ["新建", "撤销", "关于"].filter((name) => row(name).elements().length > 0)

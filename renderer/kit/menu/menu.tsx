@@ -6,7 +6,7 @@ import { useMenuContext } from "@kobalte/core/menu"
 import { type ComponentProps, createEffect, type JSX, onCleanup, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { afterMenuCloses, handleMenuActionKey, keepFocusFromTrigger } from "#renderer/kit/menu/menu-actions.ts"
-import { marked, slot } from "#renderer/kit/part.ts"
+import { withAttributes, slot } from "#renderer/kit/part.ts"
 import "#renderer/kit/popup/surface.css"
 import "./menu.css"
 
@@ -43,23 +43,23 @@ const content = {
 }
 
 // A modal menu would hide the rest of the page from screen readers, and swallow the first click outside.
-export const MenuV2 = Object.assign(
+export const Menu = Object.assign(
   (props: ComponentProps<typeof Base>) => <Base gutter={4} modal={false} {...props} />,
   {
     Trigger: Base.Trigger,
     Portal: Base.Portal,
     Content,
     Item,
-    ItemLabel: marked(Base.ItemLabel, slot("menu-v2-item-label")),
-    ItemDescription: marked(Base.ItemDescription, slot("menu-v2-item-description")),
+    ItemLabel: withAttributes(Base.ItemLabel, slot("menu-v2-item-label")),
+    ItemDescription: withAttributes(Base.ItemDescription, slot("menu-v2-item-description")),
     CheckboxItem,
     RadioGroup: Base.RadioGroup,
     RadioItem,
     Group: Base.Group,
-    GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
+    GroupLabel: withAttributes(Base.GroupLabel, slot("menu-v2-group-label")),
     /** A sentence about the menu, which is not an item. */
     Note: (props: ParentProps) => <p data-slot="menu-v2-note">{props.children}</p>,
-    Separator: marked(Base.Separator, slot("menu-v2-separator")),
+    Separator: withAttributes(Base.Separator, slot("menu-v2-separator")),
     // Shifted by the menu's padding, so that the first row is aligned with its trigger.
     Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
     SubTrigger,

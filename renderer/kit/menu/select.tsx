@@ -43,7 +43,7 @@ interface Choice<Option> {
   option: Option
 }
 
-export function SelectV2<Option>(props: SelectProps<Option>) {
+export function Select<Option>(props: SelectProps<Option>) {
   const [passed] = splitProps(props, ["placement", "gutter", "sameWidth", "flip", "slide", "fitViewport", "name"])
   const [open, setOpen] = createSignal(false)
   const inline = () => props.appearance === "inline"

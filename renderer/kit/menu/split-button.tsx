@@ -3,14 +3,14 @@
 import type { ComponentProps } from "solid-js"
 import "./split-button.css"
 
-export const SplitButtonV2 = (props: ComponentProps<"div">) => (
+export const SplitButton = (props: ComponentProps<"div">) => (
   <div role="group" data-component="split-button-v2" {...props} />
 )
 
-export const SplitButtonV2Action = (props: ComponentProps<"button">) => (
+export const SplitButtonAction = (props: ComponentProps<"button">) => (
   <button type="button" data-component="split-button-v2-action" {...props} />
 )
 
-export const SplitButtonV2MenuTrigger = (props: ComponentProps<"button">) => (
+export const SplitButtonMenuTrigger = (props: ComponentProps<"button">) => (
   <button type="button" data-component="split-button-v2-menu-trigger" {...props} />
 )

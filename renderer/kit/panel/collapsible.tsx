@@ -1,12 +1,12 @@
 import { Collapsible as Base } from "@kobalte/core/collapsible"
 import { type ComponentProps, createSignal, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { marked, slot } from "#renderer/kit/part.ts"
+import { withAttributes, slot } from "#renderer/kit/part.ts"
 import "./collapsible.css"
 
 export const Collapsible = Object.assign(CollapsibleRoot, {
-  Trigger: marked(Base.Trigger, slot("collapsible-trigger")),
-  Content: marked(Base.Content, slot("collapsible-content")),
+  Trigger: withAttributes(Base.Trigger, slot("collapsible-trigger")),
+  Content: withAttributes(Base.Content, slot("collapsible-content")),
   /** Rotates with the trigger that contains it, also in an accordion. */
   Arrow: (props: ComponentProps<"span">) => (
     <span data-slot="collapsible-arrow" {...props}>

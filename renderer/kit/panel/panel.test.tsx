@@ -3,27 +3,27 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 
 test("closing a tab by its button or a middle click doesn't select it", async () => {
   const closed = vi.fn()
   await mount(() => (
-    <TabsV2 defaultValue="正文">
-      <TabsV2.List>
+    <PanelTabs defaultValue="正文">
+      <PanelTabs.List>
         <For each={["正文", "附录"]}>
           {(name) => (
-            <TabsV2.Trigger
+            <PanelTabs.Trigger
               value={name}
               onMiddleClick={() => closed("middle")}
-              closeButton={<TabsV2.CloseButton aria-label={`关闭${name}`} onClick={() => closed("button")} />}
+              closeButton={<PanelTabs.CloseButton aria-label={`关闭${name}`} onClick={() => closed("button")} />}
             >
               {name}
-            </TabsV2.Trigger>
+            </PanelTabs.Trigger>
           )}
         </For>
-      </TabsV2.List>
-    </TabsV2>
+      </PanelTabs.List>
+    </PanelTabs>
   ))
   const close = page.getByRole("button", { name: "关闭附录" })
   await close.click()
@@ -41,13 +41,13 @@ test("a middle click that closes a tab doesn't paste the selected text into the 
     <>
       <input value="选中" />
       <textarea />
-      <TabsV2 defaultValue="正文">
-        <TabsV2.List>
-          <TabsV2.Trigger value="正文" onMiddleClick={close}>
+      <PanelTabs defaultValue="正文">
+        <PanelTabs.List>
+          <PanelTabs.Trigger value="正文" onMiddleClick={close}>
             正文
-          </TabsV2.Trigger>
-        </TabsV2.List>
-      </TabsV2>
+          </PanelTabs.Trigger>
+        </PanelTabs.List>
+      </PanelTabs>
     </>
   ))
   await page.getByRole("textbox").first().click()

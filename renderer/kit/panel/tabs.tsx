@@ -1,10 +1,10 @@
-// Tab sets. `TabsV2` is for tabs that can be closed; `Tabs` adds titled sections for fixed ones.
+// Tab sets. `PanelTabs` is for panels, with tabs that can be closed; `Tabs` adds titled sections for fixed ones.
 
 import { Tabs as Base } from "@kobalte/core/tabs"
 import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { marked, slot } from "#renderer/kit/part.ts"
+import { withAttributes, slot } from "#renderer/kit/part.ts"
 import "./tabs.css"
 
 /** "normal" and "pill" highlight the current tab, "alt" underlines it, and "settings" is a vertical list. */
@@ -24,7 +24,7 @@ export const Tabs = Object.assign(tabSet("tabs"), {
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>
 })
 
-export const TabsV2 = Object.assign(tabSet("tabs-v2"), { CloseButton })
+export const PanelTabs = Object.assign(tabSet("tabs-v2"), { CloseButton })
 
 function tabSet(name: string) {
   function Root(props: RootProps) {
@@ -32,9 +32,9 @@ function tabSet(name: string) {
     return <Base data-component={name} data-variant={own.variant ?? "normal"} {...rest} />
   }
   return Object.assign(Root, {
-    List: marked(Base.List, slot(`${name}-list`)),
+    List: withAttributes(Base.List, slot(`${name}-list`)),
     Trigger: (props: TriggerProps) => <Trigger {...props} set={name} />,
-    Content: marked(Base.Content, slot(`${name}-content`))
+    Content: withAttributes(Base.Content, slot(`${name}-content`))
   })
 }
 

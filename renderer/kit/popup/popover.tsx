@@ -3,17 +3,17 @@ import { createEffect, createSignal, type JSX, onCleanup, Show, splitProps, type
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { marked, slot } from "#renderer/kit/part.ts"
+import { withAttributes, slot } from "#renderer/kit/part.ts"
 import "./surface.css"
 import "./popover.css"
 
 /** The bare components, for popovers with a layout of their own. */
-export const PopoverV2 = Object.assign((props: PopoverRootProps) => <Base gutter={4} {...props} />, {
+export const BarePopover = Object.assign((props: PopoverRootProps) => <Base gutter={4} {...props} />, {
   Trigger: Base.Trigger,
   Anchor: Base.Anchor,
   Portal: Base.Portal,
-  Content: marked(Base.Content, { "data-component": "popover-v2-content" }),
-  Title: marked(Base.Title, slot("popover-title"))
+  Content: withAttributes(Base.Content, { "data-component": "popover-v2-content" }),
+  Title: withAttributes(Base.Title, slot("popover-title"))
 })
 
 interface PopoverProps extends PopoverRootProps {
@@ -83,7 +83,7 @@ export function Popover(props: PopoverProps) {
       <Show when={props.title}>
         {(title) => (
           <div data-slot="popover-header">
-            <PopoverV2.Title>{title()}</PopoverV2.Title>
+            <BarePopover.Title>{title()}</BarePopover.Title>
             <Base.CloseButton
               as={IconButton}
               data-slot="popover-close-button"
@@ -103,7 +103,7 @@ export function Popover(props: PopoverProps) {
   )
 
   return (
-    <PopoverV2 {...root} open={open()} onOpenChange={request}>
+    <BarePopover {...root} open={open()} onOpenChange={request}>
       <Base.Trigger as={props.triggerAs ?? "div"} data-slot="popover-trigger" {...props.triggerProps}>
         {props.trigger}
       </Base.Trigger>
@@ -112,6 +112,6 @@ export function Popover(props: PopoverProps) {
           <Panel />
         </Base.Portal>
       </Show>
-    </PopoverV2>
+    </BarePopover>
   )
 }

@@ -1,11 +1,11 @@
 import { createSignal } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
-import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
+import { FloatingWindow } from "#renderer/kit/popup/window.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 
@@ -19,14 +19,14 @@ test("a tooltip hides when its control's menu opens, until pointer and focus hav
   await mount(() => (
     <>
       <Tooltip value="更多选项" openDelay={0}>
-        <MenuV2>
-          <MenuV2.Trigger>菜单</MenuV2.Trigger>
-          <MenuV2.Portal>
-            <MenuV2.Content>
-              <MenuV2.Item>重命名</MenuV2.Item>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
+        <Menu>
+          <Menu.Trigger>菜单</Menu.Trigger>
+          <Menu.Portal>
+            <Menu.Content>
+              <Menu.Item>重命名</Menu.Item>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
       </Tooltip>
       <input />
     </>
@@ -66,7 +66,7 @@ test("a popover stays open while its select is used, and returns the focus after
   await mount(() => (
     <div onKeyDown={heard}>
       <Popover trigger="状态" title="服务器" placement="bottom-start">
-        <SelectV2 aria-label="选择" options={["本机", "远程"]} />
+        <Select aria-label="选择" options={["本机", "远程"]} />
       </Popover>
       <input style={{ position: "fixed", right: 0 }} />
     </div>
@@ -89,7 +89,7 @@ test("a popover stays open while its select is used, and returns the focus after
 test("a floating window moves by pointer and keys, but never out of the page", async () => {
   const [open, setOpen] = createSignal(true)
   await mount(() => (
-    <FloatingWindowV2 open={open()} onOpenChange={setOpen} title="审稿" closeLabel="关闭" moveLabel="移动" />
+    <FloatingWindow open={open()} onOpenChange={setOpen} title="审稿" closeLabel="关闭" moveLabel="移动" />
   ))
   const box = () => page.getByRole("dialog").element().getBoundingClientRect()
   const { left } = box()

@@ -24,7 +24,7 @@ const margin = 8
 const keyStep = 16
 
 /** A movable window above the page, which stays usable behind it. */
-export const FloatingWindowV2 = (props: FloatingWindowProps) => (
+export const FloatingWindow = (props: FloatingWindowProps) => (
   <Show when={props.open}>
     <Portal>
       <OpenWindow {...props} />

@@ -23,7 +23,7 @@ function family(stored: string | undefined, fallback: string) {
 const quote = (name: string) => (/^(serif|sans-serif|monospace|system-ui)$/i.test(name) ? name : `"${name}"`)
 
 /** Loads the fonts of the first page and answer while idle, so that text doesn't change its layout later. */
-export function Font() {
+export function FontLoader() {
   onMount(() => {
     const idle = requestIdleCallback(() => {
       for (const [family, text] of Object.entries(samples))

@@ -4,7 +4,7 @@ import { writePreference } from "#renderer/kit/preference.ts"
 import { DEFAULT_THEME } from "#renderer/kit/theme/catalogue/ids.ts"
 import { type Mode, type ThemeFile, themeToCss } from "#renderer/kit/theme/theme.ts"
 import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
-import { resolveThemeVariantV2 } from "#renderer/kit/theme/tokens/v2.ts"
+import { resolvePrefixedTokens } from "#renderer/kit/theme/tokens/v2.ts"
 
 export const STORAGE_KEYS = {
   theme: "kestrune-theme-id",
@@ -49,7 +49,7 @@ export function cacheThemeVariants(theme: ThemeFile) {
 function declarations(theme: ThemeFile, mode: Mode) {
   const variant = theme[mode]
   const isDark = mode === "dark"
-  return themeToCss({ ...resolveThemeVariant(variant, isDark), ...resolveThemeVariantV2(variant, isDark) })
+  return themeToCss({ ...resolveThemeVariant(variant, isDark), ...resolvePrefixedTokens(variant, isDark) })
 }
 
 const ensureThemeStyleElement = () =>

@@ -1,7 +1,7 @@
 import { createEffect } from "solid-js"
 import { afterEach, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { dismissToast, showToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
@@ -65,7 +65,7 @@ test("a toast's duration counts only while the toast can be read", async () => {
 
 test("the pile spreads when hovered, and a toast can be swiped away without closing the dialog below", async () => {
   const closed = vi.fn()
-  await mount(() => [<ToastRegion />, <ControlledDialogV2 open title="导出" onOpenChange={closed} />])
+  await mount(() => [<ToastRegion />, <ControlledDialog open title="导出" onOpenChange={closed} />])
   const back = showToast({ title: "已下载", description: "论文.pdf", persistent: true })
   const front = showToast({ title: "已复制", persistent: true })
   await card(front).hover()

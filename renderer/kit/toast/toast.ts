@@ -55,8 +55,6 @@ export function showToast(given: ToastOptions | string): number {
   })
 }
 
-export { showToast as showToastV2 }
-
 export const dismissToast = (id: number) => void setOpen((all) => all.filter((toast) => toast.id !== id))
 
 const readsTheSame = (a: ToastOptions, b: ToastOptions) =>

@@ -2,7 +2,7 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
-import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
+import { Tree } from "#renderer/kit/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 
 const node = (id: string, children?: TreeNode[]): TreeNode => ({ id, label: id, children })
@@ -17,7 +17,7 @@ const focused = () => document.activeElement?.textContent
 test("keys move, open, close and choose, starting at the selected file", async () => {
   const selected = vi.fn()
   await mount(() => (
-    <TreeV2 aria-label="文件" nodes={project()} selectedId="引言.tex" onSelect={(file) => selected(file.id)} />
+    <Tree aria-label="文件" nodes={project()} selectedId="引言.tex" onSelect={(file) => selected(file.id)} />
   ))
   const walk = [
     ["{Tab}", "引言.tex"],
@@ -38,7 +38,7 @@ test("keys move, open, close and choose, starting at the selected file", async (
 test("updated nodes keep the editor's text, and one row stays reachable by keyboard when the focused one is removed", async () => {
   const [nodes, setNodes] = createSignal(project())
   const [editing, setEditing] = createSignal<string>()
-  await mount(() => <TreeV2 aria-label="文件" nodes={nodes()} editingId={editing()} editor={() => <input />} />)
+  await mount(() => <Tree aria-label="文件" nodes={nodes()} editingId={editing()} editor={() => <input />} />)
   await page.getByText("章节").click()
   setEditing("引言.tex")
   await userEvent.type(page.getByRole("textbox"), "绪论")

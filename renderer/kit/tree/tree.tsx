@@ -27,7 +27,7 @@ interface TreeProps {
   class?: string
 }
 
-export function TreeV2(props: TreeProps) {
+export function Tree(props: TreeProps) {
   const tree = createTree(props)
   return (
     <div

@@ -5,7 +5,7 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import type { KnowledgeFolder } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type Shelf<Document> = ReturnType<typeof createShelf<Document>>
 
@@ -48,7 +48,7 @@ export function createShelf<Document>(
     if (!shown) return
     const { folder, page } = state
     set({ loading: true })
-    const answer = await list(shown, folder || undefined, page).catch(failed("list a knowledge base"))
+    const answer = await list(shown, folder || undefined, page).catch(logFailure("list a knowledge base"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, failed: true })
     const { folders, documents, total } = answer.value

@@ -6,7 +6,7 @@ import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { describeItem, type KnowledgeDetailItem, referenceTo } from "#renderer/knowledge/detail/item.ts"
 import { citation, missingParts } from "#renderer/knowledge/paper/citation.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { OpenPdf } from "#renderer/review/pdf/document.ts"
 
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
@@ -58,7 +58,7 @@ export function createKnowledgeDetail(
     const { kb, folder, page } = item.target
     const isWanted = freshness.capture()
     set({ reading: true, unavailable: false })
-    const answer = await bridge.read(kb, item.doc.id, folder, page).catch(failed("read a document's text"))
+    const answer = await bridge.read(kb, item.doc.id, folder, page).catch(logFailure("read a document's text"))
     if (!isWanted()) return
     set({ reading: false, ...(answer?.ok ? { text: answer.value } : { unavailable: true }) })
   }
@@ -69,9 +69,9 @@ export function createKnowledgeDetail(
     if (pdf()) return set({ viewing: true, notice: undefined })
     const isWanted = freshness.capture()
     set({ opening: true, notice: undefined })
-    const answer = await bridge.original(original).catch(failed("fetch a document's source"))
+    const answer = await bridge.original(original).catch(logFailure("fetch a document's source"))
     const bytes = answer?.ok ? answer.value.pdf : undefined
-    const opened = bytes && (await openPdf(bytes).catch(failed("open a document's PDF")))
+    const opened = bytes && (await openPdf(bytes).catch(logFailure("open a document's PDF")))
     if (!isWanted()) return void opened?.close()
     if (opened) setPdf(opened)
     const failure = bytes ? "previewUnreadable" : answer?.ok ? "previewNotPdf" : "previewFailed"

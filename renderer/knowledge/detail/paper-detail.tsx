@@ -5,7 +5,7 @@ import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
@@ -14,7 +14,7 @@ import {
   createKnowledgeDetail,
   type KnowledgeDetailController
 } from "#renderer/knowledge/detail/paper-detail-controller.ts"
-import { DocumentState, Marked, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
+import { DocumentState, HighlightedText, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
@@ -97,7 +97,7 @@ function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailControll
           onClick={() => void props.detail.preview()}
         >
           <Show when={isOpening()}>
-            <LoaderV2 />
+            <Loader />
           </Show>
           {t("quorvel.knowledge.preview")}
         </Button>
@@ -157,7 +157,7 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
               )}
             </Show>
             <blockquote>
-              <Marked text={text} />
+              <HighlightedText text={text} />
             </blockquote>
           </figure>
         )}

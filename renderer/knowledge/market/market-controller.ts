@@ -5,7 +5,7 @@ import { type KnowledgeMarketItem, MARKET_ORDERS, type MarketOrder } from "#comm
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 interface MarketState {
   items: KnowledgeMarketItem[]
@@ -32,7 +32,7 @@ export function createKnowledgeMarket(bridge: Pick<MarketBridge, "list">) {
   async function load(more = false) {
     const isFresh = freshness.supersede()
     set({ busy: more ? "more" : "load", failed: false, ...(!more && { items: [], page: 0, pages: 0 }) })
-    const answer = await bridge.list(state.page + 1, state.order).catch(failed("list the knowledge market"))
+    const answer = await bridge.list(state.page + 1, state.order).catch(logFailure("list the knowledge market"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ busy: false, failed: true })
     // The order may have changed between two pages, so an item can appear on both.

@@ -2,8 +2,8 @@ import { For, Match, Show, Switch, untrack } from "solid-js"
 import { type KnowledgeMarketItem, MARKET_ORDERS } from "#common/cloud/knowledge.ts"
 import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { createKnowledgeMarket } from "#renderer/knowledge/market/market-controller.ts"
 import { MarketCover, MarketFacts } from "#renderer/knowledge/market/market-item.tsx"
@@ -23,7 +23,7 @@ export function KnowledgeMarket(props: KnowledgeMarketProps) {
   const { state } = market
   return (
     <div data-component="knowledge-market">
-      <SelectV2
+      <Select
         aria-label={t("quorvel.market.order")}
         options={MARKET_ORDERS}
         current={state.order}
@@ -73,7 +73,7 @@ export function KnowledgeMarket(props: KnowledgeMarketProps) {
             onClick={() => void market.load(true)}
           >
             <Show when={state.busy === "more"}>
-              <LoaderV2 />
+              <Loader />
             </Show>
             {t("quorvel.knowledge.more")}
           </Button>

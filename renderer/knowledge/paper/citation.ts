@@ -10,12 +10,12 @@ type Document = Pick<
 /** Search hits and documents are told apart by the `identifier` that only hits have. */
 export type Work = KnowledgeHit | Document
 
-const MOST_AUTHORS = 3
+const MAX_AUTHORS = 3
 
 /** Authors, year and source. Empty if none is known. */
 export function metaLine({ authors, year, journal, publisher }: Omit<Document, "name">, isChinese: boolean) {
   const [between, rest, comma] = isChinese ? ["、", " 等", "，"] : [", ", " et al.", ", "]
-  return joined(comma, namesOf(authors, between, rest), year, journal || publisher)
+  return joinKnown(comma, namesOf(authors, between, rest), year, journal || publisher)
 }
 
 export function citation(work: Work) {
@@ -23,9 +23,9 @@ export function citation(work: Work) {
   const rest = /[\u4e00-\u9fff]/.test(title) ? ", 等" : ", et al"
 
   const volume = work.volume && work.volume + (work.issue ? `(${work.issue})` : "")
-  const source = joined(", ", sourceOf(work), work.year, volume)
+  const source = joinKnown(", ", sourceOf(work), work.year, volume)
   const sourceAndPages = source + (work.pages ? `: ${work.pages}` : "")
-  const entry = joined(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, sourceAndPages)
+  const entry = joinKnown(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, sourceAndPages)
   return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
 
@@ -45,8 +45,8 @@ function typeOf(work: Work) {
 }
 
 const namesOf = (authors: readonly string[], between: string, rest: string) =>
-  authors.slice(0, MOST_AUTHORS).join(between) + (authors.length > MOST_AUTHORS ? rest : "")
+  authors.slice(0, MAX_AUTHORS).join(between) + (authors.length > MAX_AUTHORS ? rest : "")
 
 /** Joins the known parts. A year of 0 means unknown. */
-const joined = (separator: string, ...parts: (string | number | false | undefined)[]) =>
+const joinKnown = (separator: string, ...parts: (string | number | false | undefined)[]) =>
   parts.filter(Boolean).join(separator)

@@ -11,14 +11,14 @@ const TAG = /<\/?(?:em|mark|strong|b|i|u|sub|sup|span|font|p|br)(?:\s+[\w-]+=(?:
 const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|(amp|lt|gt|quot|apos|nbsp));/gi
 const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }
 
-export const plainText = (source: string) => decoded(source.replace(TAG, ""))
+export const plainText = (source: string) => decodeEntities(source.replace(TAG, ""))
 
-export function markedRuns(source: string): Run[] {
+export function parseHighlights(source: string): Run[] {
   const pieces = source.split(/(<em(?:\s[^<>]*)?>[^]*?<\/em>)/i)
   return pieces.map((piece, index) => ({ text: plainText(piece), marked: index % 2 === 1 })).filter(({ text }) => text)
 }
 
-const decoded = (text: string) =>
+const decodeEntities = (text: string) =>
   text.replace(ENTITY, (entity, decimal?: string, hexadecimal?: string, name?: string) => {
     if (name) return NAMED[name.toLowerCase()] ?? entity
     const code = decimal ? Number(decimal) : parseInt(hexadecimal ?? "", 16)

@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { metaLine } from "#renderer/knowledge/paper/citation.ts"
-import { markedRuns } from "#renderer/knowledge/paper/markup.ts"
+import { parseHighlights } from "#renderer/knowledge/paper/markup.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** The authors, year and source of a work. */
@@ -28,8 +28,8 @@ export function DocumentState(props: { document: Pick<KnowledgeDocument, "state"
 }
 
 /** Renders the search service's highlighting, and everything else as plain text. */
-export const Marked = (props: { text: string }) => (
-  <For each={markedRuns(props.text)}>
+export const HighlightedText = (props: { text: string }) => (
+  <For each={parseHighlights(props.text)}>
     {(run) => (
       <Show when={run.marked} fallback={run.text}>
         <mark>{run.text}</mark>

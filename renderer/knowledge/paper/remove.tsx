@@ -1,9 +1,9 @@
 import { createSignal } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 /** Deletes a document from the knowledge base permanently, after a confirmation. */
 export function RemoveButton(props: {
@@ -23,7 +23,7 @@ export function RemoveButton(props: {
 
   async function remove() {
     setBusy(true)
-    const answer = await props.bridge.remove(props.document.id).catch(failed("remove a document"))
+    const answer = await props.bridge.remove(props.document.id).catch(logFailure("remove a document"))
     setBusy(false)
     if (!answer?.ok) return setFailed(true)
     setOpen(false)
@@ -40,7 +40,7 @@ export function RemoveButton(props: {
         title={t("quorvel.knowledge.remove")}
         onClick={ask}
       />
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={isOpen()}
         title={t("quorvel.knowledge.removeTitle")}
         description={t("quorvel.knowledge.removeNote")}

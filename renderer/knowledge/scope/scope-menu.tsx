@@ -4,9 +4,9 @@ import { type Component, type ComponentProps, For, type JSX, Show } from "solid-
 import type { KnowledgeCollection } from "#common/cloud/knowledge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { showToastV2 } from "#renderer/kit/toast/toast.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./scope-menu.css"
@@ -27,51 +27,51 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
 
   async function watch(save: Save) {
     if (props.composer && (await save) === "failed")
-      showToastV2({ variant: "error", description: t("quorvel.knowledge.saveFailed") })
+      showToast({ variant: "error", description: t("quorvel.knowledge.saveFailed") })
   }
 
   const Collections = (group: { kind: KnowledgeCollection["kind"] }) => (
-    <MenuV2.Group>
-      <MenuV2.GroupLabel>{t(`quorvel.knowledge.${group.kind}`)}</MenuV2.GroupLabel>
+    <Menu.Group>
+      <Menu.GroupLabel>{t(`quorvel.knowledge.${group.kind}`)}</Menu.GroupLabel>
       <For each={collections().filter(({ kind }) => kind === group.kind)}>
         {({ id, name, description }) => (
-          <MenuV2.CheckboxItem
+          <Menu.CheckboxItem
             closeOnSelect={false}
             title={[name, description].filter(Boolean).join("\n")}
             checked={chosen(id)}
             onChange={(isOn) => void watch(props.scope.toggle("collections", id, isOn))}
           >
             {name || t("quorvel.knowledge.source")}
-          </MenuV2.CheckboxItem>
+          </Menu.CheckboxItem>
         )}
       </For>
-    </MenuV2.Group>
+    </Menu.Group>
   )
   const has = (kind: KnowledgeCollection["kind"]) => collections().some((collection) => collection.kind === kind)
 
   return (
-    <MenuV2 placement={props.composer ? "top-start" : "bottom-end"} gutter={6}>
+    <Menu placement={props.composer ? "top-start" : "bottom-end"} gutter={6}>
       <Show when={props.composer} fallback={<PanelTrigger scope={props.scope} />}>
-        {(composer) => <MenuV2.Trigger as={composer().trigger} />}
+        {(composer) => <Menu.Trigger as={composer().trigger} />}
       </Show>
-      <MenuV2.Portal>
-        <MenuV2.Content class="knowledge-scope-menu" aria-label={t("quorvel.knowledge.scope")}>
+      <Menu.Portal>
+        <Menu.Content class="knowledge-scope-menu" aria-label={t("quorvel.knowledge.scope")}>
           {/* The menu library focuses its entries without scrolling to them. */}
           <div data-slot="entries" onFocusIn={({ target }) => target.scrollIntoView({ block: "nearest" })}>
-            <MenuV2.CheckboxItem
+            <Menu.CheckboxItem
               closeOnSelect={false}
               checked={isAutomatic()}
               onChange={(isOn) => void watch(isOn ? props.scope.automatic() : props.scope.setCollections([]))}
             >
-              <MenuV2.ItemLabel as="div">
+              <Menu.ItemLabel as="div">
                 {t(props.composer ? "quorvel.knowledge.chipAuto" : "quorvel.knowledge.scopeAutoItem")}
-              </MenuV2.ItemLabel>
-              <MenuV2.ItemDescription as="div">
+              </Menu.ItemLabel>
+              <Menu.ItemDescription as="div">
                 {t(props.composer ? "quorvel.knowledge.chipAutoNote" : "quorvel.knowledge.scopeAutoNote")}
-              </MenuV2.ItemDescription>
-            </MenuV2.CheckboxItem>
+              </Menu.ItemDescription>
+            </Menu.CheckboxItem>
             <Show when={collections().length > 0}>
-              <MenuV2.Separator />
+              <Menu.Separator />
             </Show>
             <Show when={collections().length > 1 && !props.composer}>
               <SelectAll scope={props.scope} />
@@ -80,7 +80,7 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
               <Collections kind="mine" />
             </Show>
             <Show when={has("mine") && has("public")}>
-              <MenuV2.Separator />
+              <Menu.Separator />
             </Show>
             <Show when={has("public")}>
               <Collections kind="public" />
@@ -89,17 +89,17 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
           <Show when={props.composer}>
             {(composer) => (
               <>
-                <MenuV2.Separator />
-                <MenuV2.Item deferSelect onSelect={() => composer().openPanel()}>
+                <Menu.Separator />
+                <Menu.Item deferSelect onSelect={() => composer().openPanel()}>
                   <Icon name="sidebar-right" />
                   {t("quorvel.knowledge.openPanel")}
-                </MenuV2.Item>
+                </Menu.Item>
               </>
             )}
           </Show>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -108,14 +108,14 @@ function SelectAll(props: { scope: KnowledgeScope }) {
   const { t } = useLanguage()
   const hasAll = () => !props.scope.state.selection.auto && props.scope.all().every(props.scope.chosen)
   return (
-    <MenuV2.Item
+    <Menu.Item
       closeOnSelect={false}
       disabled={hasAll()}
       badge={t("quorvel.knowledge.selectAll")}
       onSelect={() => void props.scope.selectAll()}
     >
       {t("quorvel.knowledge.scopeManual")}
-    </MenuV2.Item>
+    </Menu.Item>
   )
 }
 
@@ -137,7 +137,7 @@ function PanelTrigger(props: { scope: KnowledgeScope }) {
     </Button>
   )
   return (
-    <MenuV2.Trigger
+    <Menu.Trigger
       as={Trigger}
       data-in-scope={flag(isLimited())}
       aria-label={`${t("quorvel.knowledge.scope")}: ${label()}`}

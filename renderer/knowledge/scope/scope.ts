@@ -5,7 +5,7 @@ import { FILE_LIMIT, type KnowledgeLibrary, type KnowledgeSelection } from "#com
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type KnowledgeScope = ReturnType<typeof createKnowledgeScope>
 
@@ -39,7 +39,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     const isFresh = loads.supersede()
     const before = { ...writes }
     set({ loading: true, error: false })
-    const answer = await bridge.library().catch(failed("read the knowledge library"))
+    const answer = await bridge.library().catch(logFailure("read the knowledge library"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, error: answer?.code === "login" ? "login" : "unavailable" })
     // A selection that the user changed during the request is newer than the one in this answer.
@@ -58,7 +58,9 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     set({ selection, ...((state.error === "save" || state.error === "lost") && { error: false }) })
 
     const saved = queue.then(async () => {
-      const answer = isFresh() ? await bridge.select(selection).catch(failed("save the knowledge scope")) : undefined
+      const answer = isFresh()
+        ? await bridge.select(selection).catch(logFailure("save the knowledge scope"))
+        : undefined
       if (!isFresh()) return undefined
       if (answer?.ok) writes.confirmed = answer.value
       if (--writes.pending > 0) return undefined

@@ -6,7 +6,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type KnowledgeSearch = ReturnType<typeof createKnowledgeSearch>
 
@@ -52,14 +52,14 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
   const set = (change: Partial<SearchState>) => update((draft) => Object.assign(draft, change))
   const freshness = createFreshness()
 
-  const asked = () => ({
+  const currentQuery = () => ({
     query: state.query.trim(),
     collections: [...scope.collections()],
     since: state.years ? new Date().getFullYear() - state.years + 1 : undefined,
     types: state.type ? [state.type] : undefined
   })
 
-  const run = (more = false) => search(more && state.searched ? snapshot(state.searched) : asked(), more)
+  const run = (more = false) => search(more && state.searched ? snapshot(state.searched) : currentQuery(), more)
 
   async function search(searched: NonNullable<SearchState["searched"]>, more = false) {
     if (!searched.query || searched.collections.length === 0) return
@@ -68,7 +68,7 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
     set({ busy: kind, error: false })
     const answer = await bridge
       .find({ ...searched, page: more ? state.page + 1 : 1 })
-      .catch(failed("search the knowledge bases"))
+      .catch(logFailure("search the knowledge bases"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ busy: false, error: kind })
     const { hits, message, total, page, pages } = answer.value

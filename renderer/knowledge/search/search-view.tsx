@@ -2,13 +2,13 @@ import { createEffect, createUniqueId, For, Match, on, Show, Switch } from "soli
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { Marked, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
+import { HighlightedText, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { createKnowledgeSearch, type KnowledgeSearch } from "#renderer/knowledge/search/search-controller.ts"
 import { type AddPapers, AddPapersButton } from "#renderer/knowledge/upload/add-papers.tsx"
@@ -50,7 +50,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
   return (
     <div data-component="knowledge-search">
       <form role="search" onSubmit={submit}>
-        <TextInputV2
+        <TextInput
           ref={field}
           appearance="large"
           type="search"
@@ -99,7 +99,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
           <p data-slot="count" role="status">
             {plural("quorvel.knowledge.found", state.total)}
             <Show when={state.busy === "search"}>
-              <LoaderV2 width={14} height={14} />
+              <Loader width={14} height={14} />
             </Show>
           </p>
           <Show when={state.message}>{(text) => <p data-slot="count">{text()}</p>}</Show>
@@ -118,7 +118,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
               onClick={() => void search.run(true)}
             >
               <Show when={state.busy === "more"}>
-                <LoaderV2 />
+                <Loader />
               </Show>
               {t("quorvel.knowledge.more")}
             </Button>
@@ -178,14 +178,14 @@ function Filters(props: { search: KnowledgeSearch }) {
     years === 0 ? t("quorvel.knowledge.allYears") : plural("quorvel.knowledge.recentYears", years)
   return (
     <div data-slot="filters">
-      <SelectV2
+      <Select
         aria-label={t("quorvel.knowledge.years")}
         options={YEARS}
         current={state().years}
         label={yearsText}
         onSelect={(years) => props.search.filter({ years })}
       />
-      <SelectV2
+      <Select
         aria-label={t("quorvel.knowledge.types")}
         options={TYPES}
         current={TYPES.find((type) => type === state().type)}
@@ -201,14 +201,14 @@ function Hit(props: { hit: KnowledgeHit; active: boolean; onOpen: () => void }) 
   return (
     <li aria-current={props.active || undefined}>
       <button type="button" aria-describedby={id} onClick={() => props.onOpen()}>
-        <Marked text={props.hit.marked || props.hit.title} />
+        <HighlightedText text={props.hit.marked || props.hit.title} />
       </button>
       <div id={id}>
         <WorkLine work={props.hit} />
         <For each={props.hit.snippets}>
           {(snippet) => (
             <p data-slot="snippet">
-              <Marked text={snippet} />
+              <HighlightedText text={snippet} />
             </p>
           )}
         </For>

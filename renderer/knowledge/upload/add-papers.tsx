@@ -3,11 +3,11 @@ import { LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { compareNames } from "#common/name-order.ts"
 import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 
 export function AddPapersButton(props: { papers: AddPapers; collection: string; quiet?: boolean }) {
@@ -23,7 +23,7 @@ export function AddPapersButton(props: { papers: AddPapers; collection: string; 
       onClick={() => props.papers.addTo(props.collection)}
     >
       <Show when={isAdding()} fallback={t("quorvel.knowledge.add")}>
-        <LoaderV2 width={14} height={14} />
+        <Loader width={14} height={14} />
         {t("quorvel.knowledge.adding", { done: state().done, total: state().total })}
       </Show>
     </Button>
@@ -63,16 +63,16 @@ export function createAddPapers({ bridge, choose, onAdded }: AddPapersOptions) {
     await choose({ multiple: true, extensions: [...LIBRARY_FORMATS] }, async (files) => {
       update((draft) => (draft.total = files.length))
       for (const file of files.toSorted((one, other) => compareNames(one.name, other.name))) {
-        const bytes = await file.read().then((read) => read.bytes(), failed(`read ${file.name}`))
+        const bytes = await file.read().then((read) => read.bytes(), logFailure(`read ${file.name}`))
         const answer =
-          bytes && (await bridge.add(collection, { name: file.name, bytes }).catch(failed(`add ${file.name}`)))
+          bytes && (await bridge.add(collection, { name: file.name, bytes }).catch(logFailure(`add ${file.name}`)))
         update((draft) => {
           draft.done++
           if (!answer?.ok) draft.refused.push(file.name)
         })
         if (answer?.ok) onAdded(state.done === 1)
       }
-    }).catch(failed("choose papers"))
+    }).catch(logFailure("choose papers"))
     update((draft) => (draft.busy = false))
   }
 

@@ -7,7 +7,7 @@ import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const PAUSE_MS = 5000
 const DONE = new Set(["SUCCESS", "COMPLETED"])
@@ -26,7 +26,7 @@ export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, 
   async function look(isFirst = false) {
     const isFresh = freshness.supersede()
     update((draft) => (draft.isLooking = true))
-    const answer = await bridge.progress([...uploads()]).catch(failed("ask for the progress of uploads"))
+    const answer = await bridge.progress([...uploads()]).catch(logFailure("ask for the progress of uploads"))
     if (!isFresh()) return
     update((draft) => {
       draft.isLooking = false

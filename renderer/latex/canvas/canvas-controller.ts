@@ -60,7 +60,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   function edit(text: string) {
     if (!canEdit()) return
     controller.edit(text)
-    compilation.edited()
+    compilation.scheduleCompile()
   }
 
   function find() {

@@ -2,7 +2,7 @@
 
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
+import { keepKeyboardFocus } from "#renderer/kit/keyboard-focus.ts"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import {
   LatexReviewCoordinatorProvider,
@@ -74,7 +74,7 @@ test("a file can be found, renamed by keyboard, made the main file, deleted and 
   const service = await startLatexProject(FILES)
   const { container } = await openCanvas(service)
   // Called only in this test: its listeners stay, and a second set of them would move the focus elsewhere.
-  keepKeyboardPlace(container)
+  keepKeyboardFocus(container)
   await field("筛选文件").fill("一.TEX")
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
   await userEvent.keyboard("{Escape}")

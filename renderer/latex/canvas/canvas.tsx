@@ -2,7 +2,7 @@
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
+import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { type CanvasProps, createCanvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { PreviewPane } from "#renderer/latex/canvas/preview-pane.tsx"
@@ -161,14 +161,14 @@ export function LatexCanvasContent(props: CanvasProps) {
                 {(zoom) => (
                   <ZoomStepper
                     percent={Math.round(zoom().percent())}
-                    min={ZOOM.least}
-                    max={ZOOM.most}
+                    min={ZOOM.min}
+                    max={ZOOM.max}
                     onChange={zoom().change}
                   />
                 )}
               </Show>
             </LatexViewSwitch>
-            <ResizablePanelsV2
+            <ResizablePanels
               role="region"
               aria-label={t(`quorvel.latex.${state.mode}`)}
               mode={PANES[state.mode]}
@@ -180,7 +180,7 @@ export function LatexCanvasContent(props: CanvasProps) {
             >
               <SourcePane canvas={canvas} active={props.active} />
               <PreviewPane canvas={canvas} revision={props.revision} active={props.active} />
-            </ResizablePanelsV2>
+            </ResizablePanels>
             {/* Covers both panes, because messages such as "compile first" appear while only the source is visible. */}
             <p data-slot="jump-status" role="status">
               {canvas.jumps.status()}

@@ -7,10 +7,10 @@ import type { LatexJump } from "#renderer/latex/editor/props.ts"
 import type { LatexBridge } from "#renderer/latex/source/props.ts"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexMode, LatexState } from "#renderer/latex/source/source-state.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
-const LINGER_MS = 2600
+const STATUS_MS = 2600
 
 interface Tab extends Pick<LatexController, "setState"> {
   state: Pick<LatexState, "projectID" | "files" | "path" | "mode" | "pdf" | "pdfJob">
@@ -37,7 +37,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     status.show(t("quorvel.latex.syncLocating"))
     const answer = await latex
       .synctex(state.projectID, point, job)
-      .catch(failed("find a point of the PDF in the source"))
+      .catch(logFailure("find a point of the PDF in the source"))
     if (!isWanted()) return
     if (!answer?.ok) return status.flash(t("quorvel.latex.syncFailed"))
     if (!answer.value) return status.flash(t("quorvel.latex.syncNotFound"))
@@ -66,7 +66,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     status.show(t("quorvel.latex.syncPdfLocating"))
     const answer = await latex
       .synctexView(projectID, { file, line }, pdfJob || undefined)
-      .catch(failed("find a line of the source in the PDF"))
+      .catch(logFailure("find a line of the source in the PDF"))
     if (!isWanted()) return
     if (state.pdf !== url) return status.show("")
     if (!answer?.ok) return status.flash(t("quorvel.latex.syncPdfFailed"))
@@ -90,7 +90,7 @@ function createStatusLine() {
 
   function flash(next: string) {
     show(next)
-    timer = setTimeout(() => setText(""), LINGER_MS)
+    timer = setTimeout(() => setText(""), STATUS_MS)
   }
 
   return { text, show, flash }

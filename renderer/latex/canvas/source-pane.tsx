@@ -1,5 +1,5 @@
 import { createMemo, createSignal, Match, onMount, Show, Switch, untrack } from "solid-js"
-import { createDelayedPending, DelayedLoadingStatus, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, DelayedLoadingStatus, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
@@ -69,7 +69,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
       </Switch>
       <Show when={isSlow()}>
         <div data-slot="opening">
-          <LoadingStatusV2>{t("quorvel.latex.opening")}</LoadingStatusV2>
+          <LoadingStatus>{t("quorvel.latex.opening")}</LoadingStatus>
         </div>
       </Show>
     </div>

@@ -8,7 +8,7 @@ import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jo
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 
-const QUIET_TIME_MS = 2500
+const DEBOUNCE_MS = 2500
 const NO_JOB = emptyLatexCompileJob()
 
 export interface CompileProps {
@@ -52,7 +52,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const [isRequested, setRequested] = createSignal(false)
   /** The number of project changes that are running or waiting for a compile to end. */
   const [changeCount, setChangeCount] = createSignal(0)
-  const [rest, setRest] = createSignal<PromiseWithResolvers<void>>()
+  const [compileEnd, setCompileEnd] = createSignal<PromiseWithResolvers<void>>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDisposed = false
 
@@ -93,9 +93,9 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     return source.dirty() || state.saving ? source.save() : true
   }
 
-  function edited() {
+  function scheduleCompile() {
     forgetEdits()
-    if (preference.autoCompile()) timer = setTimeout(setDue, QUIET_TIME_MS, true)
+    if (preference.autoCompile()) timer = setTimeout(setDue, DEBOUNCE_MS, true)
   }
 
   function forgetEdits() {
@@ -117,7 +117,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   async function betweenCompiles<Result>(change: () => Promise<Result>) {
     setChangeCount((count) => count + 1)
     try {
-      while (isRunning()) await setRest((known) => known ?? Promise.withResolvers<void>()).promise
+      while (isRunning()) await setCompileEnd((known) => known ?? Promise.withResolvers<void>()).promise
       return await change()
     } finally {
       setChangeCount((count) => count - 1)
@@ -125,8 +125,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   }
 
   function resumeChanges() {
-    untrack(rest)?.resolve()
-    setRest(undefined)
+    untrack(compileEnd)?.resolve()
+    setCompileEnd(undefined)
   }
 
   createEffect(() => job().id || resumeChanges())
@@ -168,12 +168,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     compileReviewed,
     betweenCompiles,
     /** Whether a change to the project waits for the running compile. */
-    isAwaited: () => rest() !== undefined,
+    isAwaited: () => compileEnd() !== undefined,
     /** Whether a compile waits for a change to end. */
     isPostponed: () => (isDue() || isRequested()) && changeCount() > 0,
     /** The result of the last compile. "success" only if this window has followed the job to its end. */
     outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
-    edited,
+    scheduleCompile,
     cancel,
     retryLog: () => void jobs()?.loadLog(),
     setLocked: (locked: boolean) => void setLocked(locked)

@@ -14,12 +14,12 @@ import {
   parseLatexJobs,
   STARTING
 } from "#renderer/latex/compile/job.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const POLLING_LIMIT_MS = 300_000
 const UNLISTED_LIMIT_MS = 2000
-const LONGEST_ROUND_MS = 10_000
-const LONGEST_PAUSE_MS = 2000
+const MAX_ROUND_MS = 10_000
+const MAX_PAUSE_MS = 2000
 
 export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
 type ProjectJobs = ReturnType<typeof createProjectJobs>
@@ -69,14 +69,14 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     if (job.id) return false
     begin({ id: STARTING })
     const isCurrent = capture()
-    const isPrepared = await prepare().catch(failed("prepare a compile"))
+    const isPrepared = await prepare().catch(logFailure("prepare a compile"))
     if (!isCurrent()) return false
     if (isPrepared === false) {
       patch({ id: "" })
       return false
     }
 
-    const answer = isPrepared ? await bridge.compile(projectID, mainFile).catch(failed("submit a compile")) : null
+    const answer = isPrepared ? await bridge.compile(projectID, mainFile).catch(logFailure("submit a compile")) : null
     if (!isCurrent()) return false
     const id = answer?.ok && isRecord(answer.value) ? answer.value["job_id"] : undefined
     if (typeof id !== "string" || !id) {
@@ -113,7 +113,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
         return newer && adopt(newer.id)
       }
       // Limits each round, so that time spent in sleep mode doesn't count towards the timeout.
-      waitedMs += Math.min(Date.now() - lookedAt, LONGEST_ROUND_MS)
+      waitedMs += Math.min(Date.now() - lookedAt, MAX_ROUND_MS)
       lookedAt = Date.now()
       // The tab's job may be so old that the service no longer lists it.
       if (isAdopted && !row && rows?.length && waitedMs > UNLISTED_LIMIT_MS) {
@@ -121,7 +121,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
         return load()
       }
       if (!rows || waitedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
-      await new Promise((resume) => setTimeout(resume, isLocal ? localPauseAfter(waitedMs) : LONGEST_PAUSE_MS))
+      await new Promise((resume) => setTimeout(resume, isLocal ? localPauseAfter(waitedMs) : MAX_PAUSE_MS))
     }
   }
 
@@ -174,10 +174,10 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
 }
 
 /** Most compiles take less than a second, so the first polls follow each other quickly. */
-const localPauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), LONGEST_PAUSE_MS)
+const localPauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), MAX_PAUSE_MS)
 
 async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
-  const answer = await call.catch(failed(attempt))
+  const answer = await call.catch(logFailure(attempt))
   if (answer?.ok) return answer.value
-  return answer && failed(attempt)(answer.code)
+  return answer && logFailure(attempt)(answer.code)
 }

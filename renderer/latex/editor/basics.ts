@@ -19,14 +19,14 @@ import { editorTheme } from "#renderer/latex/editor/theme.ts"
 export const editingBasics = (save: () => void): Extension => [
   lineEndings,
   undoHistory,
-  severalCursors(),
+  multipleCursors(),
   dropCursor(),
   lineNumbers(),
   highlightActiveLine(),
   highlightActiveLineGutter(),
   bracketMatching(),
   editorTheme,
-  tabsThrough(),
+  tabFocusMode(),
   // CodeMirror would insert the content of dropped files. Handling the event here leaves them to the conversation.
   EditorView.domEventHandlers({ drop: ({ dataTransfer }) => Boolean(dataTransfer?.files.length) }),
   keymap.of([
@@ -48,7 +48,7 @@ export const editingBasics = (save: () => void): Extension => [
 ]
 
 /** Draws several cursors only when needed: CodeMirror's own drawing makes each key press a third slower. */
-function severalCursors(): Extension {
+function multipleCursors(): Extension {
   const drawing = new Compartment()
   return [
     EditorState.allowMultipleSelections.of(true),
@@ -62,7 +62,7 @@ function severalCursors(): Extension {
 }
 
 /** Tab leaves the editor if the user came with Tab or pressed Escape. Otherwise it indents. */
-function tabsThrough(): Extension {
+function tabFocusMode(): Extension {
   const pressedHere = new Set<string>()
   return EditorView.domEventHandlers({
     keydown: ({ key }) => void pressedHere.add(key),

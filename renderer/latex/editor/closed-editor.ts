@@ -4,11 +4,11 @@ import { historyField } from "@codemirror/commands"
 import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
 import { ViewPlugin } from "@codemirror/view"
 import { isRecord, parseJson } from "#common/json.ts"
-import { type Past, undoHistory } from "#renderer/latex/editor/text/history.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { type UndoState, undoHistory } from "#renderer/latex/editor/text/history.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
-export interface ClosedEditor extends Past {
+export interface ClosedEditor extends UndoState {
   cursor: number
   scroll?: StateEffect<unknown>
 }
@@ -73,7 +73,7 @@ function readStored(fileKey: string): ClosedEditor | undefined {
     const state = EditorState.fromJSON(parseJson(String(stored["state"])), { extensions }, FIELDS)
     return { text: state.doc, history: state.field(historyField), cursor: state.selection.main.head }
   } catch (error) {
-    failed("read a stored undo history")(error)
+    logFailure("read a stored undo history")(error)
     return undefined
   }
 }

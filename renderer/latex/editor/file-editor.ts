@@ -7,13 +7,13 @@ import type { Text as SharedText } from "yjs"
 import { editingBasics } from "#renderer/latex/editor/basics.ts"
 import { type ClosedEditor, storeHistory } from "#renderer/latex/editor/closed-editor.ts"
 import { controlOwner } from "#renderer/latex/editor/overlay/controls.ts"
-import { latexErrors, lostBehindPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
+import { latexErrors, markUnescapedPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
 import { latexProposals, latexReviewField, setLatexReview } from "#renderer/latex/editor/overlay/proposals.ts"
 import { latexSelectionChat } from "#renderer/latex/editor/overlay/quote.tsx"
 import { latexSearch, openSearch } from "#renderer/latex/editor/overlay/search.tsx"
 import type { LatexEditorCommands, LatexEditorProps, LatexJump } from "#renderer/latex/editor/props.ts"
-import { adoptText, bindSharedText, isUserEdit, type SharedBinding } from "#renderer/latex/editor/text/binding.ts"
-import { pastOf, resumeHistory } from "#renderer/latex/editor/text/history.ts"
+import { replaceText, bindSharedText, isUserEdit, type SharedBinding } from "#renderer/latex/editor/text/binding.ts"
+import { undoStateOf, resumeHistory } from "#renderer/latex/editor/text/history.ts"
 import { isLatex, latexHighlighting } from "#renderer/latex/editor/text/language.ts"
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -56,7 +56,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     const text = shared()
     binding = text && bindSharedText(view, text)
     if (binding) onCleanup(binding.release)
-    else createComputed(() => adoptText(view, props.value))
+    else createComputed(() => replaceText(view, props.value))
     if (text) resume(text)
   })
   // For files without a shared text. While the editor is locked, a shared text may still arrive and replace the value.
@@ -74,7 +74,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   createEffect(
     on(hasArrived, (arrived) => {
       if (!arrived) return
-      if (last) returnTo(view, last)
+      if (last) restorePosition(view, last)
       followErrors(view, props)
       followReview(view, props)
       followJumps(view, props)
@@ -93,13 +93,13 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number
   }
-  const leave = (): ClosedEditor =>
+  const captureState = (): ClosedEditor =>
     pending ?? {
-      ...pastOf(view, binding?.shared),
+      ...undoStateOf(view, binding?.shared),
       cursor: view.state.selection.main.head,
       scroll: view.scrollSnapshot()
     }
-  return { commands, leave }
+  return { commands, captureState }
 }
 
 /** Scrolls when the editor becomes lower, because the PDF or an error opens below, and would hide the cursor's line. */
@@ -130,7 +130,7 @@ function createSettings(props: LatexEditorProps) {
     EditorView.contentAttributes.of({ "aria-label": label() }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
-    isLatex(label()) ? [latexHighlighting, lostBehindPercent(t("quorvel.latex.lostBehindPercent"))] : []
+    isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : []
   ])
 }
 
@@ -150,7 +150,7 @@ function reportComposition(props: LatexEditorProps) {
   })
 }
 
-function returnTo(view: EditorView, { cursor, scroll }: ClosedEditor) {
+function restorePosition(view: EditorView, { cursor, scroll }: ClosedEditor) {
   const anchor = Math.min(cursor, view.state.doc.length)
   view.dispatch({ selection: { anchor }, effects: scroll ?? EditorView.scrollIntoView(anchor, { y: "center" }) })
 }

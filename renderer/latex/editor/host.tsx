@@ -1,6 +1,6 @@
 import { type Component, createSignal, onMount, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { loadLatexEditor } from "#renderer/latex/editor/loader.ts"
 import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
 import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
@@ -29,7 +29,7 @@ export function LatexEditor(props: LatexEditorProps) {
   const Absent = () => (
     <div data-component="latex-editor-notice">
       <Show when={isSlow()}>
-        <LoadingStatusV2>{t("quorvel.latex.editorLoading")}</LoadingStatusV2>
+        <LoadingStatus>{t("quorvel.latex.editorLoading")}</LoadingStatus>
       </Show>
       <Show when={failed()}>
         <p role="alert">{t("quorvel.latex.editorFailed")}</p>

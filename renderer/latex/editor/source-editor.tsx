@@ -25,10 +25,10 @@ function FileEditor(props: LatexEditorProps) {
   let parent!: HTMLDivElement
   onMount(() => {
     const { fileKey } = props
-    const { commands, leave } = createFileEditor(props, parent, fileKey ? takeClosedEditor(fileKey) : undefined)
+    const { commands, captureState } = createFileEditor(props, parent, fileKey ? takeClosedEditor(fileKey) : undefined)
     props.registerCommands?.(commands)
     onCleanup(() => {
-      if (fileKey) keepClosedEditor(fileKey, leave())
+      if (fileKey) keepClosedEditor(fileKey, captureState())
       props.registerCommands?.(undefined)
     })
   })

@@ -7,7 +7,7 @@ import {
   latexCompileSummary,
   type ProjectFiles
 } from "#renderer/latex/failure/diagnosis.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 
 export interface LatexCompileFailureProps {
@@ -49,7 +49,7 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
   async function requestRepair() {
     const isCurrent = freshness.supersede()
     setRepair("sending")
-    const isSent = await props.onFix().catch(failed("ask for the repair of a compile"))
+    const isSent = await props.onFix().catch(logFailure("ask for the repair of a compile"))
     if (isCurrent()) setRepair(isSent ? "sent" : "failed")
     // The button that had the focus is disabled now, and the answer appears in the conversation.
     if (document.activeElement?.matches("body, :disabled")) focusEditor(activeEditor())

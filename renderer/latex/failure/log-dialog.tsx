@@ -1,7 +1,7 @@
 import { createComputed, createMemo, createSignal, Match, on, Show, Switch } from "solid-js"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -25,7 +25,7 @@ export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
   const { copying, copy } = createLogCopy(props)
   const placeholder = () => (props.state === "loading" || props.state === "failed" ? "" : t("quorvel.latex.logEmpty"))
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       open={props.open}
       onOpenChange={props.onOpenChange}
       title={t("quorvel.latex.log")}
@@ -54,7 +54,7 @@ export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
           {props.log || placeholder()}
         </pre>
       </div>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }
 

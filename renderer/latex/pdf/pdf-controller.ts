@@ -5,11 +5,11 @@ import { createPdfColumn } from "#renderer/review/pdf/column.ts"
 import type { OpenPdf, SharedPdfWorker } from "#renderer/review/pdf/document.ts"
 
 /** In percent of the width at which a page fits the view. */
-export const ZOOM = { least: 50, most: 400 }
+export const ZOOM = { min: 50, max: 400 }
 const ZOOM_PER_WHEEL_PIXEL = 0.0025
-const NARROWEST_PAGE = 160
+const MIN_PAGE_WIDTH = 160
 /** An open PDF takes about 20 MB, and users leave many projects open in the background. */
-const REST_AFTER_MS = 60_000
+const UNLOAD_AFTER_MS = 60_000
 
 /** A box to scroll to and highlight. */
 interface PdfTarget extends PdfBox {
@@ -42,18 +42,18 @@ export interface LatexPdfViewProps {
 }
 
 export function createPdfView(props: LatexPdfViewProps) {
-  const [isResting, setResting] = createSignal(false)
-  const { shown, hasFailed } = createShownPdf(props, isResting)
+  const [isSuspended, setSuspended] = createSignal(false)
+  const { shown, hasFailed } = createShownPdf(props, isSuspended)
   const [percent, setPercent] = createSignal(100)
   const [mark, setMark] = createSignal<PdfTarget>()
   const column = createPdfColumn({
     pdf: () => shown()?.pdf,
-    pageWidth: (room) => (Math.max(NARROWEST_PAGE, room) * percent()) / 100
+    pageWidth: (room) => (Math.max(MIN_PAGE_WIDTH, room) * percent()) / 100
   })
 
   createEffect(() => {
-    if (column.isShown()) return void setResting(false)
-    const timer = setTimeout(setResting, REST_AFTER_MS, true)
+    if (column.isShown()) return void setSuspended(false)
+    const timer = setTimeout(setSuspended, UNLOAD_AFTER_MS, true)
     onCleanup(() => clearTimeout(timer))
   })
 
@@ -64,7 +64,7 @@ export function createPdfView(props: LatexPdfViewProps) {
   }
 
   function zoomAt(point: Pick<MouseEvent, "clientX" | "clientY">, wanted: number) {
-    column.keepInPlace(point, () => setPercent(Math.min(Math.max(wanted, ZOOM.least), ZOOM.most)))
+    column.keepInPlace(point, () => setPercent(Math.min(Math.max(wanted, ZOOM.min), ZOOM.max)))
   }
 
   function searchSource(point: PdfPoint | undefined) {
@@ -79,7 +79,7 @@ export function createPdfView(props: LatexPdfViewProps) {
   let servedRequest: string | undefined
   createEffect(() => {
     const { page } = props
-    if (pageRequest() === servedRequest || page === undefined || !column.has(page)) return
+    if (pageRequest() === servedRequest || page === undefined || !column.hasPage(page)) return
     servedRequest = pageRequest()
     untrack(() => column.showPage(page))
   })
@@ -88,7 +88,7 @@ export function createPdfView(props: LatexPdfViewProps) {
   createEffect(() => {
     const target = props.target && { ...props.target }
     if (!target || target.at === revealedAt || target.url !== props.url || target.url !== shown()?.url) return
-    if (!column.isShown() || !column.has(target.page)) return
+    if (!column.isShown() || !column.hasPage(target.page)) return
     const attempt = new AbortController()
     onCleanup(() => attempt.abort())
     void untrack(() => reveal(target, attempt.signal))
@@ -107,15 +107,15 @@ export function createPdfView(props: LatexPdfViewProps) {
   const clearMark = () => setMark(undefined)
   createEffect(on(shown, clearMark))
 
-  const isOpening = () => props.url !== "" && !column.has(1) && !hasFailed()
+  const isOpening = () => props.url !== "" && !column.hasPage(1) && !hasFailed()
   return { column, hasFailed, isOpening, markOn, clearMark, percent, zoomAt, zoomByWheel, searchSource }
 }
 
 /**
  * Opens the PDF at `url`. The previous one stays visible until the new one is open, or if opening it fails. While
- * `isResting`, the PDF is closed to free its memory.
+ * `isSuspended`, the PDF is closed to free its memory.
  */
-function createShownPdf(props: { url: string; job?: string | undefined }, isResting: () => boolean) {
+function createShownPdf(props: { url: string; job?: string | undefined }, isSuspended: () => boolean) {
   const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
@@ -126,7 +126,7 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
     const isCurrent = freshness.supersede()
     setFailed(false)
     const starting = import("#renderer/review/pdf/document.ts").then((reader) => {
-      if (isCurrent()) pdfWorker ??= reader.holdPdfWorker()
+      if (isCurrent()) pdfWorker ??= reader.acquirePdfWorker()
       return reader
     })
     try {
@@ -158,7 +158,7 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
     setShown(undefined)
   }
 
-  const url = createMemo(() => (isResting() ? undefined : props.url))
+  const url = createMemo(() => (isSuspended() ? undefined : props.url))
   createEffect(on(url, (url) => (url === undefined ? unload() : void open(url, props.job))))
   onCleanup(close)
 

@@ -2,7 +2,7 @@
 
 import { onMount, Show } from "solid-js"
 import type { PdfBox } from "#common/latex/records.ts"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/pdf-controller.ts"
@@ -10,7 +10,7 @@ import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
 import "./pdf-view.css"
 
 /** In PDF units. Used for boxes without a size. */
-const SMALLEST_MARK = { width: 40, height: 12 }
+const MIN_MARK_SIZE = { width: 40, height: 12 }
 
 export function LatexPdfView(props: LatexPdfViewProps) {
   const { t } = useI18n()
@@ -43,7 +43,7 @@ export function LatexPdfView(props: LatexPdfViewProps) {
         )}
       />
       <Show when={isSlow()}>
-        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+        <LoadingStatus>{t("common.loading")}</LoadingStatus>
       </Show>
       <Show when={view.hasFailed()}>
         <p data-slot="failure" role="alert">
@@ -57,7 +57,7 @@ export function LatexPdfView(props: LatexPdfViewProps) {
 
 const placeMark = ({ x, y, width, height }: PdfBox, scale: number) => ({
   left: `${x * scale - 4}px`,
-  top: `${(y - (height || SMALLEST_MARK.height)) * scale - 3}px`,
-  width: `${Math.max(width, SMALLEST_MARK.width) * scale + 8}px`,
-  height: `${Math.max(height, SMALLEST_MARK.height) * scale + 6}px`
+  top: `${(y - (height || MIN_MARK_SIZE.height)) * scale - 3}px`,
+  width: `${Math.max(width, MIN_MARK_SIZE.width) * scale + 8}px`,
+  height: `${Math.max(height, MIN_MARK_SIZE.height) * scale + 6}px`
 })

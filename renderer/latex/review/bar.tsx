@@ -3,7 +3,7 @@
 import { createSignal, createUniqueId, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { createDelayedPending, LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { type DecisionFocusProps, keepDecisionFocus } from "#renderer/latex/review/focus.ts"
 import { DecisionButtons, ProposalList } from "#renderer/latex/review/proposal-list.tsx"
@@ -53,7 +53,7 @@ export function LatexReviewBar(props: DecisionFocusProps) {
         <Step direction={1} />
       </div>
       <Show when={isSlow()}>
-        <LoaderV2 />
+        <Loader />
       </Show>
       <DecisionButtons review={props.review} edits={props.review.actions()} wording="all" />
     </div>

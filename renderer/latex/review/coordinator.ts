@@ -5,9 +5,9 @@ import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts
 import type { ReviewAction } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
-import { readyEachTab } from "#renderer/latex/each-tab.ts"
+import { prepareEachTab } from "#renderer/latex/each-tab.ts"
 import { type LatexReviewOutcome, latexReviewResult } from "#renderer/latex/review/records.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 /** A tab that edits a project. It has no editor while its content is not mounted. */
 export interface ProjectTab {
@@ -57,38 +57,38 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
     const isFresh = freshness.capture()
     setProjects((ids) => [...ids, projectID])
     try {
-      const isReady = decision === "reject" || (await readyTabs(projectID, isFresh))
+      const isReady = decision === "reject" || (await prepareTabs(projectID, isFresh))
       if (!isFresh()) return refusal("account-changed")
       if (!isReady) return refusal("locked")
       const answer = await work()
       if (!answer.ok) return isFresh() ? answer : refusal("account-changed")
       const outcome = latexReviewResult(answer.value)
-      if (!(await handOver(projectID, outcome, isFresh))) outcome.errors.push("sync")
+      if (!(await applyOutcome(projectID, outcome, isFresh))) outcome.errors.push("sync")
       return isFresh() ? { ok: true, value: outcome } : refusal("account-changed")
     } finally {
       if (isFresh()) setProjects((ids) => ids.filter((id) => id !== projectID))
     }
   }
 
-  function readyTabs(projectID: string, isFresh: () => boolean) {
+  function prepareTabs(projectID: string, isFresh: () => boolean) {
     const open = () => props.tabsOf(projectID)
-    return readyEachTab(open, (tab) => isFresh() && ready(tab))
+    return prepareEachTab(open, (tab) => isFresh() && prepareTab(tab))
   }
 
   /** Returns whether every editor has applied the outcome. */
-  async function handOver(projectID: string, outcome: LatexReviewOutcome, isFresh: () => boolean) {
-    let isTakenByAll = true
+  async function applyOutcome(projectID: string, outcome: LatexReviewOutcome, isFresh: () => boolean) {
+    let isAppliedByAll = true
     for (const { editor } of props.tabsOf(projectID)) {
-      const take = async () => isFresh() && (editor?.applyReview?.(outcome) ?? true)
-      if (!(await take().catch(failed("bring a review into an open LaTeX tab")))) isTakenByAll = false
+      const apply = async () => isFresh() && (editor?.applyReview?.(outcome) ?? true)
+      if (!(await apply().catch(logFailure("bring a review into an open LaTeX tab")))) isAppliedByAll = false
     }
-    return isTakenByAll
+    return isAppliedByAll
   }
 
   return { locked, run }
 }
 
-async function ready({ editor, ...tab }: ProjectTab) {
+async function prepareTab({ editor, ...tab }: ProjectTab) {
   if (tab.loading) return false
   if (!editor) return !tab.dirty && !tab.failed
   return editor.prepareReview ? editor.prepareReview() : (await editor.save()) && !editor.dirty()

@@ -5,7 +5,7 @@ import { smallestChange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReviews } from "#common/latex/locate.ts"
 import { followEdits } from "#common/latex/place.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createDeciding } from "#renderer/latex/review/deciding.ts"
+import { createDecisions } from "#renderer/latex/review/decisions.ts"
 import {
   createReviewContext,
   IDLE,
@@ -27,7 +27,7 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
   )
   const preview = createMemo(() => actions().find((edit) => edit.id === state.previewID && createsFile(edit)))
   const { findConflicts, conflict } = createConflicts(tab, currentActions)
-  const deciding = createDeciding(context, listing, findConflicts)
+  const decisions = createDecisions(context, listing, findConflicts)
   const moves = createFreshness({ scope })
   const locked = () => state.busy || props.reviewing || props.deleting
   const leavePreview = () => set({ previewID: "" })
@@ -79,7 +79,7 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
     leavePreview,
     refresh: listing.refresh,
     reload,
-    ...deciding
+    ...decisions
   }
 }
 
@@ -106,18 +106,18 @@ function createConflicts({ state }: ReviewedTab, edits: () => readonly LatexPend
     return new Set(places.flatMap(({ id }, index) => (ranges[index] ? [] : [id])))
   }
 
-  const [rests, setRests] = createSignal(0)
+  const [pauseCount, setPauseCount] = createSignal(0)
   createEffect(
     on(
       () => state.content,
       () => {
         if (edits().length === 0) return
-        const timer = setTimeout(() => setRests((count) => count + 1), RELOCATE_AFTER_MS)
+        const timer = setTimeout(() => setPauseCount((count) => count + 1), RELOCATE_AFTER_MS)
         onCleanup(() => clearTimeout(timer))
       }
     )
   )
-  const conflicts = createMemo(on([edits, rests, () => state.loading], findConflicts))
+  const conflicts = createMemo(on([edits, pauseCount, () => state.loading], findConflicts))
 
   return { findConflicts, conflict: (edit: LatexPendingEdit) => conflicts().has(edit.id) }
 }

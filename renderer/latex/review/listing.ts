@@ -5,7 +5,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { ReviewContext } from "#renderer/latex/review/latex-review-context.ts"
 import { type LatexPendingBatch, latexPendingBatches } from "#renderer/latex/review/records.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type Listing = ReturnType<typeof createListing>
 
@@ -36,7 +36,7 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
     if (!force && (!isActive() || state.busy)) return false
     const isLatest = requests.supersede()
     set({ loading: true })
-    const answer = await props.bridge.latex.pending(tab.state.projectID).catch(failed("list the proposed edits"))
+    const answer = await props.bridge.latex.pending(tab.state.projectID).catch(logFailure("list the proposed edits"))
     if (!isLatest()) return false
     batch(() => {
       set({ loading: false, hasListFailed: !answer?.ok })
@@ -54,7 +54,7 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
   }
 
   /** The answer to a running request would restore proposals that are being decided. */
-  function abandon() {
+  function cancelRefresh() {
     requests.invalidate()
     set({ loading: false })
   }
@@ -67,7 +67,7 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
   function onNotice({ accountID = props.accountID, projectID, module = "latex", latexApplied }: Notice) {
     const isOurs = projectID === tab.state.projectID
     if (!isActive() || accountID !== props.accountID || (projectID && !isOurs)) return
-    if (latexApplied && isOurs) showAppliedEdit().catch(failed("show an edit that the agent has applied"))
+    if (latexApplied && isOurs) showAppliedEdit().catch(logFailure("show an edit that the agent has applied"))
     if (module !== "latex") return
     clearTimeout(timer)
     timer = setTimeout(refresh, AFTER_NOTICE_MS)
@@ -102,5 +102,5 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
   // oxlint-disable-next-line solid/reactivity -- an event listener
   for (const name of NOTICES) listenTo(name, onNotice)
 
-  return { batches, actions, refresh, abandon, remove }
+  return { batches, actions, refresh, cancelRefresh, remove }
 }

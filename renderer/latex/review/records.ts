@@ -47,12 +47,12 @@ export function latexPendingBatches(value: unknown): LatexPendingBatch[] {
       seen.add(edit.id)
       return [edit]
     })
-    return actions.length > 0 ? [{ ...batch, actions: inReadingOrder(actions) }] : []
+    return actions.length > 0 ? [{ ...batch, actions: sortByPosition(actions) }] : []
   })
 }
 
 /** Sorts a batch by position: an agent starts with the most important edit, but the user reviews from top to bottom. */
-function inReadingOrder(edits: readonly LatexPendingEdit[]) {
+function sortByPosition(edits: readonly LatexPendingEdit[]) {
   const paths = [...new Set(edits.map(({ path }) => path))]
   return edits.toSorted((a, b) => paths.indexOf(a.path) - paths.indexOf(b.path) || a.start - b.start)
 }

@@ -4,7 +4,7 @@ import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { EditSelection, PendingAction, PendingBatch, ReviewAction } from "#common/latex/records.ts"
-import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
+import { keepKeyboardFocus } from "#renderer/kit/keyboard-focus.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import type { LatexEditorCommands } from "#renderer/latex/editor/props.ts"
@@ -192,7 +192,7 @@ test.each(["修改建议", "main.tex"])(
 test("the focus returns to the next decision, even if it was elsewhere while the new list was loading", async () => {
   const { service, ids } = await openReview([{ batch_id: "one", actions: [edit("甲", "甲 甲"), edit("乙", "乙")] }])
   await button("2 条修改建议").click()
-  keepKeyboardPlace(document.body)
+  keepKeyboardFocus(document.body)
   const list = service.pending.getMockImplementation()!
   service.pending.mockImplementation(async () => {
     await expect.poll(() => document.activeElement?.matches('[data-slot="review-proposal"]')).toBe(true)

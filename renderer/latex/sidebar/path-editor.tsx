@@ -2,7 +2,7 @@
 
 import { type JSX, onCleanup } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -56,7 +56,7 @@ export function LatexPathEditor(props: PathEditorProps) {
   // If the whole window loses the focus, the input remains the active element and the editor stays open.
   const dismissIfLeft = () => form.contains(document.activeElement) || dismiss()
 
-  function pressed({ target }: PointerEvent) {
+  function handlePointerDown({ target }: PointerEvent) {
     if (!(target instanceof Node && form.contains(target))) dismiss()
     else if (isIdle()) isDismissed = false
   }
@@ -68,10 +68,10 @@ export function LatexPathEditor(props: PathEditorProps) {
     cancel()
   }
 
-  document.addEventListener("pointerdown", pressed, true)
+  document.addEventListener("pointerdown", handlePointerDown, true)
   onCleanup(() => {
     phase = "settled"
-    document.removeEventListener("pointerdown", pressed, true)
+    document.removeEventListener("pointerdown", handlePointerDown, true)
   })
 
   queueMicrotask(() => {
@@ -95,7 +95,7 @@ export function LatexPathEditor(props: PathEditorProps) {
         void submit()
       }}
     >
-      <TextInputV2
+      <TextInput
         ref={input}
         leadingIcon={props.icon}
         aria-label={props.label}

@@ -2,9 +2,9 @@
 
 import { createEffect, createMemo, createSignal, on, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -89,7 +89,7 @@ export function LatexSidebar(props: SidebarProps) {
   // Hidden instead of removed while the trash is shown, so that the tree keeps its expanded folders.
   const Files = () => (
     <div data-slot="sidebar-files" hidden={state.trashOpen}>
-      <TextInputV2
+      <TextInput
         class="qv-latex-filter"
         leadingIcon={<Icon name="search" size="small" />}
         aria-label={t("quorvel.latex.filterFiles")}
@@ -186,7 +186,7 @@ export function LatexSidebar(props: SidebarProps) {
       <Show when={state.trashOpen}>
         <LatexTrash controller={controller} canRestore={canChange()} />
       </Show>
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={state.deletePath !== ""}
         title={t("quorvel.latex.deleteFile")}
         description={t(

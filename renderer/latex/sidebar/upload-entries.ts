@@ -5,7 +5,7 @@ import type { UploadEntry } from "#renderer/latex/source/actions/transfers.ts"
 
 /** The files of a selected folder keep their relative paths. */
 export const latexUploadEntries = (files: Iterable<File>, folder: string): UploadEntry[] =>
-  [...files].map((file) => ({ path: inside(folder, file.webkitRelativePath || file.name), file }))
+  [...files].map((file) => ({ path: joinPath(folder, file.webkitRelativePath || file.name), file }))
 
 export async function latexDroppedEntries(data: DataTransfer, folder: string) {
   // The browser clears a drop's data after the first await.
@@ -17,7 +17,7 @@ export async function latexDroppedEntries(data: DataTransfer, folder: string) {
 async function walk(entries: readonly FileSystemEntry[], folder: string) {
   const found: UploadEntry[] = []
   for (const entry of entries) {
-    const path = inside(folder, entry.name)
+    const path = joinPath(folder, entry.name)
     if (latexUploadJunk(path)) continue
     if (isFile(entry)) found.push({ path, file: () => new Promise((resolve, reject) => entry.file(resolve, reject)) })
     else if (isFolder(entry)) found.push(...(await walk(await childrenOf(entry), path)))
@@ -36,7 +36,7 @@ async function childrenOf(folder: FileSystemDirectoryEntry) {
   }
 }
 
-const inside = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+const joinPath = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
 const isFile = (entry: FileSystemEntry): entry is FileSystemFileEntry => entry.isFile
 const isFolder = (entry: FileSystemEntry): entry is FileSystemDirectoryEntry => entry.isDirectory
 

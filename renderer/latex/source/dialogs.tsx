@@ -2,7 +2,7 @@
 
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { LatexNotice } from "#renderer/latex/notice.tsx"
 import { differingLines } from "#renderer/latex/source/save/difference.ts"
@@ -15,7 +15,7 @@ export function LatexSourceDialogs(props: { controller: LatexController }) {
   return (
     <>
       <ConflictDialog controller={props.controller} />
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={props.controller.discardQuestion.isOpen()}
         title={t("quorvel.tabs.unsaved")}
         description={t("quorvel.latex.discard")}
@@ -52,7 +52,7 @@ function ConflictDialog(props: { controller: LatexController }) {
   const { t } = useLanguage()
   const postpone = () => props.controller.setState({ conflictOpen: false })
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       open={props.controller.state.conflictOpen}
       onOpenChange={(open) => open || postpone()}
       size="large"
@@ -84,7 +84,7 @@ function ConflictDialog(props: { controller: LatexController }) {
           )}
         </Show>
       </div>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }
 

@@ -4,7 +4,7 @@ import { batch, createSignal, onCleanup } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { MissingProjectError } from "#renderer/latex/source/recovery.tsx"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type Project = ReturnType<typeof createProject>
 
@@ -17,18 +17,18 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
 
   const refreshProject = createLatestRead(
     isCurrent,
-    () => latex.project(state.projectID).catch(failed("read a LaTeX project")),
+    () => latex.project(state.projectID).catch(logFailure("read a LaTeX project")),
     (answer) => {
-      if (!answer?.ok || answer.value.id !== state.projectID) throw refusalOf(answer)
+      if (!answer?.ok || answer.value.id !== state.projectID) throw toError(answer)
       setState({ project: answer.value })
     }
   )
 
   const readFiles = createLatestRead(
     isCurrent,
-    () => latex.files(state.projectID).catch(failed("list the files of a LaTeX project")),
+    () => latex.files(state.projectID).catch(logFailure("list the files of a LaTeX project")),
     (answer) => {
-      if (!answer?.ok) throw refusalOf(answer)
+      if (!answer?.ok) throw toError(answer)
       batch(() => {
         setFiles(answer.value)
         setListings((count) => count + 1)
@@ -40,7 +40,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
   /** Returns whether there is a PDF. A project that was never compiled has none, which is not an error. */
   const lookForPDF = createLatestRead(
     isCurrent,
-    () => latex.pdf(state.projectID).catch(failed("read the PDF of a LaTeX project")),
+    () => latex.pdf(state.projectID).catch(logFailure("read the PDF of a LaTeX project")),
     (answer) => {
       if (answer?.ok) showPDF(answer.value, answer.job ?? "")
       return Boolean(answer?.ok)
@@ -70,7 +70,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
   return { refreshProject, refreshFiles, listings, lookForPDF, refreshPDF }
 }
 
-const refusalOf = (answer: DesktopResult<unknown> | null) =>
+const toError = (answer: DesktopResult<unknown> | null) =>
   answer?.ok === false && answer.code === "missing" ? new MissingProjectError() : new Error(UNAVAILABLE)
 
 /**

@@ -16,8 +16,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { LatexTabProps } from "#renderer/latex/source/props.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import "./recovery.css"
 
 type RecoveryProps = Pick<LatexTabProps, "active" | "bridge" | "onWorkspaceState" | "onBackHome">
@@ -40,7 +40,7 @@ export function LatexRecovery(props: ParentProps<RecoveryProps>) {
   return (
     <ErrorBoundary
       fallback={(error, reset) => {
-        logFailure("render", error)
+        logOpenFailure("render", error)
         setFailure(undefined)
         return <LatexFailure {...props} retry={reset} />
       }}
@@ -70,7 +70,7 @@ export function useLatexRecovery() {
         return await operation(...values)
       } catch (error) {
         if (!isAlive() || !isCurrent(...values)) return undefined
-        if (!(error instanceof MissingProjectError)) logFailure(stage, error)
+        if (!(error instanceof MissingProjectError)) logOpenFailure(stage, error)
         showFailure?.(error)
         return undefined
       }
@@ -91,13 +91,13 @@ export function latexErrorDetails(stage: string, error: unknown) {
   }
 }
 
-const logFailure = (stage: string, error: unknown) =>
+const logOpenFailure = (stage: string, error: unknown) =>
   console.error("[latex] open failed", latexErrorDetails(stage, error))
 
 function LatexFailure(props: RecoveryProps & { error?: unknown; retry: () => void }) {
   const { t } = useLanguage()
   onMount(() => {
-    if (props.active) props.bridge.projectManager?.hide().catch(failed("hide the project manager"))
+    if (props.active) props.bridge.projectManager?.hide().catch(logFailure("hide the project manager"))
     props.onWorkspaceState({ loading: false, failed: true })
   })
   return (

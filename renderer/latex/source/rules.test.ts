@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
 import { latexFile, latexTrash } from "#renderer/latex/source/file/record.ts"
-import { firstFile } from "#renderer/latex/source/follow.ts"
 import { latexErrorDetails } from "#renderer/latex/source/recovery.tsx"
+import { firstFile } from "#renderer/latex/source/refresh.ts"
 import { differingLines } from "#renderer/latex/source/save/difference.ts"
 
 test.for<[unknown, object | undefined]>([

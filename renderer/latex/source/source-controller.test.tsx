@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
-import { PATIENCE_MS } from "#renderer/latex/source/shared/session.ts"
+import { SYNC_TIMEOUT_MS } from "#renderer/latex/source/shared/session.ts"
 import zh from "#renderer/latex/source/texts/zh.ts"
 import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mountLatexTab, openLatexTab } from "#renderer/test/latex/tab.tsx"
@@ -10,17 +10,17 @@ const FAILED = "操作未能完成，请重试。"
 
 const press = (name: string) => page.getByRole("button", { name }).click()
 
-async function opened({ isShared = true } = {}) {
+async function openTab({ isShared = true } = {}) {
   const service = await startLatexProject(FILES)
   if (!isShared) service.latex.collaboration.mockResolvedValue(REFUSED)
   return { service, latex: service.latex, tab: await openLatexTab(service) }
 }
 
 /** Skips the delays in `start` with fake timers. */
-async function impatiently<Result>(start: () => Promise<Result>) {
+async function withoutDelays<Result>(start: () => Promise<Result>) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   const result = start()
-  await vi.advanceTimersByTimeAsync(PATIENCE_MS)
+  await vi.advanceTimersByTimeAsync(SYNC_TIMEOUT_MS)
   vi.useRealTimers()
   return result
 }
@@ -28,7 +28,7 @@ afterEach(() => vi.useRealTimers())
 
 describe("a shared text", () => {
   test("is stored automatically, even while a colleague keeps typing, and two tabs share one socket", async () => {
-    const { service, latex, tab } = await opened()
+    const { service, latex, tab } = await openTab()
     const twin = await openLatexTab(service)
     const other = await openLatexTab(service, { preferredPath: "ch/一.tex" })
     expect([other.state.content, await service.openSockets()]).toEqual(["方法。", 1])
@@ -57,7 +57,7 @@ describe("a shared text", () => {
   })
 
   test("can be renamed while a colleague types in it", async () => {
-    const { service, latex, tab } = await opened()
+    const { service, latex, tab } = await openTab()
     const rename = latex.renameFile.getMockImplementation()!
     latex.renameFile.mockImplementationOnce(async (...given) => {
       await service.write("main.tex", "引言。新")
@@ -70,7 +70,7 @@ describe("a shared text", () => {
   })
 
   test("loses no text if the connection breaks or the token expires, and counts as unsaved until then", async () => {
-    const { service, latex, tab } = await opened()
+    const { service, latex, tab } = await openTab()
     const peer = await service.openPeer("main.tex")
     await service.cut()
     await expect.poll(() => tab.state.syncStatus).not.toBe("synced")
@@ -89,11 +89,11 @@ describe("a shared text", () => {
   })
 
   test("shows an error while a full disk keeps it unsaved", async () => {
-    const { service, tab } = await opened()
+    const { service, tab } = await openTab()
     await service.fillDisk(true)
     tab.type("长".repeat(50_000))
     await expect.poll(tab.controller.textProblem).toContain("磁盘空间不足")
-    const saving = impatiently(tab.controller.save)
+    const saving = withoutDelays(tab.controller.save)
     expect([tab.state.saving, tab.controller.textProblem()]).toEqual([true, expect.stringContaining("磁盘")])
     expect([await saving, tab.controller.textProblem()]).toEqual([false, expect.stringContaining("磁盘")])
     await service.fillDisk(false)
@@ -101,7 +101,7 @@ describe("a shared text", () => {
   })
 
   test("whose file is deleted during typing is saved once the file is restored", async () => {
-    const { service, tab } = await opened()
+    const { service, tab } = await openTab()
     await tab.controller.openFile("ch/一.tex")
     await tab.ready()
     const { id } = await service.read("ch/一.tex")
@@ -114,7 +114,7 @@ describe("a shared text", () => {
   })
 
   test("is saved when another file is opened; if that fails, the user is asked, and discarded text never reappears", async () => {
-    const { service, tab } = await opened()
+    const { service, tab } = await openTab()
     await openLatexTab(service, { preferredPath: "ch/一.tex" })
     tab.type("甲")
     await tab.controller.openFile("ch/一.tex")
@@ -125,7 +125,7 @@ describe("a shared text", () => {
     await service.cut()
     await expect.poll(() => tab.state.syncStatus).not.toBe("synced")
     tab.type("不要")
-    await impatiently(async () => void tab.controller.openFile("fig/a.png"))
+    await withoutDelays(async () => void tab.controller.openFile("fig/a.png"))
     await press("放弃更改")
     await expect.poll(() => tab.state.asset?.image).toBe(true)
     await service.mend()
@@ -139,7 +139,7 @@ describe("a shared text", () => {
     ["使用已保存的版本", "同事引言。", "tab"],
     ["保留我的版本", "引言。草稿续", "window"]
   ])("is not changed by an old draft until the user selects %s", async ([choice, outcome, end]) => {
-    const { service, latex, tab: first } = await opened({ isShared: false })
+    const { service, latex, tab: first } = await openTab({ isShared: false })
     first.type("草稿")
     if (end === "window") dispatchEvent(new Event("pagehide"))
     else first.unmount()
@@ -157,7 +157,7 @@ describe("a shared text", () => {
   })
 
   test("takes a draft without a question if nobody else has written meanwhile", async () => {
-    const { service, latex, tab: first } = await opened({ isShared: false })
+    const { service, latex, tab: first } = await openTab({ isShared: false })
     first.type("草稿")
     first.unmount()
     latex.collaboration.mockImplementation(service.operations.collaboration)
@@ -174,7 +174,7 @@ describe("a shared text", () => {
     const tab = await mountLatexTab(service)
     await expect.poll(() => tab.state.content).toBe("引言。")
     const answer = await service.operations.collaboration((await service.read("main.tex")).id)
-    await impatiently(async () => {
+    await withoutDelays(async () => {
       ticket.resolve(answer)
       await vi.advanceTimersByTimeAsync(0)
       tab.type("早")
@@ -186,7 +186,7 @@ describe("a shared text", () => {
 
 describe("without a session", () => {
   test("one save includes text typed during it, and a lost answer doesn't cause a conflict with the user's own text", async () => {
-    const { service, latex, tab } = await opened({ isShared: false })
+    const { service, latex, tab } = await openTab({ isShared: false })
     const loseAnswer: typeof service.operations.save = (...values) =>
       service.operations.save(...values).then(() => REFUSED)
     latex.save.mockImplementationOnce(loseAnswer)
@@ -205,7 +205,7 @@ describe("without a session", () => {
   })
 
   test("a failed save is repeated until the service answers", async () => {
-    const { service, latex, tab } = await opened({ isShared: false })
+    const { service, latex, tab } = await openTab({ isShared: false })
     latex.save.mockResolvedValueOnce(REFUSED).mockRejectedValueOnce(new Error("offline"))
     tab.type("甲")
     expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.saveFailed"]])
@@ -214,7 +214,7 @@ describe("without a session", () => {
   })
 
   test("a full disk causes its own error, for a save and for an upload", async () => {
-    const { service, tab } = await opened({ isShared: false })
+    const { service, tab } = await openTab({ isShared: false })
     const long = "长".repeat(50_000)
     await service.fillDisk(true)
     await tab.controller.transfers.upload([{ path: "长.tex", file: new File([long], "any") }])
@@ -225,7 +225,7 @@ describe("without a session", () => {
   })
 
   test("unsaved text is stored as a draft, which is removed after saving", async () => {
-    const { service, tab } = await opened({ isShared: false })
+    const { service, tab } = await openTab({ isShared: false })
     const draft = () => localStorage.getItem(`quorvel.latex.draft.user-1/${service.id}/main.tex`)
     tab.type("未存")
     await expect.poll(draft).toContain("引言。未存")
@@ -234,7 +234,7 @@ describe("without a session", () => {
   })
 
   test("text by others is never overwritten without asking", async () => {
-    const { service, tab } = await opened({ isShared: false })
+    const { service, tab } = await openTab({ isShared: false })
     await service.write("main.tex", "别处")
     tab.type("我的")
     expect([await tab.controller.save(), await tab.editor.prepareReview()]).toEqual([false, false])
@@ -250,7 +250,7 @@ describe("without a session", () => {
   })
 
   test("unsaved text survives a review outcome, a failed refresh and the file's deletion, but not discarding it", async () => {
-    const { service, latex, tab } = await opened({ isShared: false })
+    const { service, latex, tab } = await openTab({ isShared: false })
     await tab.controller.openFile("ch/一.tex")
     const outcome = { files: [{ path: "ch/一.tex", content: "审阅后", version: 1 }] }
     expect([await tab.editor.applyReview(outcome), tab.state.content]).toEqual([true, "审阅后"])
@@ -301,14 +301,14 @@ describe("following the tab", () => {
   })
 
   test("when the window regains the focus, files that were deleted in another one disappear", async () => {
-    const { service, tab } = await opened()
+    const { service, tab } = await openTab()
     await service.request("DELETE", "/files/ch/一.tex")
     dispatchEvent(new FocusEvent("focus"))
     await expect.poll(() => tab.state.files.map(({ path }) => path)).toEqual(["fig/a.png", "main.tex"])
   })
 
   test("when the window regains the focus, a project that was deleted in another one shows an error", async () => {
-    const { latex } = await opened()
+    const { latex } = await openTab()
     latex.files.mockResolvedValue({ ok: false, code: "missing" })
     dispatchEvent(new FocusEvent("focus"))
     const problem = () => document.querySelector('[role="alert"]')?.textContent
@@ -316,7 +316,7 @@ describe("following the tab", () => {
   })
 
   test("without a session newer text is loaded, and of two files opened in a row the later one stays", async () => {
-    const { service, latex, tab } = await opened({ isShared: false })
+    const { service, latex, tab } = await openTab({ isShared: false })
     await service.write("main.tex", "绪论。")
     tab.set({ revision: 1 })
     await expect.poll(() => tab.state.content).toBe("绪论。")
@@ -358,7 +358,7 @@ describe("following the tab", () => {
 
 describe("file actions", () => {
   test("files can be created, edited, renamed, made the main file, deleted and restored", async () => {
-    const { service, latex, tab } = await opened()
+    const { service, latex, tab } = await openTab()
     const { controller, state } = tab
     controller.transfers.startCreate("file", "ch")
     controller.setState({ newPath: `${state.newPath}二.tex ` })
@@ -397,7 +397,7 @@ describe("file actions", () => {
   })
 
   test("an upload reports each file, a retry adds to the counts, and closing the tab stops it", async () => {
-    const { latex, tab } = await opened()
+    const { latex, tab } = await openTab()
     const { transfers } = tab.controller
     const entries = (...paths: string[]) => paths.map((path) => ({ path, file: async () => new File(["文"], "any") }))
     const sent = () => latex.uploadFile.mock.calls.map(([, { path }]) => path)

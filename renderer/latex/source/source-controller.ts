@@ -6,11 +6,11 @@ import { createLatexFileActions } from "#renderer/latex/source/actions/latex-fil
 import { createLatexTransfers } from "#renderer/latex/source/actions/transfers.ts"
 import { createOpenFile } from "#renderer/latex/source/file/open.ts"
 import { createSwitching } from "#renderer/latex/source/file/switching.ts"
-import { followTab } from "#renderer/latex/source/follow.ts"
 import { createProject } from "#renderer/latex/source/project.ts"
 import type { LatexTabProps, TabEditor } from "#renderer/latex/source/props.ts"
 import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
-import { createLatexReviewing } from "#renderer/latex/source/save/review.ts"
+import { refreshWhenActive } from "#renderer/latex/source/refresh.ts"
+import { createReviewOperations } from "#renderer/latex/source/save/review.ts"
 import { createLatexSaver } from "#renderer/latex/source/save/saver.ts"
 import { createTabContext, type TabContext } from "#renderer/latex/source/source-context.ts"
 
@@ -33,12 +33,12 @@ export function createLatexState(props: LatexTabProps) {
 
   async function prepareDelete() {
     const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
-    return !state.loading && !isOtherWorkRunning && saver.settle()
+    return !state.loading && !isOtherWorkRunning && saver.ensureSaved()
   }
-  const { prepareReview, applyReview } = createLatexReviewing(tab, { project, file, settle: prepareDelete })
+  const { prepareReview, applyReview } = createReviewOperations(tab, { project, file, ensureSaved: prepareDelete })
 
   createComputed(() => setState({ pdfPage: props.pdfPage }))
-  followTab(tab, project, file, switching)
+  refreshWhenActive(tab, project, file, switching)
   reportToWorkbench(tab, { dirty, save, discard: file.close, prepareDelete, prepareReview, applyReview })
 
   return {
@@ -64,7 +64,7 @@ export function createLatexState(props: LatexTabProps) {
     loadRemote: saver.loadRemote,
     keepLocal: saver.keepLocal,
     /** Saves everything between two compiles. */
-    settle: () => betweenCompiles(prepareDelete),
+    ensureSaved: () => betweenCompiles(prepareDelete),
 
     compile: compilation.compile,
     compilation,

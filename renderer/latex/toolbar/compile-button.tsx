@@ -2,7 +2,7 @@ import { For, untrack } from "solid-js"
 import { LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexToolbarController } from "#renderer/latex/toolbar/latex-toolbar-controller.ts"
@@ -41,9 +41,9 @@ export function CompileButton(props: {
           onClick={press}
         />
       </ControlHint>
-      <MenuV2 placement="bottom-end">
+      <Menu placement="bottom-end">
         <ControlHint value={t("quorvel.latex.compileOptions")}>
-          <MenuV2.Trigger
+          <Menu.Trigger
             as={IconButton}
             variant="contrast"
             icon="chevron-down"
@@ -51,39 +51,39 @@ export function CompileButton(props: {
             aria-label={t("quorvel.latex.compileOptions")}
           />
         </ControlHint>
-        <MenuV2.Portal>
-          <MenuV2.Content>
-            <MenuV2.CheckboxItem
+        <Menu.Portal>
+          <Menu.Content>
+            <Menu.CheckboxItem
               closeOnSelect={false}
               checked={compilation.preference.autoCompile()}
               disabled={!props.toolbar.editable()}
               onChange={compilation.preference.setAutoCompile}
             >
-              <MenuV2.ItemLabel>{t("quorvel.latex.autoCompile")}</MenuV2.ItemLabel>
-              <MenuV2.ItemDescription>{t("quorvel.latex.autoCompileHint")}</MenuV2.ItemDescription>
-            </MenuV2.CheckboxItem>
-            <MenuV2.Separator />
-            <MenuV2.Group>
-              <MenuV2.GroupLabel>{t("quorvel.latex.engineChoice")}</MenuV2.GroupLabel>
-              <MenuV2.RadioGroup value={state.project?.engine ?? ""} disabled={!props.toolbar.editable()}>
+              <Menu.ItemLabel>{t("quorvel.latex.autoCompile")}</Menu.ItemLabel>
+              <Menu.ItemDescription>{t("quorvel.latex.autoCompileHint")}</Menu.ItemDescription>
+            </Menu.CheckboxItem>
+            <Menu.Separator />
+            <Menu.Group>
+              <Menu.GroupLabel>{t("quorvel.latex.engineChoice")}</Menu.GroupLabel>
+              <Menu.RadioGroup value={state.project?.engine ?? ""} disabled={!props.toolbar.editable()}>
                 <For each={OFFERED_ENGINES}>
                   {(engine) => (
-                    <MenuV2.RadioItem value={engine} closeOnSelect={false} onSelect={() => void setEngine(engine)}>
-                      <MenuV2.ItemLabel>{LATEX_ENGINES[engine].label}</MenuV2.ItemLabel>
-                      <MenuV2.ItemDescription>{t(`quorvel.latex.engineUse.${engine}`)}</MenuV2.ItemDescription>
-                    </MenuV2.RadioItem>
+                    <Menu.RadioItem value={engine} closeOnSelect={false} onSelect={() => void setEngine(engine)}>
+                      <Menu.ItemLabel>{LATEX_ENGINES[engine].label}</Menu.ItemLabel>
+                      <Menu.ItemDescription>{t(`quorvel.latex.engineUse.${engine}`)}</Menu.ItemDescription>
+                    </Menu.RadioItem>
                   )}
                 </For>
-              </MenuV2.RadioGroup>
-            </MenuV2.Group>
-            <MenuV2.Separator />
-            <MenuV2.Item deferSelect disabled={!compilation.job().lastID} onSelect={() => props.openLog()}>
+              </Menu.RadioGroup>
+            </Menu.Group>
+            <Menu.Separator />
+            <Menu.Item deferSelect disabled={!compilation.job().lastID} onSelect={() => props.openLog()}>
               <Icon name="source" />
               {t("quorvel.latex.log")}
-            </MenuV2.Item>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+            </Menu.Item>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
     </div>
   )
 }

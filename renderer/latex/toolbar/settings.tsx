@@ -1,8 +1,8 @@
 import { SettingsForm, SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
+import { Keybind } from "#renderer/kit/display/chip.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import type { LatexEditorPreference } from "#renderer/latex/preference.ts"
 import { formatKeybindParts } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -16,7 +16,7 @@ export function LatexRibbonSettings(props: {
 }) {
   const { t } = useLanguage()
   return (
-    <ControlledDialogV2 open={props.open} onOpenChange={props.onOpenChange} title={t("quorvel.latex.editorSettings")}>
+    <ControlledDialog open={props.open} onOpenChange={props.onOpenChange} title={t("quorvel.latex.editorSettings")}>
       <SettingsForm>
         <SettingsList>
           <SettingsRow label={t("quorvel.latex.wordWrap")} description={t("quorvel.latex.wordWrapDescription")}>
@@ -25,7 +25,7 @@ export function LatexRibbonSettings(props: {
             </Switch>
           </SettingsRow>
           <SettingsRow label={t("quorvel.latex.fontSize")}>
-            <SelectV2
+            <Select
               appearance="inline"
               aria-label={t("quorvel.latex.fontSize")}
               options={FONT_SIZES}
@@ -38,17 +38,17 @@ export function LatexRibbonSettings(props: {
         <SettingsSection title={t("quorvel.latex.shortcuts")}>
           <SettingsList>
             <SettingsRow label={t("quorvel.latex.compileSave")}>
-              <KeybindV2 keys={formatKeybindParts("mod+s", t)} />
+              <Keybind keys={formatKeybindParts("mod+s", t)} />
             </SettingsRow>
             <SettingsRow label={t("quorvel.latex.findReplace")}>
-              <KeybindV2 keys={formatKeybindParts("mod+f", t)} />
+              <Keybind keys={formatKeybindParts("mod+f", t)} />
             </SettingsRow>
             <SettingsRow label={t("quorvel.latex.leaveEditor")}>
-              <KeybindV2 keys={["Esc", "Tab"]} />
+              <Keybind keys={["Esc", "Tab"]} />
             </SettingsRow>
           </SettingsList>
         </SettingsSection>
       </SettingsForm>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }

@@ -6,7 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { ProjectHeader } from "#renderer/layout/classic/project-header.tsx"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { SortableList } from "#renderer/layout/classic/sidebar/sortable-list.tsx"
@@ -51,7 +51,7 @@ interface ListProps {
 
 function Sessions(props: ListProps) {
   const { sidebar, sessions } = useClassicLayout()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const { t } = useLanguage()
 
   function start() {

@@ -5,8 +5,8 @@ import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import type { ClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -30,9 +30,9 @@ export function registerClassicCommands(classic: ClassicLayout) {
   const workbench = useShellSidebar()
   const { route, projects, sessions, workspaces } = classic
   const cycles = createCycles()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
 
-  const under = (category: string, options: readonly CommandOption[]) =>
+  const withCategory = (category: string, options: readonly CommandOption[]) =>
     options.map((option) => ({ ...option, category }))
 
   function startSession() {
@@ -64,7 +64,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
   })
 
   command.register("classic-session", () =>
-    under(t("command.category.session"), [
+    withCategory(t("command.category.session"), [
       { id: "tab.new", title: t("command.session.new"), keybind: "mod+t,mod+n", onSelect: startSession },
       step("session.previous", "alt+arrowup", () => sessions.navigateSessionByOffset(-1)),
       step("session.next", "alt+arrowdown", () => sessions.navigateSessionByOffset(1)),
@@ -75,7 +75,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
   command.register("classic-project", () => {
     const project = route.project()
     const isGit = project?.vcs === "git"
-    return under(t("command.category.project"), [
+    return withCategory(t("command.category.project"), [
       { id: "project.open", title: t("command.project.open"), keybind: "mod+o", onSelect: projects.chooseProject },
       step("project.previous", "mod+alt+arrowup", () => projects.navigateProjectByOffset(-1)),
       step("project.next", "mod+alt+arrowdown", () => projects.navigateProjectByOffset(1)),
@@ -89,7 +89,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
     ])
   })
   command.register("classic-view", () =>
-    under(t("command.category.view"), [
+    withCategory(t("command.category.view"), [
       { id: "sidebar.toggle", title: t("command.sidebar.toggle"), keybind: "mod+b", onSelect: toggleSidebar },
       { id: "theme.cycle", title: t("command.theme.cycle"), onSelect: () => cycles.cycleTheme() },
       { id: "theme.scheme.cycle", title: t("command.theme.scheme.cycle"), onSelect: () => cycles.cycleColorScheme() },

@@ -1,7 +1,7 @@
 import { pathKey } from "#common/path-key.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
@@ -67,8 +67,8 @@ function ProjectMenu(props: { project: LocalProject }) {
   }
 
   return (
-    <MenuV2 placement="bottom-end">
-      <MenuV2.Trigger
+    <Menu placement="bottom-end">
+      <Menu.Trigger
         as={IconButton}
         variant="ghost-muted"
         size="small"
@@ -77,37 +77,37 @@ function ProjectMenu(props: { project: LocalProject }) {
         data-action="project-menu"
         data-project={slug()}
       />
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Item deferSelect onSelect={showEditProjectDialog}>
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.Item deferSelect onSelect={showEditProjectDialog}>
             {t("common.edit")}
-          </MenuV2.Item>
-          <MenuV2.Item
+          </Menu.Item>
+          <Menu.Item
             data-action="project-workspaces-toggle"
             data-project={slug()}
             disabled={!canToggle()}
             onSelect={() => sidebar.setWorkspaces(root(), !isOn())}
           >
             {t(isOn() ? "sidebar.workspaces.disable" : "sidebar.workspaces.enable")}
-          </MenuV2.Item>
-          <MenuV2.Item
+          </Menu.Item>
+          <Menu.Item
             data-action="project-clear-notifications"
             data-project={slug()}
             disabled={unseen().length === 0}
             onSelect={() => unseen().forEach(notification.project.markViewed)}
           >
             {t("sidebar.project.clearNotifications")}
-          </MenuV2.Item>
-          <MenuV2.Separator />
-          <MenuV2.Item
+          </Menu.Item>
+          <Menu.Separator />
+          <Menu.Item
             data-action="project-close-menu"
             data-project={slug()}
             onSelect={() => projects.closeProject(root())}
           >
             {t("common.close")}
-          </MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          </Menu.Item>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }

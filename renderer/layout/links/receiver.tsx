@@ -4,10 +4,10 @@ import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from
 import type { DesktopApi } from "#common/bridge.ts"
 import { pathKey } from "#common/path-key.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -24,7 +24,7 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
   return (
     <Show when={links.asked()} keyed>
       {(link) => (
-        <ControlledDialogV2
+        <ControlledDialog
           open
           containerClass="qv-confirmation-dialog"
           title={t("deepLink.title")}
@@ -42,7 +42,7 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
         >
           <DialogDescription data-slot="confirmation-description">{t("deepLink.description")}</DialogDescription>
           <p data-slot="confirmation-target">{link.directory}</p>
-        </ControlledDialogV2>
+        </ControlledDialog>
       )}
     </Show>
   )
@@ -56,7 +56,7 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const { os } = usePlatform()
   const { t } = useLanguage()
   const { general } = useSettings()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Links wait in the bridge until the user has signed in.

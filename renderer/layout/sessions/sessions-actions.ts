@@ -110,7 +110,7 @@ export function createSidebarActions(input: ActionsInput) {
   const remove = (session: ListedSession) =>
     run(async (guard) => {
       const removed = input.removing(session)
-      await guard(api().remove(addressOf(session)).catch(unlessGone))
+      await guard(api().remove(addressOf(session)).catch(ignoreNotFound))
       organization.remove(session.id)
       await removed(true)
     })
@@ -132,7 +132,7 @@ export function createSidebarActions(input: ActionsInput) {
 
   const restore = (session: ListedSession) =>
     run(async (guard) => {
-      const found = await guard(api().get(addressOf(session)).catch(unlessGone))
+      const found = await guard(api().get(addressOf(session)).catch(ignoreNotFound))
       if (!found) {
         organization.remove(session.id)
         await input.removing(session)(true)
@@ -162,7 +162,7 @@ export function createSidebarActions(input: ActionsInput) {
 const addressOf = ({ id, directory }: ListedSession) => ({ sessionID: id, directory })
 
 /** Ignores a 404: the session was already deleted elsewhere. */
-function unlessGone(failure: unknown) {
+function ignoreNotFound(failure: unknown) {
   if (serverErrorStatus(failure) !== 404) throw failure
   return undefined
 }

@@ -19,7 +19,7 @@ import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-s
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
-import { intercepting } from "#renderer/test/docks.tsx"
+import { interceptFetch } from "#renderer/test/docks.tsx"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
@@ -238,7 +238,7 @@ test("a draft becomes a single session for its menu, even after failures, and ke
 test("a new session isn't listed beside its draft if its event arrives before the response", async () => {
   const server = await startServer()
   const answered = Promise.withResolvers<void>()
-  const slow = intercepting(/^POST \/session$/, async (pass) => {
+  const slow = interceptFetch(/^POST \/session$/, async (pass) => {
     const answer = await pass()
     await answered.promise
     return answer

@@ -1,7 +1,7 @@
 import { ErrorBoundary, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import {
   createSessionSidebarController,
@@ -90,7 +90,7 @@ function Notices(props: { controller: SessionSidebarController }) {
     <div data-slot="notices">
       <Show when={isPreparing()}>
         <div data-slot="waiting">
-          <LoadingStatusV2>{t("quorvel.sessions.preparing")}</LoadingStatusV2>
+          <LoadingStatus>{t("quorvel.sessions.preparing")}</LoadingStatus>
           <Button variant="ghost" size="compact" onClick={() => props.controller.preparation.cancel()}>
             {t("common.cancel")}
           </Button>
@@ -118,7 +118,7 @@ function Loading(props: { controller: SessionSidebarController }) {
     <div data-slot="notices">
       <Show when={isLoading()}>
         <div data-slot="waiting">
-          <LoadingStatusV2>{t("quorvel.sessions.loading")}</LoadingStatusV2>
+          <LoadingStatus>{t("quorvel.sessions.loading")}</LoadingStatus>
         </div>
       </Show>
     </div>

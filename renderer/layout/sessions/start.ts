@@ -4,7 +4,7 @@ import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -35,7 +35,7 @@ export function createSessionStart(input: {
   const { t } = useLanguage()
   const workspaces = useManagedWorkspaces()
   const pickDirectory = useDirectoryPicker()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"

@@ -113,12 +113,14 @@ async function open(name: string, onClose: () => void) {
     database.close()
     onClose()
   }
-  await sweep(database).catch((error) => console.warn("Could not delete the images of former drafts", error))
+  await deleteUnusedBlobs(database).catch((error) =>
+    console.warn("Could not delete the images of former drafts", error)
+  )
   return database
 }
 
 /** Deletes old blobs that no record refers to. */
-function sweep(database: IDBDatabase) {
+function deleteUnusedBlobs(database: IDBDatabase) {
   const transaction = database.transaction(["document", "blob"], "readwrite")
   const documents: IDBRequest<string[]> = transaction.objectStore("document").getAll()
   documents.onsuccess = () => {

@@ -2,9 +2,9 @@
 
 import { applyStoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
-import { inTurn } from "#renderer/platform/browser/tabs.ts"
+import { withTabLock } from "#renderer/platform/browser/tabs.ts"
 import { reportStorageFailure } from "#renderer/platform/storage/failure.ts"
-import { storesByName } from "#renderer/platform/storage/named-store.ts"
+import { memoizeStores } from "#renderer/platform/storage/named-store.ts"
 
 const CACHE_MAX_BYTES = 8 * 1024 * 1024
 
@@ -12,7 +12,7 @@ const CACHE_MAX_BYTES = 8 * 1024 * 1024
 export function createLocalStores(open = () => localStorage) {
   const cache = createCache()
 
-  return storesByName((name) => {
+  return memoizeStores((name) => {
     const itemName = (key: string) => (name === DEFAULT_STORAGE ? key : `${name}:${key}`)
     /** After a failure, this store is kept in the cache until the page is reloaded. */
     let memoryOnly = false
@@ -53,11 +53,11 @@ export function createLocalStores(open = () => localStorage) {
     return {
       getItem: async (key) => read(key),
       setItem: async (key, text) => void write(key, text),
-      changeItem: (key, change) => inTurn(itemName(key), () => write(key, applyStoreChange(read(key), change))),
+      changeItem: (key, change) => withTabLock(itemName(key), () => write(key, applyStoreChange(read(key), change))),
       async removeItem(key) {
         remove(key)
         // Removes the item again after a change that is still waiting for its turn.
-        await inTurn(itemName(key), () => remove(key))
+        await withTabLock(itemName(key), () => remove(key))
       },
       async clear() {
         const names = attempt("read", (storage) => Object.keys(storage)) ?? cache.names()

@@ -18,7 +18,7 @@ function leave() {
 }
 
 /** Runs `step` while no other tab runs one with this name, or at once without locks or in a closing page. */
-export function inTurn<T>(name: string, step: () => T) {
+export function withTabLock<T>(name: string, step: () => T) {
   return new Promise<T>((resolve, reject) => {
     function run() {
       if (!waiting.delete(run)) return

@@ -1,8 +1,8 @@
 import { createRoot, createSignal } from "solid-js"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { formatKeybindParts, matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -121,9 +121,9 @@ test("an open select in a dialog doesn't let shortcuts through to the page behin
   await mount(() => {
     useCommand().register(() => [{ id: "tab.close", title: "关闭", keybind: "mod+e", onSelect: close }])
     return (
-      <ControlledDialogV2 open={open()} onOpenChange={setOpen} title="设置">
-        <SelectV2 options={["浅色", "深色"]} current="浅色" />
-      </ControlledDialogV2>
+      <ControlledDialog open={open()} onOpenChange={setOpen} title="设置">
+        <Select options={["浅色", "深色"]} current="浅色" />
+      </ControlledDialog>
     )
   })
   await page.getByText("浅色").click()

@@ -6,12 +6,12 @@ import { documentExtensions } from "#common/document/format.ts"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { showSystemNotification } from "#renderer/platform/notification.ts"
 import { detectOS } from "#renderer/platform/os.ts"
 import type { DesktopAbilities, Platform } from "#renderer/platform/platform.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
+import { type NamedStore, memoizeStores } from "#renderer/platform/storage/named-store.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { version } from "../../../package.json"
 
@@ -35,7 +35,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     frameless: windowState.frameless,
     managedSettings: true,
     windowID: windowState.id,
-    storage: storesByName((name) => createBridgeStore(api, name)),
+    storage: memoizeStores((name) => createBridgeStore(api, name)),
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),
     quorvel: api.quorvel,
@@ -45,9 +45,10 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
 
     fetch: (input, init) => fetch(input, init),
     fetchCustomProviderModels: api.fetchCustomProviderModels,
-    getDefaultServer: async () => (await api.getDefaultServerUrl().catch(failed("read the default server"))) || null,
+    getDefaultServer: async () =>
+      (await api.getDefaultServerUrl().catch(logFailure("read the default server"))) || null,
     setDefaultServer: api.setDefaultServerUrl,
-    openExternal: (url) => void api.openExternal(url).catch(failed("open the link")),
+    openExternal: (url) => void api.openExternal(url).catch(logFailure("open the link")),
     openSessionWindow: api.openSessionWindow,
     consumeSessionRoute: api.consumeSessionRoute,
     updater: {
@@ -62,25 +63,25 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     recordFatalRendererError: api.recordFatalRendererError,
 
     async notify(title, description, onClick) {
-      const focused = await api.getWindowFocused().catch(failed("ask for the window's focus"))
+      const focused = await api.getWindowFocused().catch(logFailure("ask for the window's focus"))
       if (focused ?? document.hasFocus()) return
       showSystemNotification(title, description, async () => {
         await api
           .showWindow()
           .then(() => api.setWindowFocus())
-          .catch(failed("bring the window forward"))
+          .catch(logFailure("bring the window forward"))
         onClick?.()
       })
     },
     reload: () => location.reload(),
     async restart() {
       await flushPersisted(platform)
-      await api.killSidecar().catch(failed("stop the agent server"))
+      await api.killSidecar().catch(logFailure("stop the agent server"))
       await api.relaunch()
     },
 
     setForceFocus: api.setForceFocus,
-    getDisplayBackend: () => api.getDisplayBackend().catch(failed("read the display backend")),
+    getDisplayBackend: () => api.getDisplayBackend().catch(logFailure("read the display backend")),
     setDisplayBackend: api.setDisplayBackend,
     windowFullscreen: followFullscreen(api, life.signal),
     webviewZoom: zoom.factor,
@@ -98,14 +99,17 @@ function followUpdater(api: DesktopApi, signal: AbortSignal) {
   const [state, setState] = createSignal<UpdaterState>({ status: "disabled", automatic: false })
   api.updater
     .subscribe(setState)
-    .then((stop) => (signal.aborted ? stop() : signal.addEventListener("abort", stop)), failed("follow the updater"))
+    .then(
+      (stop) => (signal.aborted ? stop() : signal.addEventListener("abort", stop)),
+      logFailure("follow the updater")
+    )
   return state
 }
 
 function followFullscreen(api: DesktopApi, signal: AbortSignal) {
   const [fullscreen, setFullscreen] = createSignal(false)
   signal.addEventListener("abort", api.onWindowFullscreenChanged(setFullscreen))
-  api.getWindowFullscreen().then(setFullscreen, failed("ask whether the window fills the screen"))
+  api.getWindowFullscreen().then(setFullscreen, logFailure("ask whether the window fills the screen"))
   return fullscreen
 }
 
@@ -142,24 +146,24 @@ function createFileAbilities(api: DesktopApi) {
       try {
         await onFiles(readable)
       } finally {
-        await api.releasePickedFiles(picked.token).catch(failed("release the picked files"))
+        await api.releasePickedFiles(picked.token).catch(logFailure("release the picked files"))
       }
     },
 
     getPathForFile: (file) => pickedPaths.get(file) ?? api.getPathForFile(file),
     saveFilePickerDialog: (options) => api.saveFilePicker({ title: options?.title, defaultPath: options?.defaultPath }),
-    openLocalFile: (url) => void api.openLocalFile(url).catch(failed("open the file")),
+    openLocalFile: (url) => void api.openLocalFile(url).catch(logFailure("open the file")),
     revealPath: api.revealPath,
     checkAppExists: api.checkAppExists,
 
     async openPath(path, application) {
       if (!application || detectOS() !== "windows") return api.openPath(path, application)
-      const program = await api.resolveAppPath(application).catch(failed(`find ${application}`))
+      const program = await api.resolveAppPath(application).catch(logFailure(`find ${application}`))
       return api.openPath(path, program ?? undefined)
     },
 
     async readClipboardImage() {
-      const image = await api.readClipboardImage().catch(failed("read the clipboard"))
+      const image = await api.readClipboardImage().catch(logFailure("read the clipboard"))
       return image ? new File([image.buffer], `pasted-image-${Date.now()}.png`, { type: "image/png" }) : null
     }
   } satisfies Partial<DesktopAbilities>

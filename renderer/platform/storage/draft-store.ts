@@ -153,7 +153,7 @@ function createAddresses() {
 type BlobHolder = { blob: { id: string; url?: string } }
 
 /** Serialises a record without the URLs of its blobs, which are valid only on this page. */
-export const draftText = (record: unknown) =>
+export const serializeDraft = (record: unknown) =>
   JSON.stringify(record, (name, member) => (name === "blob" && isRecord(member) ? { id: member["id"] } : member))
 
 /** Returns the objects, at any depth, that have a member `blob` with an id. */

@@ -28,7 +28,7 @@ function onStorageFailure(listener: (failure: StorageFailure) => void) {
 export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
 
 /** Returns a handler for `catch`. Expired account storage is no error, because the page is about to be replaced. */
-export const warnOfStorage = (failure: string) => (error: unknown) => {
+export const logStorageFailure = (failure: string) => (error: unknown) => {
   if (!isExpiry(error)) console.warn(failure, error)
 }
 
@@ -43,7 +43,7 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
   function failed(error: unknown, again: () => unknown) {
     // The account has changed, and only a reloaded page gets access to the storage of the new one.
     if (operation === "write" && isExpiry(error)) return platform.reload()
-    warnOfStorage(`Could not ${operation} the stored "${key}"`)(error)
+    logStorageFailure(`Could not ${operation} the stored "${key}"`)(error)
     clearTimeout(timer)
     const delay = RETRY_DELAYS_MS[failures]
     if (delay !== undefined) timer = setTimeout(again, delay)

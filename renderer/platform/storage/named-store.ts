@@ -18,7 +18,7 @@ export interface ItemStore {
 }
 
 /** Creates each store only once. */
-export function storesByName(create: (name: string) => NamedStore) {
+export function memoizeStores(create: (name: string) => NamedStore) {
   const stores = new Map<string, NamedStore>()
   return (name = DEFAULT_STORAGE) => {
     const store = stores.get(name) ?? create(name)

@@ -1,9 +1,9 @@
 import { type Accessor, getOwner, onCleanup } from "solid-js"
 import type { State } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { discard, itemsOf } from "#renderer/platform/storage/read.ts"
+import { removeStoredItem, itemsOf } from "#renderer/platform/storage/read.ts"
 import { createStoredState, type StoredState } from "#renderer/platform/storage/stored-state.ts"
 import { Persist, type PersistTarget, resolveTarget } from "#renderer/platform/storage/target.ts"
 
@@ -32,7 +32,7 @@ export function persisted<T extends object>(
 export function removePersisted(target: PersistTarget, platform: Platform = usePlatform()) {
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()
-  for (const item of itemsOf(resolved, platform)) void discard(item)
+  for (const item of itemsOf(resolved, platform)) void removeStoredItem(item)
 }
 
 /** Deletes everything that is stored for a session: its unsent and queued prompts, and its whole store. */
@@ -42,7 +42,7 @@ export function removeSessionStore(scope: ServerScope, directory: string, sessio
   const { storage, legacyStorageNames = [] } = targetOf("")
   for (const [address, stored] of statesOf(platform)) if (JSON.parse(address)[0] === storage) stored.forget()
   for (const name of [storage, ...legacyStorageNames])
-    platform.storage(name).clear().catch(failed("delete what was stored for a session"))
+    platform.storage(name).clear().catch(logFailure("delete what was stored for a session"))
 }
 
 /** For a target that all windows change: reads, changes and writes it while holding a lock. */

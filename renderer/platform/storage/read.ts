@@ -33,14 +33,14 @@ export async function readStored(target: PersistTarget, platform: Platform) {
     const found = await item.store.getItem(item.key)
     if (found === null || !isUsable(found, item)) continue
     await current.store.setItem(current.key, found)
-    await discard(item)
+    await removeStoredItem(item)
     // Reads it again, because the draft store has moved the images out of it.
     return (await current.store.getItem(current.key)) ?? found
   }
   return null
 }
 
-export const discard = (item: StoredItem) =>
+export const removeStoredItem = (item: StoredItem) =>
   item.store.removeItem(item.key).catch((error) => console.warn(`Could not remove the stored "${item.key}"`, error))
 
 /** Parses and migrates a stored text, and completes it with the defaults. */
@@ -64,6 +64,6 @@ function withDefaults(defaults: unknown, value: unknown): unknown {
 function isUsable(text: string, item: StoredItem) {
   if (parseJson(text) !== undefined) return true
   console.warn(`The stored "${item.key}" is not JSON and is dropped`)
-  void discard(item)
+  void removeStoredItem(item)
   return false
 }

@@ -7,7 +7,7 @@ import { sameJSON } from "#common/json.ts"
 import { applyStoreChange } from "#common/store-change.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import { blobHolders, draftText } from "#renderer/platform/storage/draft-store.ts"
+import { blobHolders, serializeDraft } from "#renderer/platform/storage/draft-store.ts"
 import { createRetry } from "#renderer/platform/storage/failure.ts"
 import { itemsOf, normalize, readStored } from "#renderer/platform/storage/read.ts"
 import type { PersistTarget } from "#renderer/platform/storage/target.ts"
@@ -31,7 +31,9 @@ export function createStoredState<T extends object>(
   const reads = createRetry("read", target.key, platform)
   const writes = createRetry("write", target.key, platform)
   const images = createRetry("read", target.key, platform)
-  const [textOfState, applyChange] = target.draft ? [draftText, applyDraftChange] : [JSON.stringify, applyStoreChange]
+  const [textOfState, applyChange] = target.draft
+    ? [serializeDraft, applyDraftChange]
+    : [JSON.stringify, applyStoreChange]
   const currentText = () => textOfState(unwrap(state))
   const textOf = (stored: string | null) => stored ?? JSON.stringify(defaults)
 

@@ -38,7 +38,7 @@ const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
 const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
 const pending = new Map<PromptState, Promise<void>>()
 
-export function createPromptInputV2Attachments(input: AttachmentsInput) {
+export function createPromptInputAttachments(input: AttachmentsInput) {
   const platform = usePlatform()
   const dialog = useDialog()
   const { t, locale } = useLanguage()
@@ -46,12 +46,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
 
   /** Adds the files in the given order. Shows one warning, however many of them are unsupported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
-    const ends = files.map((file) => file && file.size > SLOW_FILE_BYTES && showReading(file.name, target))
+    const hideReading = files.map((file) => file && file.size > SLOW_FILE_BYTES && showReading(file.name, target))
     async function addAll() {
       const supported = []
       for (const [index, file] of files.entries()) {
-        supported.push(file ? await add(file, target, fromClipboard).catch(failed(file)) : false)
-        if (ends[index]) ends[index]()
+        supported.push(file ? await add(file, target, fromClipboard).catch(showFailureOf(file)) : false)
+        if (hideReading[index]) hideReading[index]()
       }
       if (!supported.includes(false)) return
       const description = t("prompt.toast.pasteUnsupported.description")
@@ -94,8 +94,8 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     return true
   }
 
-  const failed = (file: PickedFile) => (error: unknown) => {
-    report(t("prompt.toast.attachmentFailed", { name: file.name }), error)
+  const showFailureOf = (file: PickedFile) => (error: unknown) => {
+    showAttachFailure(t("prompt.toast.attachmentFailed", { name: file.name }), error)
     return true
   }
 
@@ -111,7 +111,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     if (text) return input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
     const target = input.capture()
     const image = await platform.readClipboardImage?.()
-    if (image) await addAttachments([inMemory(image)], target, true)
+    if (image) await addAttachments([toPickedFile(image)], target, true)
   }
 
   /** Accepts drops anywhere in the window until the reactive owner is disposed. */
@@ -148,12 +148,12 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   async function pick() {
     const target = input.capture()
     if (!platform.openAttachmentPickerDialog)
-      return pickInPage((files) => void addAttachments(files.map(inMemory), target))
+      return pickInPage((files) => void addAttachments(files.map(toPickedFile), target))
     await platform
       .openAttachmentPickerDialog({ multiple: true, defaultPath: input.directory() }, (files) =>
         addAttachments(files, target)
       )
-      .catch((error: unknown) => report(t("common.requestFailed"), error))
+      .catch((error: unknown) => showAttachFailure(t("common.requestFailed"), error))
   }
 
   /** The prompt must wait for this promise. Undefined if none of its files is still being read. */
@@ -172,14 +172,14 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   }
 }
 
-const inMemory = (file: File): PickedFile => ({ name: file.name, size: file.size, read: async () => file })
+const toPickedFile = (file: File): PickedFile => ({ name: file.name, size: file.size, read: async () => file })
 
 /** Returns undefined for each folder, which would be a file that can't be read. */
 const filesOf = ({ items }: DataTransfer) =>
   [...items]
     .filter(({ kind }) => kind === "file")
     .map((item) => (item.webkitGetAsEntry()?.isDirectory ? null : item.getAsFile()))
-    .map((file) => (file ? inMemory(file) : undefined))
+    .map((file) => (file ? toPickedFile(file) : undefined))
 
 function pickInPage(onFiles: (files: File[]) => void) {
   const chooser = Object.assign(document.createElement("input"), { type: "file", multiple: true })
@@ -187,7 +187,7 @@ function pickInPage(onFiles: (files: File[]) => void) {
   chooser.click()
 }
 
-function report(title: string, error: unknown) {
+function showAttachFailure(title: string, error: unknown) {
   console.warn("Could not attach a file", error)
   showToast({ variant: "error", title, description: error instanceof Error ? error.message : String(error) })
 }

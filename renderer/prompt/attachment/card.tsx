@@ -33,7 +33,7 @@ interface CommentCardProps extends CardProps, Lines {
   title?: string | undefined
 }
 
-export function AttachmentCardV2(props: AttachmentCardProps) {
+export function AttachmentCard(props: AttachmentCardProps) {
   function pressByKey(event: KeyboardEvent) {
     if (event.key !== "Enter" && event.key !== " ") return
     event.preventDefault()
@@ -60,7 +60,7 @@ export function AttachmentCardV2(props: AttachmentCardProps) {
   )
 }
 
-export function CommentCardV2(props: CommentCardProps) {
+export function CommentCard(props: CommentCardProps) {
   const [isCut, setCut] = createSignal(false)
 
   // The tooltip renders its child again when it is switched on, so each title element is observed separately.
@@ -83,7 +83,7 @@ export function CommentCardV2(props: CommentCardProps) {
       class={props.wide ? "qv-wide-card" : undefined}
       contentStyle={{ "white-space": "pre-wrap" }}
     >
-      <AttachmentCardV2
+      <AttachmentCard
         title={props.comment}
         surface="base"
         active={props.active}
@@ -93,7 +93,7 @@ export function CommentCardV2(props: CommentCardProps) {
         titleRef={watch}
       >
         <FileLines path={props.path} selection={props.selection} />
-      </AttachmentCardV2>
+      </AttachmentCard>
     </Tooltip>
   )
 }

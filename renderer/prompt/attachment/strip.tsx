@@ -9,7 +9,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
-import { AttachmentCardV2, CommentCardV2, FileLines } from "#renderer/prompt/attachment/card.tsx"
+import { AttachmentCard, CommentCard, FileLines } from "#renderer/prompt/attachment/card.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
@@ -18,7 +18,7 @@ import "./strip.css"
 
 const TOOLTIP_DELAY_MS = 800
 
-export function PromptInputV2Attachments(props: {
+export function PromptInputAttachments(props: {
   attachments: readonly ImagePart[]
   /** The names of files that are still being read. */
   reading?: readonly string[]
@@ -48,7 +48,7 @@ export function PromptInputV2Attachments(props: {
                 openDelay={TOOLTIP_DELAY_MS}
                 contentStyle={{ "max-width": "300px" }}
               >
-                <CommentCardV2
+                <CommentCard
                   comment={item.comment ?? ""}
                   path={item.path}
                   selection={item.selection}
@@ -79,10 +79,10 @@ export function PromptInputV2Attachments(props: {
 function Reading(props: { name: string; tile: boolean | undefined }) {
   const { t } = useI18n()
   const Card = () => (
-    <AttachmentCardV2 title={props.name}>
+    <AttachmentCard title={props.name}>
       <Spinner />
       {t("prompt.attachment.reading")}
-    </AttachmentCardV2>
+    </AttachmentCard>
   )
   const Tile = () => (
     <>
@@ -154,9 +154,9 @@ function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen:
   const name = () => getFilename(props.part.filename)
   const lost = () => (props.part.blob.url === "" ? t("prompt.attachment.lost") : undefined)
   const Card = () => (
-    <AttachmentCardV2 title={name()}>
+    <AttachmentCard title={name()}>
       {lost() ?? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))}
-    </AttachmentCardV2>
+    </AttachmentCard>
   )
   const Tile = () => (
     <span data-slot="tile">

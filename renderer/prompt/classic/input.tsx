@@ -8,20 +8,20 @@ import { DockShellForm, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
-import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/attachment/strip.tsx"
+import { PromptContextItems, PromptInputAttachments } from "#renderer/prompt/attachment/strip.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
-import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { AgentControl, PromptInputV2ModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
-import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
+import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import { type PromptInputOptions, usePromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { AgentControl, PromptInputModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
+import { PromptInputAddMenu, PromptInputSubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
 import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
-import { PromptInputV2SuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
+import { PromptInputSuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
 import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/prompt-frame.tsx"
 import type { PromptMode } from "#renderer/prompt/state/parts.ts"
 import "./input.css"
 
-export function PromptInput(props: PromptInputV2Options & { class?: string }) {
-  const controller = usePromptInputV2Controller(props, "classic")
+export function PromptInput(props: PromptInputOptions & { class?: string }) {
+  const controller = usePromptController(props, "classic")
   const preview = useImagePreview()
   const slots = useComposerSlots()
   const language = useLanguage()
@@ -56,7 +56,7 @@ export function PromptInput(props: PromptInputV2Options & { class?: string }) {
           openComment={controller.openContext}
           remove={controller.removeContext}
         />
-        <PromptInputV2Attachments
+        <PromptInputAttachments
           tiles
           attachments={controller.attachments()}
           reading={controller.readingAttachments()}
@@ -67,10 +67,10 @@ export function PromptInput(props: PromptInputV2Options & { class?: string }) {
         <PromptField controller={controller} placeholder={placeholder()} data-component="prompt-input" />
         <div data-component="prompt-controls">
           <div data-slot="choices" hidden={controller.mode() === "shell"}>
-            <PromptInputV2AddMenu controller={controller} />
+            <PromptInputAddMenu controller={controller} />
           </div>
           <Dynamic component={slots.quotaControl} controller={controller} />
-          <PromptInputV2SubmitButton controller={controller} />
+          <PromptInputSubmitButton controller={controller} />
         </div>
         <PromptDragOverlay controller={controller} />
       </DockShellForm>
@@ -80,7 +80,7 @@ export function PromptInput(props: PromptInputV2Options & { class?: string }) {
           <div data-slot="choices">
             <AgentControl controller={controller} />
             <Show when={controller.mode() === "normal"}>
-              <PromptInputV2ModelControl controller={controller} />
+              <PromptInputModelControl controller={controller} />
               <VariantControl controller={controller} />
               <Dynamic component={slots.approvalControl} />
               <Dynamic component={slots.knowledgeControl} />
@@ -112,11 +112,11 @@ function promptPlaceholder(
 }
 
 /** A row of the "@" and "/" lists. Files are shown as paths, and commands with their origin. */
-function PromptPopoverRow(props: { item: PromptInputV2Suggestion }) {
+function PromptPopoverRow(props: { item: PromptInputSuggestion }) {
   const { t } = useLanguage()
   return (
     <>
-      <PromptInputV2SuggestionIcon item={props.item} />
+      <PromptInputSuggestionIcon item={props.item} />
       <Switch fallback={<span data-slot="label">{props.item.label}</span>}>
         <Match when={props.item.kind === "file" && /[/\\]$/.test(props.item.label)}>
           <span data-slot="folder">{props.item.label}</span>

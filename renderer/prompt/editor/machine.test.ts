@@ -3,10 +3,10 @@ import { createState } from "#renderer/kit/state.ts"
 import {
   activeSuggestionID,
   initialState,
-  type PromptInputV2Event,
-  transitionPromptInputV2
+  type PromptInputEvent,
+  transitionPromptInput
 } from "#renderer/prompt/editor/machine.ts"
-import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
+import { createPromptEditorStore } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { type FileMention, type Prompt, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
 
@@ -30,13 +30,13 @@ test.for([
     (text) => [text, { type: "closed" }] as const
   )
 ] as const)("typing %j leaves the list %j", ([text, popover]) => {
-  const { state } = transitionPromptInputV2(initialState, { type: "input.changed" }, typed(text))
+  const { state } = transitionPromptInput(initialState, { type: "input.changed" }, typed(text))
   expect(state).toEqual({ ...initialState, popover })
 })
 
 test('in the classic design, "@" works within a word, and "!" before existing text starts a shell command', () => {
-  const run = (text: string, event: PromptInputV2Event, state = initialState) =>
-    transitionPromptInputV2(state, event, typed(text), true)
+  const run = (text: string, event: PromptInputEvent, state = initialState) =>
+    transitionPromptInput(state, event, typed(text), true)
   const input = { type: "input.changed" } as const
   const exclamation = { type: "key.down", key: "!", ctrl: false, ids: [] } as const
   expect(run("zhang@pk", input).state.popover).toEqual({ type: "context", query: "pk" })
@@ -49,18 +49,18 @@ test('in the classic design, "@" works within a word, and "!" before existing te
 test("shell mode opens no list", () => {
   const shell = { ...initialState, mode: "shell" } as const
   for (const text of ["/usr/bin/id", "cat @"])
-    expect(transitionPromptInputV2(shell, { type: "input.changed" }, typed(text)).state).toEqual(shell)
+    expect(transitionPromptInput(shell, { type: "input.changed" }, typed(text)).state).toEqual(shell)
 })
 
 test("a finished mention before the caret is not a query", () => {
   const record = { ...promptStore(), prompt: [pill], cursor: 5 }
-  expect(transitionPromptInputV2(initialState, { type: "input.changed" }, record).state.popover.type).toBe("closed")
+  expect(transitionPromptInput(initialState, { type: "input.changed" }, record).state.popover.type).toBe("closed")
 })
 
 test("the active row wraps around, stays active while new results contain it, and is chosen by Tab", () => {
   let state = initialState
-  function run(event: PromptInputV2Event) {
-    const result = transitionPromptInputV2(state, event, typed("@"))
+  function run(event: PromptInputEvent) {
+    const result = transitionPromptInput(state, event, typed("@"))
     state = result.state
     return result
   }
@@ -75,7 +75,7 @@ test("the active row wraps around, stays active while new results contain it, an
   expect([press("g", true).handled, press("g", true).handled]).toEqual([true, false])
 })
 
-type Store = ReturnType<typeof createPromptInputV2Store>
+type Store = ReturnType<typeof createPromptEditorStore>
 
 test.for<[string, Prompt, number, (store: Store) => void, string, number]>([
   ["text before a leading mention", [pill], 0, (store) => store.addText("看"), "看@a.md", 1],
@@ -86,7 +86,7 @@ test.for<[string, Prompt, number, (store: Store) => void, string, number]>([
 ])("inserting %s keeps offsets correct and attachments last", ([, parts, cursor, change, text, caret]) => {
   const prompt = createPromptStateValue(createState(promptStore()))
   prompt.set([...parts, image], cursor)
-  change(createPromptInputV2Store(prompt))
+  change(createPromptEditorStore(prompt))
   expect([promptText(prompt.current()), prompt.cursor(), prompt.current().at(-1)]).toEqual([text, caret, image])
   for (const part of prompt.current())
     if (part.type !== "image") expect(text.slice(part.start, part.end)).toBe(part.content)

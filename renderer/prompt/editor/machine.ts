@@ -2,11 +2,11 @@
 
 import type { DragKind } from "#renderer/prompt/attachment/attachments.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { isImage, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
 import type { PromptRecord } from "#renderer/prompt/state/prompt-state.ts"
 
-export interface PromptInputV2State {
+export interface PromptInputState {
   mode: PromptMode
   popover: { type: "closed" } | OpenList
   drag: DragKind | undefined
@@ -30,33 +30,33 @@ interface KeyDown {
   ids: readonly string[]
 }
 
-export type PromptInputV2Event =
+export type PromptInputEvent =
   | KeyDown
   | { type: "input.changed" | "commands.open" | "context.open" | "popover.close" | "mode.shell" | "mode.normal" }
   | { type: "popover.query"; value: string }
   | { type: "popover.results"; ids: readonly string[] }
   | { type: "popover.active" | "context.active"; id: string }
-  | { type: "popover.select"; item: PromptInputV2Suggestion }
+  | { type: "popover.select"; item: PromptInputSuggestion }
   | { type: "drag.enter"; kind: DragKind }
   | { type: "drag.leave" }
 
-export type PromptInputV2Command =
+export type PromptInputCommand =
   | { type: "draft.setText" | "draft.prependText" | "draft.addText"; value: string }
-  | { type: "mention.add"; item: PromptInputV2Suggestion }
+  | { type: "mention.add"; item: PromptInputSuggestion }
   | { type: "suggestion.select"; id: string }
   | { type: "focus.editor" }
 
-interface PromptInputV2Result {
-  state: PromptInputV2State
-  commands: readonly PromptInputV2Command[]
+interface PromptInputResult {
+  state: PromptInputState
+  commands: readonly PromptInputCommand[]
   /** Whether the event was a key that has been handled. */
   handled: boolean
 }
 
 const closed = { type: "closed" } as const
-const focusEditor = { type: "focus.editor" } as const
+const focusCommand = { type: "focus.editor" } as const
 
-export const initialState: PromptInputV2State = {
+export const initialState: PromptInputState = {
   mode: "normal",
   popover: closed,
   drag: undefined,
@@ -64,12 +64,12 @@ export const initialState: PromptInputV2State = {
 }
 
 /** In the classic design, "@" also works within a word, and "!" before existing text starts a shell command. */
-export function transitionPromptInputV2(
-  state: PromptInputV2State,
-  event: PromptInputV2Event,
+export function transitionPromptInput(
+  state: PromptInputState,
+  event: PromptInputEvent,
   record: Readonly<PromptRecord>,
   classic = false
-): PromptInputV2Result {
+): PromptInputResult {
   const { popover } = state
   const withList = (change: Partial<OpenList>) =>
     result(popover.type === "closed" ? state : { ...state, popover: { ...popover, ...change } })
@@ -94,7 +94,7 @@ export function transitionPromptInputV2(
     case "popover.close":
       return result({ ...state, popover: closed })
     case "popover.select":
-      return result({ ...state, popover: closed }, [selectionCommand(state, event.item), focusEditor])
+      return result({ ...state, popover: closed }, [selectionCommand(state, event.item), focusCommand])
     case "mode.shell":
       return result({ ...state, mode: "shell", popover: closed })
     case "mode.normal":
@@ -108,7 +108,7 @@ export function transitionPromptInputV2(
   }
 }
 
-export const activeSuggestionID = ({ popover }: PromptInputV2State) =>
+export const activeSuggestionID = ({ popover }: PromptInputState) =>
   popover.type === "closed" ? undefined : popover.activeID
 
 /**
@@ -129,7 +129,7 @@ export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false
   return isPlain ? { start, query } : undefined
 }
 
-function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>, classic: boolean) {
+function inputChanged(state: PromptInputState, record: Readonly<PromptRecord>, classic: boolean) {
   const text = promptText(record.prompt)
   // Shell commands may start with "/" or contain "@", and Enter must run them.
   if (state.mode === "shell") return result({ ...state, popover: closed })
@@ -140,30 +140,30 @@ function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>,
   return result(isMenu(state.popover) ? state : { ...state, popover: closed })
 }
 
-function openCommands(state: PromptInputV2State, { prompt, context }: Readonly<PromptRecord>) {
+function openCommands(state: PromptInputState, { prompt, context }: Readonly<PromptRecord>) {
   const isPopulated = promptText(prompt).trim() || prompt.some(isImage) || context.items.length > 0
   if (isPopulated) return result({ ...state, popover: { type: "command-menu", query: "" } })
   const popover = { type: "command-inline", query: "" } as const
-  return result({ ...state, popover }, [{ type: "draft.setText", value: "/" }, focusEditor])
+  return result({ ...state, popover }, [{ type: "draft.setText", value: "/" }, focusCommand])
 }
 
-function openContext(state: PromptInputV2State, record: Readonly<PromptRecord>) {
+function openContext(state: PromptInputState, record: Readonly<PromptRecord>) {
   const value = endsAtWordBoundary(textBeforeCaret(record)) ? "@" : " @"
-  return result({ ...state, popover: { type: "context", query: "" } }, [focusEditor, { type: "draft.addText", value }])
+  return result({ ...state, popover: { type: "context", query: "" } }, [focusCommand, { type: "draft.addText", value }])
 }
 
-function selectionCommand({ popover }: PromptInputV2State, item: PromptInputV2Suggestion): PromptInputV2Command {
+function selectionCommand({ popover }: PromptInputState, item: PromptInputSuggestion): PromptInputCommand {
   if (item.kind !== "command") return { type: "mention.add", item }
   return { type: isMenu(popover) ? "draft.prependText" : "draft.setText", value: `${item.label} ` }
 }
 
-function keyWithoutList(state: PromptInputV2State, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
+function keyWithoutList(state: PromptInputState, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
   const leavesShell = state.mode === "shell" && (key === "escape" || (key === "backspace" && !promptLength(prompt)))
   return leavesShell ? result({ ...state, mode: "normal" }, [], true) : result(state)
 }
 
-function keyInList(state: PromptInputV2State, list: OpenList, { key, ctrl, ids }: KeyDown) {
-  if (key === "escape" || (ctrl && key === "g")) return result({ ...state, popover: closed }, [focusEditor], true)
+function keyInList(state: PromptInputState, list: OpenList, { key, ctrl, ids }: KeyDown) {
+  if (key === "escape" || (ctrl && key === "g")) return result({ ...state, popover: closed }, [focusCommand], true)
   if (key === "tab" || key === "enter")
     return result(state, list.activeID ? [{ type: "suggestion.select", id: list.activeID }] : [], true)
   const step = key === "arrowdown" || (ctrl && key === "n") ? 1 : key === "arrowup" || (ctrl && key === "p") ? -1 : 0
@@ -173,7 +173,7 @@ function keyInList(state: PromptInputV2State, list: OpenList, { key, ctrl, ids }
   return result({ ...state, popover: { ...list, activeID } }, [], true)
 }
 
-const isMenu = ({ type }: PromptInputV2State["popover"]) => type === "command-menu"
+const isMenu = ({ type }: PromptInputState["popover"]) => type === "command-menu"
 
 const textBeforeCaret = ({ prompt, cursor }: Readonly<PromptRecord>) => promptText(prompt).slice(0, cursor)
 
@@ -181,7 +181,7 @@ const textBeforeCaret = ({ prompt, cursor }: Readonly<PromptRecord>) => promptTe
 const endsAtWordBoundary = (text: string) => /(^|[\s\p{sc=Han}\u3000-\u303f\uff00-\uffef“”])$/u.test(text.slice(-2))
 
 const result = (
-  state: PromptInputV2State,
-  commands: readonly PromptInputV2Command[] = [],
+  state: PromptInputState,
+  commands: readonly PromptInputCommand[] = [],
   handled = false
-): PromptInputV2Result => ({ state, commands, handled })
+): PromptInputResult => ({ state, commands, handled })

@@ -6,7 +6,7 @@ import { base64Encode } from "#renderer/platform/base64.ts"
 import type { PickedFile } from "#renderer/platform/platform.ts"
 import { isImage } from "#renderer/prompt/state/parts.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
-import { intercepting } from "#renderer/test/docks.tsx"
+import { interceptFetch } from "#renderer/test/docks.tsx"
 import { openEditor } from "#renderer/test/editor.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { inputMethod } from "#renderer/test/pointer.ts"
@@ -199,7 +199,7 @@ test("a file that is still being stored when its draft becomes a conversation is
 
 test("the first message of a conversation stays visible until the conversation's page shows it", async () => {
   const created = Promise.withResolvers<void>()
-  const holding = intercepting(/^POST \/session$/, (pass) => created.promise.then(pass))
+  const holding = interceptFetch(/^POST \/session$/, (pass) => created.promise.then(pass))
   const platform = createTestPlatform({ fetch: holding })
   const { server, editor, location } = await openEditor({ platform, draft: true })
   await server.model.say("好")
@@ -309,7 +309,7 @@ test("line comments disappear from the files when their prompt is sent, and retu
   const refusals = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
   const refusing = refusals.map(({ promise }) => promise)
   const refuse = () => refusals.shift()?.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
-  const fetch = intercepting(/prompt_async$/, async (pass) => refusing.shift() ?? pass())
+  const fetch = interceptFetch(/prompt_async$/, async (pass) => refusing.shift() ?? pass())
   let comments!: ReturnType<typeof useComments>
   const Probe = () => void (comments = useComments())
   const { server, location, prompt, show, text, sent } = await openEditor({
@@ -343,7 +343,7 @@ test("line comments disappear from the files when their prompt is sent, and retu
 
 test("a letter that is typed just as a refused prompt returns stays where it was typed", async () => {
   const refusal = Promise.withResolvers<Response>()
-  const fetch = intercepting(/prompt_async$/, () => refusal.promise)
+  const fetch = interceptFetch(/prompt_async$/, () => refusal.promise)
   const { text } = await openEditor({ platform: createTestPlatform({ fetch }) })
   await userEvent.keyboard("改写{Enter}")
   const typeAtOnce = () => text() === "改写" && queueMicrotask(() => document.execCommand("insertText", false, "一"))

@@ -2,16 +2,16 @@
 
 import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
-import { createPromptInputV2Attachments } from "#renderer/prompt/attachment/attachments.ts"
+import { createPromptInputAttachments } from "#renderer/prompt/attachment/attachments.ts"
 import { registerEditor } from "#renderer/prompt/composer/handle.ts"
 import {
   activeSuggestionID,
   initialState,
   mentionQuery,
-  transitionPromptInputV2
+  transitionPromptInput
 } from "#renderer/prompt/editor/machine.ts"
-import type { PromptInputV2Command, PromptInputV2Event, PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
-import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
+import type { PromptInputCommand, PromptInputEvent, PromptInputState } from "#renderer/prompt/editor/machine.ts"
+import { createPromptEditorStore } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { createSuggestionList, type SuggestionSources } from "#renderer/prompt/editor/suggestion/suggestion-list.ts"
 import { createSurface, type Surface } from "#renderer/prompt/editor/surface/surface.ts"
 import {
@@ -57,11 +57,11 @@ interface ControllerInput {
 
 const MAX_CLASSIC_MENTIONS = 10
 
-export function createPromptInputV2Controller(input: ControllerInput) {
+export function createPromptEditorController(input: ControllerInput) {
   const { prompt } = input
-  const store = createPromptInputV2Store(prompt)
+  const store = createPromptEditorStore(prompt)
   const [view, setView] = createSignal(initialState)
-  const state = (): PromptInputV2State => ({ ...view(), mode: prompt.mode() })
+  const state = (): PromptInputState => ({ ...view(), mode: prompt.mode() })
   const [surface, setSurface] = createSignal<Surface>()
   const list = createSuggestionList(
     () => state().popover,
@@ -70,7 +70,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   )
   const isShell = () => state().mode === "shell"
   const ids = () => list.rows().map(({ id }) => id)
-  const attachments = createPromptInputV2Attachments({
+  const attachments = createPromptInputAttachments({
     capture: prompt.capture,
     addPart,
     directory: input.directory,
@@ -78,18 +78,18 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     setDraggingType: (kind) =>
       kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
   })
-  let own = prompt.capture()
+  let shownPrompt = prompt.capture()
   let browsing: Browsing | undefined
   let recalling: HistoryStep | undefined
   /** The entry that the last arrow key has put into the editor. */
-  let shown: PromptHistoryEntry | undefined
+  let recalledEntry: PromptHistoryEntry | undefined
   /** Tab or Enter was pressed before the search had finished, and chooses its best result. */
   let isChoiceWaiting = false
 
   createEffect(
     on([prompt.capture, prompt.ready], ([next]) => {
       // The list and the history position belong to the previous prompt.
-      if (next !== own) reset(next)
+      if (next !== shownPrompt) reset(next)
       // The application may have ended while a recalled prompt was shown.
       endBrowsing()
     })
@@ -116,13 +116,13 @@ export function createPromptInputV2Controller(input: ControllerInput) {
 
   function reset(next: PromptSession) {
     endBrowsing()
-    own = next
+    shownPrompt = next
     setView(initialState)
   }
 
   /** Keeps the recalled prompt, and saves the one that it has replaced in the history. */
   function endBrowsing() {
-    const replaced = normalizePromptHistoryEntry(own.store[0].replaced)
+    const replaced = normalizePromptHistoryEntry(shownPrompt.store[0].replaced)
     browsing = undefined
     if (!replaced) return
     setReplaced(undefined)
@@ -134,12 +134,13 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     prompt.store[1]((draft) => (draft.displaced = undefined))
   }
 
-  const setReplaced = (entry: PromptHistoryEntry | undefined) => own.store[1]((draft) => (draft.replaced = entry))
+  const setReplaced = (entry: PromptHistoryEntry | undefined) =>
+    shownPrompt.store[1]((draft) => (draft.replaced = entry))
 
   /** Returns true if the event was a key that has been handled. */
-  function dispatch(event: PromptInputV2Event) {
+  function dispatch(event: PromptInputEvent) {
     const before = untrack(state)
-    const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
+    const { state: next, commands, handled } = transitionPromptInput(before, event, prompt.store[0], input.classic)
     if (event.type !== "popover.results") isChoiceWaiting = false
     if (next.mode !== before.mode) endBrowsing()
     batch(() => {
@@ -157,7 +158,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     return handled
   }
 
-  function execute(command: PromptInputV2Command) {
+  function execute(command: PromptInputCommand) {
     switch (command.type) {
       case "draft.setText":
         return store.setText(command.value)
@@ -195,10 +196,10 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (!isComposing(event) && !surface()?.composing() && useKey(event)) event.preventDefault()
+    if (!isComposing(event) && !surface()?.composing() && handleKey(event)) event.preventDefault()
   }
 
-  function useKey(event: KeyboardEvent) {
+  function handleKey(event: KeyboardEvent) {
     const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event
     const key = latinKey(event)
     const ctrl = ctrlKey && !metaKey && !altKey && !shiftKey
@@ -223,21 +224,21 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   function browse(direction: "up" | "down") {
     const selection = surface()?.selection()
     if (!selection || selection.start !== selection.end) return false
-    const current = written()
+    const current = currentEntry()
     // An attachment or a comment was added since, and the next entry would replace it.
-    if (browsing && shown && !isPromptEqual(shown, current)) endBrowsing()
+    if (browsing && recalledEntry && !isPromptEqual(recalledEntry, current)) endBrowsing()
     if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
     if (!step) return false
     if (!browsing && !isBlankEntry(current)) setReplaced(cloneHistoryEntry(current))
     if (!step.browsing) setReplaced(undefined)
     browsing = step.browsing
-    shown = cloneHistoryEntry(current)
+    recalledEntry = cloneHistoryEntry(current)
     void recall(step)
     return true
   }
 
-  const written = (): PromptHistoryEntry =>
+  const currentEntry = (): PromptHistoryEntry =>
     isShell()
       ? { prompt: withoutAttachments(prompt.current()), comments: [] }
       : { prompt: prompt.current(), comments: input.comments.capture() }
@@ -255,7 +256,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       input.comments.restore(entry.comments)
       prompt.set(entry.prompt, cursor)
     })
-    shown = cloneHistoryEntry(written())
+    recalledEntry = cloneHistoryEntry(currentEntry())
     surface()?.setCaret(cursor)
   }
 

@@ -10,7 +10,7 @@ import {
 } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 
-export function createPromptInputV2Store(prompt: PromptState) {
+export function createPromptEditorStore(prompt: PromptState) {
   const cursor = () => Math.min(prompt.cursor() ?? Infinity, promptLength(prompt.current()))
   const attachments = () => prompt.current().filter(isImage)
   const setInline = (parts: Prompt, cursor: number) => prompt.set(withOffsets([...parts, ...attachments()]), cursor)

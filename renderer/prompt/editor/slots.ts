@@ -9,12 +9,12 @@ import {
   onCleanup,
   useContext
 } from "solid-js"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 interface ComposerSlots {
   /** Shown before the send button. */
-  quotaControl?: Component<{ controller: PromptInputV2Controller }>
+  quotaControl?: Component<{ controller: PromptController }>
   /** Shown after the model's controls. While a permission request replaces the message box, it shows the first one. */
   approvalControl?: Component
   knowledgeControl?: Component

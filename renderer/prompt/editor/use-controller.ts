@@ -6,7 +6,7 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
 import { usePromptComments } from "#renderer/prompt/editor/comments.ts"
-import { createPromptInputV2Controller } from "#renderer/prompt/editor/prompt-editor-controller.ts"
+import { createPromptEditorController } from "#renderer/prompt/editor/prompt-editor-controller.ts"
 import { useSuggestionSources } from "#renderer/prompt/editor/suggestion/sources.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
@@ -23,10 +23,10 @@ import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-export type PromptInputV2Controller = ReturnType<typeof usePromptInputV2Controller>
+export type PromptController = ReturnType<typeof usePromptController>
 
 /** Properties are read when needed, so pass changing values as getters. */
-export interface PromptInputV2Options extends ComposerOptions {
+export interface PromptInputOptions extends ComposerOptions {
   controls: PromptInputControls
   ref?: ((element: HTMLElement) => void) | undefined
   /** Returning false cancels sending. */
@@ -34,7 +34,7 @@ export interface PromptInputV2Options extends ComposerOptions {
 }
 
 /** Used by both designs. `design` selects the few behaviours that differ. */
-export function usePromptInputV2Controller(props: PromptInputV2Options, design: "workbench" | "classic" = "workbench") {
+export function usePromptController(props: PromptInputOptions, design: "workbench" | "classic" = "workbench") {
   const prompt = usePrompt()
   const sdk = useSDK()
   const sync = useSync()
@@ -47,7 +47,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     const { id } = props.controls.session
     return id !== undefined && sync().data.session_working(id)
   })
-  const editor = createPromptInputV2Controller({
+  const editor = createPromptEditorController({
     prompt,
     directory: () => sdk().directory,
     sources: useSuggestionSources(() => props.controls),
@@ -79,7 +79,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
 
   /** The next prompt can be sent as soon as this one has left the editor, however long the server takes. */
   async function submit() {
-    if (isAdmitting || stepOn()) return
+    if (isAdmitting || runTypedUndo()) return
     if (props.beforeSubmit || editor.pendingAttachments()) {
       isAdmitting = true
       if (!(await admit().finally(() => (isAdmitting = false)))) return
@@ -88,7 +88,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
   }
 
   /** An undo puts the message back into the editor. This runs another "/undo" or "/redo" typed behind it. */
-  function stepOn() {
+  function runTypedUndo() {
     const { info, part } = sync().data
     const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
     const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
@@ -169,7 +169,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     blank,
     submit,
     stop: submission.abort,
-    departingText: submission.departingText,
+    firstMessageText: submission.firstMessageText,
     context: prompt.context.items,
     comments: () => prompt.context.items().filter(isCommentItem),
     contextFiles: () => prompt.context.items().filter((item) => !isCommentItem(item)),

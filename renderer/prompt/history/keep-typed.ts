@@ -11,9 +11,9 @@ export function useKeepTyped() {
   const { t } = useLanguage()
   return (prompt: Prompt, comments: readonly PromptHistoryComment[] = []) => {
     void history.add({ prompt, comments }, "normal")
-    tellTypedKept(t)
+    showTextKeptToast(t)
   }
 }
 
-export const tellTypedKept = (t: Translator["t"]) =>
+export const showTextKeptToast = (t: Translator["t"]) =>
   showToast({ title: t("prompt.toast.typedKept.title"), description: t("prompt.toast.typedKept.description") })

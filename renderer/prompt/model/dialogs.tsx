@@ -38,7 +38,7 @@ export function useModelDialogs() {
   const manage = (model: ModelSelection, onClose?: () => void) =>
     show(
       general.newLayoutDesigns()
-        ? import("#renderer/dialogs/model/manage.tsx").then((loaded) => loaded.DialogManageModelsV2)
+        ? import("#renderer/dialogs/model/manage.tsx").then((loaded) => loaded.DialogModelVisibility)
         : import("#renderer/dialogs/model/classic.tsx").then((loaded) => loaded.DialogManageModels),
       (ManageModels) => <ManageModels model={model} directory={directory} />,
       onClose

@@ -2,7 +2,7 @@ import { createEffect, createUniqueId, For, Index, type JSX, type ParentProps, S
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { BarePopover } from "#renderer/kit/popup/popover.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createModelSelectorController, manageKey } from "#renderer/prompt/model/model-popover-controller.ts"
 import { ModelRow } from "#renderer/prompt/model/model-row.tsx"
@@ -17,7 +17,7 @@ interface ModelSelectorProps extends ModelPickerProps {
   onClose?: (() => void) | undefined
 }
 
-export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
+export function ModelSelectorPopover(props: ModelSelectorProps) {
   const selector = createModelSelectorController(props)
   const { t } = useLanguage()
   const id = createUniqueId()
@@ -46,10 +46,10 @@ export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
   )
 
   return (
-    <PopoverV2 placement="top-start" gutter={6} open={selector.open()} onOpenChange={selector.onOpenChange}>
-      <PopoverV2.Trigger as={props.trigger} />
-      <PopoverV2.Portal>
-        <PopoverV2.Content
+    <BarePopover placement="top-start" gutter={6} open={selector.open()} onOpenChange={selector.onOpenChange}>
+      <BarePopover.Trigger as={props.trigger} />
+      <BarePopover.Portal>
+        <BarePopover.Content
           data-model-selector
           aria-label={t("dialog.model.select.title")}
           on:keydown={selector.onKeyDown}
@@ -111,8 +111,8 @@ export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
               </Option>
             </div>
           </div>
-        </PopoverV2.Content>
-      </PopoverV2.Portal>
-    </PopoverV2>
+        </BarePopover.Content>
+      </BarePopover.Portal>
+    </BarePopover>
   )
 }

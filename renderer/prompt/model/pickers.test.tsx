@@ -3,7 +3,7 @@ import { page, userEvent } from "vitest/browser"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
-import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/model-popover.tsx"
+import { ModelSelectorPopover } from "#renderer/prompt/model/model-popover.tsx"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
@@ -31,7 +31,7 @@ async function open() {
     const controls = createPromptInputController({ ...useSessionKey(), sessionID: () => undefined, model })
     useComposerCommands({ model })
     return (
-      <ModelSelectorPopoverV2
+      <ModelSelectorPopover
         model={model}
         onClose={onClose}
         trigger={(props) => (

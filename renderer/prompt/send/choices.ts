@@ -9,7 +9,7 @@ import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-export type Written = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
+export type PromptContent = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
 /** The agent and the model to which a prompt is sent. */
 export function useChoices(selection: Accessor<ModelSelection>) {
@@ -24,7 +24,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
   }
 
   /** Returns undefined if the agent or the model is missing. The user then sees a dialog or a message that helps. */
-  function complete(written: Written): OutgoingPrompt | undefined {
+  function complete(written: PromptContent): OutgoingPrompt | undefined {
     const { agent, model } = current()
     if (agent && model)
       return { ...written, agent, model, variant: selection().variant.current(), command: commandOf(written) }
@@ -40,7 +40,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
   }
 
   /** Text that starts with a slash, but with no known command, is an ordinary prompt, such as a path. */
-  function commandOf({ prompt, mode }: Written) {
+  function commandOf({ prompt, mode }: PromptContent) {
     const name = mode === "normal" && /^\s*\/(\S+)/.exec(promptText(prompt))?.[1]
     return sync().data.command.find((command) => command.name === name)?.name
   }

@@ -29,7 +29,7 @@ export const formatFormerText = (path: string, text: string) => `${FORMER_TEXT_O
 export function parseCommentNote(text: string): SentComment | undefined {
   const [, line, startLine = line, endLine = line, path, comment] = NOTE.exec(text) ?? []
   if (!path || !comment) return undefined
-  return { path, comment, selection: selection({ startLine, startChar: 0, endLine, endChar: 0 }) }
+  return { path, comment, selection: parseSelection({ startLine, startChar: 0, endLine, endChar: 0 }) }
 }
 
 export function readCommentMetadata(metadata: unknown): SentComment | undefined {
@@ -40,14 +40,14 @@ export function readCommentMetadata(metadata: unknown): SentComment | undefined 
   return {
     path,
     comment,
-    selection: selection(record["selection"]),
+    selection: parseSelection(record["selection"]),
     anchor: isAnchor(anchor) ? anchor : undefined,
     preview: typeof preview === "string" ? preview : undefined,
     origin: origin === "review" || origin === "file" ? origin : undefined
   }
 }
 
-function selection(value: unknown): FileSelection | undefined {
+function parseSelection(value: unknown): FileSelection | undefined {
   if (!isRecord(value)) return undefined
   const read = {
     startLine: Number(value["startLine"]),

@@ -34,7 +34,7 @@ export interface OutgoingPrompt {
 type Posted = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] }
 
 /** Resolves as soon as the server has stored the message. */
-export async function post({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
+export async function postPrompt({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
   const { messageID: id, agent, model, variant, command, parts } = message
   const api = sdk.createApi(directory)
 

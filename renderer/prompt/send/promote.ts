@@ -33,7 +33,7 @@ interface DraftPromotion {
 }
 
 /** The sessions of attempts that failed or timed out halfway, so that a retry doesn't create a second one. */
-const created = new Map<string, Promise<Session>>()
+const createdSessions = new Map<string, Promise<Session>>()
 
 const promoting = new WeakMap<PromptSession, DraftPromotion>()
 
@@ -77,15 +77,15 @@ async function promote(input: DraftPromotion) {
   await input.prompt.ready.promise
   signal?.throwIfAborted()
   const prepare = captureQuorvelSessionPreparation({ directory, draftID, serverURL })
-  const succeed = (sessionID: string) => setSuccessors((all) => new Map(all).set(input, sessionID))
-  const creation = created.get(key) ?? createSession(server, directory, worktree, succeed)
-  created.set(key, creation)
+  const recordSuccessor = (sessionID: string) => setSuccessors((all) => new Map(all).set(input, sessionID))
+  const creation = createdSessions.get(key) ?? createSession(server, directory, worktree, recordSuccessor)
+  createdSessions.set(key, creation)
   const session = await creation.catch((error: unknown) => {
-    created.delete(key)
+    createdSessions.delete(key)
     throw error
   })
   signal?.throwIfAborted()
-  succeed(session.id)
+  recordSuccessor(session.id)
   await prepare(session.id, session.directory)
 
   const tab = { type: "session", server: ServerConnection.key(server.sdk.server), sessionId: session.id } as const
@@ -93,7 +93,7 @@ async function promote(input: DraftPromotion) {
   await prompt.ready.promise
   signal?.throwIfAborted()
 
-  created.delete(key)
+  createdSessions.delete(key)
   const stopCopying = keepCopying(input.prompt, prompt)
   async function show() {
     seed(server, session)

@@ -30,15 +30,15 @@ interface RequestInput {
 /** Ids are created in the order in which the parts are shown and stored, which is not that of the list. */
 export function buildRequestParts({ prompt, context, images, sessionDirectory }: RequestInput): BuiltPart[] {
   const text = promptText(prompt)
-  const words = text.trim() ? [identified({ type: "text", text })] : []
+  const words = text.trim() ? [withID({ type: "text", text })] : []
   const files = prompt.filter((part) => part.type === "file").map((mention) => mentionPart(mention, sessionDirectory))
   const agents = prompt
     .filter((part) => part.type === "agent")
-    .map((agent) => identified({ type: "agent", name: agent.name, source: spanOf(agent) }))
+    .map((agent) => withID({ type: "agent", name: agent.name, source: spanOf(agent) }))
   const used = new Set(files.map((file) => file.url))
   const items = context.flatMap((item) => contextParts(item, sessionDirectory, used))
   const attachments = images.map(({ mime, url, sourcePath, filename }) =>
-    identified({ type: "file", mime, url, filename: sourcePath ?? filename })
+    withID({ type: "file", mime, url, filename: sourcePath ?? filename })
   )
   return [...words, ...files, ...items, ...agents, ...attachments]
 }
@@ -112,14 +112,14 @@ export async function withAttachments(request: Request, parts: readonly BuiltPar
   return new Request(request, { method: "POST", body: new Blob([...body, rest]) })
 }
 
-const identified = <const Given extends RequestPart>(part: Given) => ({ id: generateID("part"), ...part })
+const withID = <const Given extends RequestPart>(part: Given) => ({ id: generateID("part"), ...part })
 
 const spanOf = ({ content, start, end }: InlinePart) => ({ value: content, start, end })
 
 function mentionPart(mention: FileMention, directory: string) {
   const path = absolutePath(directory, mention.path)
   const text = spanOf(mention)
-  return identified<FileRequest>({
+  return withID<FileRequest>({
     type: "file",
     mime: mention.mime ?? "text/plain",
     url: mention.url ?? fileUrl(path, mention.selection),
@@ -133,11 +133,11 @@ function contextParts(item: FoundItem, directory: string, used: Set<string>): Bu
     const url = fileUrl(absolutePath(directory, path), selection)
     if (used.has(url) && !always) return []
     used.add(url)
-    return [identified({ type: "file", mime: "text/plain", url, filename: getFilename(path) })]
+    return [withID({ type: "file", mime: "text/plain", url, filename: getFilename(path) })]
   }
 
   const { path, selection, anchor, formerText, preview, commentOrigin: origin } = item
-  const note = (text: string, metadata?: object) => identified({ type: "text", text, synthetic: true, ...metadata })
+  const note = (text: string, metadata?: object) => withID({ type: "text", text, synthetic: true, ...metadata })
   const former = () => (formerText ? [note(formatFormerText(path, formerText))] : [])
   const comment = item.comment?.trim()
   if (!comment) return [...former(), ...attach(path, selection)]

@@ -7,7 +7,7 @@ import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
 import {
   isStored,
   type OutgoingPrompt,
-  post,
+  postPrompt,
   type SendingServer,
   type SessionAddress
 } from "#renderer/prompt/send/post.ts"
@@ -50,7 +50,7 @@ type SendOutcome =
 const EVENT_LIMIT_MS = 3000
 
 /** The prompts that are being sent. */
-const leaving = new Set<{ sessionID: string; isStopped: boolean; outcome: Promise<SendOutcome> }>()
+const promptsBeingSent = new Set<{ sessionID: string; isStopped: boolean; outcome: Promise<SendOutcome> }>()
 
 /** The parts of attempts that may still arrive, by message id. A retry posts the same parts again. */
 const unconfirmedParts = new Map<string, BuiltPart[]>()
@@ -66,13 +66,15 @@ export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
 
 /** Stops the session's work, and that of a prompt that is still being sent. Never rejects. */
 export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
-  for (const prompt of leaving) prompt.isStopped ||= prompt.sessionID === session.sessionID
+  for (const prompt of promptsBeingSent) prompt.isStopped ||= prompt.sessionID === session.sessionID
   await interrupt(sdk, session)
 }
 
 /** Resolves when prompts that are being sent have arrived, because only then can the server take them back. */
-export async function promptsArrived(sessionID: string) {
-  await Promise.allSettled([...leaving].flatMap((prompt) => (prompt.sessionID === sessionID ? prompt.outcome : [])))
+export async function untilPromptsArrived(sessionID: string) {
+  await Promise.allSettled(
+    [...promptsBeingSent].flatMap((prompt) => (prompt.sessionID === sessionID ? prompt.outcome : []))
+  )
 }
 
 const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
@@ -86,8 +88,8 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   if (typeof input.session === "function") await refuseTooLarge(input.outgoing)
   const session = typeof input.session === "function" ? await input.session() : input.session
   const prompt = { sessionID: session.sessionID, isStopped: false, outcome: sendTo(session, input, undo) }
-  leaving.add(prompt)
-  const outcome = await prompt.outcome.finally(() => leaving.delete(prompt))
+  promptsBeingSent.add(prompt)
+  const outcome = await prompt.outcome.finally(() => promptsBeingSent.delete(prompt))
   // The request to stop has no attachments, and may have arrived before the prompt.
   if (prompt.isStopped && outcome.status === "sent") await interrupt(input.server.sdk, session)
   return outcome
@@ -124,13 +126,13 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
   const protocol = await sdk.protocol
   undo.push(sdk.lastSentModel.track(sessionID, messageID, protocol))
   try {
-    await post(server, session, { ...outgoing, messageID, parts })
+    await postPrompt(server, session, { ...outgoing, messageID, parts })
   } catch (error) {
     // The response may have been lost, and a proxy returns 502 or 504 although the server continues to work.
     const status = serverErrorStatus(error)
     if (status !== undefined && status !== 502 && status !== 504) throw error
     unconfirmedParts.set(messageID, parts)
-    const hasArrived = await isStored(server, session, messageID).catch(stillUnknown)
+    const hasArrived = await isStored(server, session, messageID).catch(assumeNotStored)
     if (!hasArrived) return { status: "failed", error, unconfirmedID: messageID }
   }
   unconfirmedParts.delete(messageID)
@@ -191,7 +193,7 @@ const readImages = ({ sdk }: SendingServer, { prompt }: OutgoingPrompt) =>
     }))
   )
 
-function stillUnknown(error: unknown) {
+function assumeNotStored(error: unknown) {
   console.warn("Could not ask whether the message has arrived", error)
   return false
 }

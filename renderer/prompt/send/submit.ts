@@ -7,8 +7,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type EditorHandle, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
-import { tellTypedKept } from "#renderer/prompt/history/keep-typed.ts"
-import { useChoices, type Written } from "#renderer/prompt/send/choices.ts"
+import { showTextKeptToast } from "#renderer/prompt/history/keep-typed.ts"
+import { useChoices, type PromptContent } from "#renderer/prompt/send/choices.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
 import type { OutgoingPrompt, SendingServer } from "#renderer/prompt/send/post.ts"
@@ -78,7 +78,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   const { t } = useLanguage()
   const workbench = useShellSidebar()
   const choices = useChoices(() => input.model?.() ?? local.model)
-  const [departing, setDeparting] = createSignal<{ from: PromptSession; text: string }>()
+  const [firstMessage, setFirstMessage] = createSignal<{ from: PromptSession; text: string }>()
   let isMounted = true
   onCleanup(() => (isMounted = false))
 
@@ -96,17 +96,17 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     input.addToHistory(prompt, mode)
     // Shell commands can't have attachments, so these stay for the next prompt.
     const taken = takePrompt(state, outgoing, mode === "shell" ? prompt.filter(isImage) : [])
-    const returnComments = mode === "normal" ? input.takeComments?.() : undefined
+    const restoreComments = mode === "normal" ? input.takeComments?.() : undefined
     input.closePopover?.()
     input.onSubmit?.()
-    if (!params.id) setDeparting({ from: state, text: promptText(prompt) })
+    if (!params.id) setFirstMessage({ from: state, text: promptText(prompt) })
     // Sending may take minutes, and the URL of an attachment without a holder soon becomes invalid.
     const isSent = await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))
-    setDeparting(undefined)
+    setFirstMessage(undefined)
     if (isSent) return
 
     const restored = taken.restore()
-    if (restored === state) returnComments?.()
+    if (restored === state) restoreComments?.()
     if (!isMounted || restored !== input.prompt.capture()) return
     showPrompt()
   }
@@ -120,7 +120,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       const interjection = sessionID && outgoing.mode === "normal" && offerAsInterjection(sessionID, outgoing)
       if (interjection && (await interjection)) return true
     } catch (error) {
-      return report(error, taken)
+      return showSendFailure(error, taken)
     }
     if (sessionID && outgoing.mode === "normal" && input.onQueue && input.shouldQueue?.()) {
       input.onQueue({ ...outgoing, id: crypto.randomUUID(), sessionID, sessionDirectory: directory, messageID })
@@ -132,7 +132,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const outcome = await sendPrompt({ server: server(), outgoing, session, openBlobs, messageID })
     taken?.setUnconfirmed(outcome.status === "failed" ? outcome.unconfirmedID : undefined)
     if (outcome.status === "sent" && outcome.earlier) showToast(t("prompt.toast.alreadySent"))
-    return outcome.status === "failed" ? report(outcome.error, taken) : outcome.status === "sent"
+    return outcome.status === "failed" ? showSendFailure(outcome.error, taken) : outcome.status === "sent"
   }
 
   async function createSession(outgoing: OutgoingPrompt, prompt: PromptSession, taken: TakenPrompt | undefined) {
@@ -178,7 +178,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       { text, ...choices.current() }
     )
 
-  function report(error: unknown, taken: TakenPrompt | undefined) {
+  function showSendFailure(error: unknown, taken: TakenPrompt | undefined) {
     console.warn("The prompt was not sent", error)
     const title = t(taken?.isReplaced() ? "prompt.toast.sendFailedInHistory" : "prompt.toast.sendFailed")
     showToast({ variant: "error", title, description: describeSendFailure(error, t) })
@@ -199,7 +199,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const state = input.prompt.capture()
     if (state.dirty()) {
       input.addToHistory(clonePromptParts(state.current()), state.mode())
-      tellTypedKept(t)
+      showTextKeptToast(t)
     }
     batch(() => {
       state.setMode("normal")
@@ -256,12 +256,12 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   )
 
   /** Returns the first message of a conversation until the conversation's page shows it. */
-  function departingText() {
-    const words = departing()
+  function firstMessageText() {
+    const words = firstMessage()
     return words?.from === input.prompt.capture() ? words.text : undefined
   }
 
-  return { handleSubmit, abort, departingText }
+  return { handleSubmit, abort, firstMessageText }
 }
 
 export function useSendingServer(): Accessor<SendingServer> {
@@ -270,5 +270,5 @@ export function useSendingServer(): Accessor<SendingServer> {
   return () => ({ sdk: sdk(), sync: sync() })
 }
 
-export const isBlank = ({ prompt, context, mode }: Written) =>
+export const isBlank = ({ prompt, context, mode }: PromptContent) =>
   !promptText(prompt).trim() && (mode === "shell" || !(prompt.some(isImage) || context.some(isCommentItem)))

@@ -52,7 +52,7 @@ export async function artifactJSON(text: string, path: string) {
   return lines.map((line) => print(parseExactly(line))).join("\n\n")
 }
 
-export const dataAddress = (content: Blob, type: string) =>
+export const toDataURL = (content: Blob, type: string) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result))

@@ -1,7 +1,7 @@
 // A frame can't load the page's fonts. If the system has none of the usual Chinese ones, the slices of a web font that
 // the text needs are embedded: the only other Chinese font there may be a brush script that came with TeX.
 
-import { dataAddress } from "#renderer/review/artifact/artifact-content.ts"
+import { toDataURL } from "#renderer/review/artifact/artifact-content.ts"
 
 const FAMILY = "Noto Sans SC Variable"
 
@@ -25,7 +25,7 @@ export async function embedChineseFont(root: Element) {
     )
   }
   const sheet = root.ownerDocument.createElement("style")
-  sheet.textContent = `:where(html){font-family:serif,${FAMILY}}${(await Promise.all(slices.map(inline))).join("")}`
+  sheet.textContent = `:where(html){font-family:serif,${FAMILY}}${(await Promise.all(slices.map(embedFont))).join("")}`
   root.querySelector("head")?.append(sheet)
 }
 
@@ -33,7 +33,7 @@ export async function embedChineseFont(root: Element) {
 export async function formulaStyles() {
   await import("#renderer/review/markdown/render/formula.css")
   const rules = pageRules().filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes("katex"))
-  const fonts = await Promise.all(fontFaces("KaTeX").map(inline))
+  const fonts = await Promise.all(fontFaces("KaTeX").map(embedFont))
   return [...fonts, ...rules.map(({ cssText }) => cssText)].join("")
 }
 
@@ -54,10 +54,10 @@ const covers = (ranges: string, codes: number[]) =>
     return codes.some((code) => first <= code && code <= last)
   })
 
-async function inline({ cssText, parentStyleSheet }: CSSFontFaceRule) {
+async function embedFont({ cssText, parentStyleSheet }: CSSFontFaceRule) {
   const address = /url\("([^"]+)"\)/.exec(cssText)?.[1] ?? ""
   const response = await fetch(new URL(address, parentStyleSheet?.href ?? location.href))
   // The frame's policy forbids the older formats that follow in the rule, and the browser would log errors.
   const only = cssText.replace(/, url\("[^"]+"\) format\("[^"]+"\)/g, "")
-  return only.replace(address, await dataAddress(await response.blob(), "font/woff2"))
+  return only.replace(address, await toDataURL(await response.blob(), "font/woff2"))
 }

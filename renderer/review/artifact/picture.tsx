@@ -1,8 +1,8 @@
 import { createSignal, onCleanup, Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import "./picture.css"
 
@@ -28,7 +28,7 @@ export function Picture(props: {
   async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
     if (width * height > MAX_PAINTED_PIXELS) {
       const making = copyOf(width, height)
-      setCopy(await making.catch((error) => (closed.signal.aborted ? null : failed("shrink a picture")(error))))
+      setCopy(await making.catch((error) => (closed.signal.aborted ? null : logFailure("shrink a picture")(error))))
     }
     setWaiting(false)
   }
@@ -60,7 +60,7 @@ export function Picture(props: {
         }}
       />
       <Show when={isSlow()}>
-        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+        <LoadingStatus>{t("common.loading")}</LoadingStatus>
       </Show>
     </>
   )

@@ -1,7 +1,7 @@
 // A frame loads nothing, so the pictures that a document links from its own project are embedded as data URLs.
 
-import { failed } from "#renderer/platform/failed.ts"
-import { type ArtifactContent, artifactBytes, dataAddress } from "#renderer/review/artifact/artifact-content.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
+import { type ArtifactContent, artifactBytes, toDataURL } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 
 /** Rejects for files outside the project. */
@@ -24,7 +24,7 @@ export async function embedPictures(root: Element, { path, readFile, signal }: P
   for (const image of [...root.querySelectorAll("img")].slice(0, MAX_PICTURES)) {
     const picture = linkedPicture(path, image.getAttribute("src") ?? "")
     if (!picture || signal.aborted) continue
-    const address = await readPicture(picture, readFile).catch(failed(`read the picture ${picture}`))
+    const address = await readPicture(picture, readFile).catch(logFailure(`read the picture ${picture}`))
     if (!address) continue
     room -= address.length
     if (room < 0) return
@@ -34,7 +34,7 @@ export async function embedPictures(root: Element, { path, readFile, signal }: P
 
 /** Resolves relative references only: an absolute path may name a foreign network share. */
 function linkedPicture(documentPath: string, reference: string) {
-  const name = percentDecoded(reference.replace(/[?#].*/s, ""))
+  const name = decodePercent(reference.replace(/[?#].*/s, ""))
   if (/^([a-z][a-z\d+.-]*:|[/\\])/i.test(name) || artifactKind(name) !== "image") return undefined
   const segments = documentPath.split(/[/\\]/).slice(0, -1)
   for (const segment of name.split(/[/\\]/)) {
@@ -47,11 +47,11 @@ function linkedPicture(documentPath: string, reference: string) {
 /** Returns a data URL, or undefined for an empty file. */
 export async function readPicture(path: string, readFile: ReadFile) {
   const bytes = artifactBytes(await readFile(path))
-  return bytes.length > 0 ? dataAddress(new Blob([bytes]), artifactMime(path)) : undefined
+  return bytes.length > 0 ? toDataURL(new Blob([bytes]), artifactMime(path)) : undefined
 }
 
 /** Returns the text as it is if it isn't valid percent-encoding, such as 50%.png. */
-export function percentDecoded(text: string) {
+export function decodePercent(text: string) {
   try {
     return decodeURIComponent(text)
   } catch {

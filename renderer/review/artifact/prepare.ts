@@ -8,7 +8,7 @@ import {
   artifactJSON,
   decodeText
 } from "#renderer/review/artifact/artifact-content.ts"
-import type { FrameOptions } from "#renderer/review/artifact/inert.ts"
+import type { FrameOptions } from "#renderer/review/artifact/frame-document.ts"
 import { type ArtifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { PictureSource } from "#renderer/review/artifact/pictures.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
@@ -46,14 +46,14 @@ const plain: Preparation = async (bytes) => ({ type: "text", text: decodeText(by
 
 const archive: Preparation = async (bytes, { path }) => {
   const { archivePreview } = await import("#renderer/review/artifact/archive/preview.ts")
-  return frame(await archivePreview(bytes, path))
+  return prepareFrame(await archivePreview(bytes, path))
 }
 
 const media =
   (type: "image" | "audio" | "video"): Preparation =>
   async (bytes, { path, content }) => ({
     type,
-    ...address(new Blob([bytes], { type: artifactMime(path, content.mimeType) }))
+    ...createBlobURL(new Blob([bytes], { type: artifactMime(path, content.mimeType) }))
   })
 
 const preparations: Record<ArtifactKind, Preparation> = {
@@ -61,9 +61,9 @@ const preparations: Record<ArtifactKind, Preparation> = {
   text: plain,
   json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
   markdown: async (bytes, request) =>
-    frame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
+    prepareFrame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
   // An HTML file has its own styles.
-  html: async (bytes, request) => frame(markupText(bytes), { styles: "", pictures: request }),
+  html: async (bytes, request) => prepareFrame(markupText(bytes), { styles: "", pictures: request }),
   archive,
   document: archive,
   image: media("image"),
@@ -71,25 +71,25 @@ const preparations: Record<ArtifactKind, Preparation> = {
   video: media("video"),
   async tiff(bytes, { page, signal }) {
     const { blob, pages } = await tiffPreview({ bytes, page }, signal)
-    return { type: "image", pages, ...address(blob) }
+    return { type: "image", pages, ...createBlobURL(blob) }
   },
   async word(bytes, request) {
     // Systems of universities export web pages as .doc files, which Word opens too.
-    if (isText(bytes)) return writtenDocument(bytes, request)
+    if (isText(bytes)) return prepareWebPage(bytes, request)
     if (isOleContainer(bytes)) {
       const { renderOldDocument } = await import("#renderer/review/artifact/office/old.ts")
-      return textOnly(await renderOldDocument(bytes, request.signal))
+      return prepareTextFrame(await renderOldDocument(bytes, request.signal))
     }
     const { renderWord } = await import("#renderer/review/artifact/office/word.ts")
-    return paged(await renderWord(bytes))
+    return preparePagedFrame(await renderWord(bytes))
   },
   async presentation(bytes, { signal }) {
     if (isOleContainer(bytes)) {
       const { renderOldSlides } = await import("#renderer/review/artifact/office/old.ts")
-      return textOnly(await renderOldSlides(bytes, signal))
+      return prepareTextFrame(await renderOldSlides(bytes, signal))
     }
     const { renderSlides } = await import("#renderer/review/artifact/office/slides.ts")
-    return paged(await renderSlides(bytes))
+    return preparePagedFrame(await renderSlides(bytes))
   },
   async spreadsheet(bytes, { path, signal }) {
     const { readSheets } = await import("#renderer/review/artifact/sheet/read.ts")
@@ -101,20 +101,28 @@ const preparations: Record<ArtifactKind, Preparation> = {
   }
 }
 
-async function frame(markup: string, options?: FrameOptions) {
-  const { inertDocument } = await import("#renderer/review/artifact/inert.ts")
-  return { type: "frame", html: await inertDocument(markup, options) } as const
+async function prepareFrame(markup: string, options?: FrameOptions) {
+  const { createFrameDocument } = await import("#renderer/review/artifact/frame-document.ts")
+  return { type: "frame", html: await createFrameDocument(markup, options) } as const
 }
 
-const textOnly = async (markup: string) => ({ ...(await frame(markup)), textOnly: true }) as const
+const prepareTextFrame = async (markup: string) => ({ ...(await prepareFrame(markup)), textOnly: true }) as const
 
-function writtenDocument(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
+function prepareWebPage(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
   if (!/^\s*</.test(decodeText(bytes.subarray(0, 512)))) throw new Error("legacy")
   return preparations.html(bytes, request)
 }
 
-const paged = async ({ markup, styles, pageWidth }: { markup: string; styles: string; pageWidth: number }) => ({
-  ...(await frame(markup, { styles })),
+const preparePagedFrame = async ({
+  markup,
+  styles,
+  pageWidth
+}: {
+  markup: string
+  styles: string
+  pageWidth: number
+}) => ({
+  ...(await prepareFrame(markup, { styles })),
   pageWidth
 })
 
@@ -123,7 +131,7 @@ function markupText(bytes: Uint8Array) {
   return decodeText(bytes)
 }
 
-function address(blob: Blob) {
+function createBlobURL(blob: Blob) {
   const url = URL.createObjectURL(blob)
   return { url, [Symbol.dispose]: () => URL.revokeObjectURL(url) }
 }

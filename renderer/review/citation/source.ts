@@ -25,7 +25,7 @@ export interface CitationSource {
   rows: readonly JsonRecord[]
 }
 
-const SHORTEST_TELLING_TITLE = 10
+const MIN_TITLE_LENGTH = 10
 
 /** A marker with one code or several. Splitting a text at it keeps the markers. */
 export const citationMarker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
@@ -40,11 +40,11 @@ export const citedCodes = (text: string) =>
 /** Returns the sources that the text names by DOI or by title, in the order of the list. */
 export function citationMatches(text: string, sources: readonly CitationSource[]) {
   const lower = text.toLowerCase()
-  const named = new Set(lower.match(/10\.\d{4,9}\/[^\s<>"`]+/g)?.flatMap(readings))
+  const named = new Set(lower.match(/10\.\d{4,9}\/[^\s<>"`]+/g)?.flatMap(possibleDOIs))
   return sources.filter(({ identifier, title }) => {
     const doi = citationDOI(identifier)
     if (doi && named.has(doi.toLowerCase())) return true
-    return title.length >= SHORTEST_TELLING_TITLE && lower.includes(title.toLowerCase())
+    return title.length >= MIN_TITLE_LENGTH && lower.includes(title.toLowerCase())
   })
 }
 
@@ -70,7 +70,7 @@ export function citationIdentity(source: CitationSource) {
 }
 
 /** Returns all readings of a DOI: trailing marks may belong to the sentence, and Chinese follows without a space. */
-function readings(found: string) {
+function possibleDOIs(found: string) {
   const ascii = found.replace(/[^!-~].*/, "")
   const marks = /[.,;:!?)\]}]{0,8}$/.exec(ascii)?.[0].length ?? 0
   return [found, ...Array.from({ length: marks + 1 }, (_, cut) => ascii.slice(0, ascii.length - cut))]

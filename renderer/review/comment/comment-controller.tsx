@@ -10,8 +10,8 @@ import {
   type LineComment
 } from "#renderer/review/comment/annotations.ts"
 import type { LineCommentState } from "#renderer/review/comment/comment-state.ts"
-import { LineCommentV2, ReviewCommentMenu } from "#renderer/review/comment/comment.tsx"
-import { LineCommentEditorV2 } from "#renderer/review/comment/editor.tsx"
+import { LineCommentView, ReviewCommentMenu } from "#renderer/review/comment/comment.tsx"
+import { LineCommentEditor } from "#renderer/review/comment/editor.tsx"
 import { createHoverCommentUtility } from "#renderer/review/comment/gutter.ts"
 import type { MentionSource } from "#renderer/review/comment/mention.ts"
 import type { Quote } from "#renderer/review/comment/quote.ts"
@@ -35,7 +35,7 @@ interface LineCommentOwner {
 }
 
 /** Returns props for the viewer. */
-export function createLineCommentControllerV2(owner: LineCommentOwner) {
+export function createLineCommentController(owner: LineCommentOwner) {
   const { note } = owner
   const { t } = useI18n()
   const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
@@ -51,9 +51,9 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
 
   // A stray click on a line number, or selecting words to copy them, must not discard what was typed.
   const openDraft = (range: SelectedLineRange) =>
-    note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range, owner.quote(range))
+    note.editing() && hasUnsavedText(owner) ? returnToDraft() : note.openDraft(range, owner.quote(range))
 
-  function letGo() {
+  function returnToDraft() {
     if (!note.draft().trim()) note.cancelDraft()
     note.select(note.commenting())
   }
@@ -73,8 +73,8 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
     renderAnnotation,
     renderGutterUtility: (getHoveredLine) =>
       createHoverCommentUtility({ label: t("ui.lineComment.add"), getHoveredLine, onSelect: commentOn }),
-    onLineSelected: (range) => (range ? note.select(range) : letGo()),
-    onLineSelectionEnd: (range) => (range ? openDraft(range) : letGo())
+    onLineSelected: (range) => (range ? note.select(range) : returnToDraft()),
+    onLineSelectionEnd: (range) => (range ? openDraft(range) : returnToDraft())
   } satisfies FileOptions<string>
 }
 
@@ -94,9 +94,9 @@ function Draft(props: LineCommentOwner) {
   return (
     <Show when={props.note.commenting()}>
       {(range) => (
-        <LineCommentEditorV2
+        <LineCommentEditor
           value={props.note.draft()}
-          calls={props.note.calls()}
+          focusRequests={props.note.focusRequests()}
           selection={formatSelectedLineLabel(range(), t)}
           mention={props.mention}
           submitLabel={t("ui.lineComment.submit")}
@@ -147,7 +147,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
           <Show
             when={props.note.editing() === props.id}
             fallback={
-              <LineCommentV2
+              <LineCommentView
                 comment={saved().comment}
                 selection={label(saved())}
                 opened={props.note.opened() === props.id}
@@ -163,9 +163,9 @@ function Saved(props: LineCommentOwner & { id: string }) {
               />
             }
           >
-            <LineCommentEditorV2
+            <LineCommentEditor
               value={props.note.draft()}
-              calls={props.note.calls()}
+              focusRequests={props.note.focusRequests()}
               selection={label(saved())}
               mention={props.mention}
               saved={saved().comment}

@@ -39,12 +39,12 @@ export function createLineCommentState(
 ) {
   const [opened, setOpened] = createSignal<string | null>(null)
   /** Counts the requests for the editor, each of which focuses it. */
-  const [calls, setCalls] = createSignal(0)
+  const [focusRequests, setFocusRequests] = createSignal(0)
   const [focused, setFocused] = createSignal(false)
   const select = (range: Range) => store.setSelected(range && { ...range })
 
-  function call() {
-    setCalls((count) => count + 1)
+  function requestFocus() {
+    setFocusRequests((count) => count + 1)
   }
 
   function open(id: string | null, range: Range) {
@@ -61,7 +61,7 @@ export function createLineCommentState(
     draft,
     setDraft: (draft: string) => write({ draft }),
     editing: () => writing()?.editing ?? null,
-    calls,
+    focusRequests,
     /** Whether the editor has the keyboard focus, also while another window is in front. */
     focused,
     setFocused: (isFocused: boolean) => void setFocused(isFocused),
@@ -77,13 +77,13 @@ export function createLineCommentState(
       batch(() => {
         write({ draft: commenting() ? draft() : "", editing: null, commenting: { ...range }, quote })
         open(null, range)
-        call()
+        requestFocus()
       }),
     openEditor: (id: string, range: SelectedLineRange, text: string) =>
       batch(() => {
         write({ draft: text, editing: id, commenting: null, quote: null })
         open(null, range)
-        call()
+        requestFocus()
       }),
     /** Called when the draft's lines have moved in the file. */
     moveDraft: (range: SelectedLineRange) =>

@@ -2,7 +2,7 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { LineComment } from "#renderer/review/comment/annotations.ts"
-import { createLineCommentControllerV2 } from "#renderer/review/comment/comment-controller.tsx"
+import { createLineCommentController } from "#renderer/review/comment/comment-controller.tsx"
 import { createLineCommentState } from "#renderer/review/comment/comment-state.ts"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
 import type { LinePlace } from "#renderer/review/file/props.ts"
@@ -19,7 +19,7 @@ async function show(saved: LineComment[] = [], lines = 2000) {
   const [wanted, want] = createSignal<LinePlace>()
   const onRendered = vi.fn()
   const { container } = await mount(() => {
-    const viewer = createLineCommentControllerV2({
+    const viewer = createLineCommentController({
       note: createLineCommentState(),
       comments,
       async mention(query) {

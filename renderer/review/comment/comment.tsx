@@ -1,7 +1,7 @@
 import type { JSX } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import "./comment.css"
 
@@ -15,7 +15,7 @@ interface LineCommentProps {
   onClick: () => void
 }
 
-export const LineCommentV2 = (props: LineCommentProps) => (
+export const LineCommentView = (props: LineCommentProps) => (
   <div
     data-component="line-comment-v2"
     data-variant="display"
@@ -35,8 +35,8 @@ export const LineCommentV2 = (props: LineCommentProps) => (
 export function ReviewCommentMenu(props: { canEdit: boolean; onEdit: () => void; onDelete: () => void }) {
   const { t } = useI18n()
   return (
-    <MenuV2 placement="bottom-end">
-      <MenuV2.Trigger
+    <Menu placement="bottom-end">
+      <Menu.Trigger
         as={IconButton}
         data-slot="line-comment-v2-overflow"
         variant="ghost-muted"
@@ -44,16 +44,16 @@ export function ReviewCommentMenu(props: { canEdit: boolean; onEdit: () => void;
         aria-label={t("common.moreOptions")}
         title={t("common.moreOptions")}
       />
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Item deferSelect disabled={!props.canEdit} onSelect={props.onEdit}>
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.Item deferSelect disabled={!props.canEdit} onSelect={props.onEdit}>
             {t("common.edit")}
-          </MenuV2.Item>
-          <MenuV2.Item deferSelect variant="danger" onSelect={props.onDelete}>
+          </Menu.Item>
+          <Menu.Item deferSelect variant="danger" onSelect={props.onDelete}>
             {t("common.delete")}
-          </MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          </Menu.Item>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }

@@ -16,7 +16,7 @@ interface EditorProps {
   selection: string
   submitLabel: string
   /** The editor takes the focus whenever this changes. */
-  calls: number
+  focusRequests: number
   mention?: MentionSource | undefined
   onInput: (text: string) => void
   onFocusChange: (isFocused: boolean) => void
@@ -25,7 +25,7 @@ interface EditorProps {
   onSubmit: (text: string) => void
 }
 
-export function LineCommentEditorV2(props: EditorProps) {
+export function LineCommentEditor(props: EditorProps) {
   let field!: HTMLTextAreaElement
   let cancel!: HTMLButtonElement
   const { t } = useI18n()
@@ -116,9 +116,9 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     if (first) untrack(() => choose(first))
   })
 
-  const calls = createMemo(() => props.calls)
+  const focusRequests = createMemo(() => props.focusRequests)
   createEffect(
-    on(calls, () => {
+    on(focusRequests, () => {
       const frame = requestAnimationFrame(() => {
         field().focus()
         field().parentElement?.scrollIntoView({ block: "nearest" })

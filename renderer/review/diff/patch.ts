@@ -3,9 +3,9 @@
 import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles, processFile } from "@pierre/diffs"
 import { parsePatch, type StructuredPatch } from "diff"
 import { languageOfFile } from "#renderer/review/highlight/languages.ts"
-import { createRecent } from "#renderer/review/recent.ts"
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 
-const cache = createRecent<FileDiffMetadata>(64)
+const cache = createLRUCache<FileDiffMetadata>(64)
 
 /** `partial`: the patch was made with limited context, so even a single hunk from line 1 isn't the whole file. */
 export function fileDiffFromPatch(path: string, patch: string, { partial = false } = {}) {

@@ -1,4 +1,4 @@
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
 import { type ChangeSource, parseChange } from "#renderer/review/diff/patch.ts"
 
-serve(async (source: ChangeSource) => parseChange(source))
+serveWorkerJob(async (source: ChangeSource) => parseChange(source))

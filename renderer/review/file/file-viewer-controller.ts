@@ -75,7 +75,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     const line = props.wantedLine
     if (!drawn?.isReady() || !line) return
     drawn.unfold(line)
-    drawn.reach(line, () => props.onLineReached?.())
+    drawn.scrollToLine(line, () => props.onLineReached?.())
   }
 
   createEffect(

@@ -58,8 +58,8 @@ export type HighlightRequest = {
   language: string
   complete: boolean
 }
-export type Question = ParseRequest | ProjectRequest | HighlightRequest
-export type WorkerRequest = Question | { type: "dispose"; key: string }
+export type WorkerQuestion = ParseRequest | ProjectRequest | HighlightRequest
+export type WorkerRequest = WorkerQuestion | { type: "dispose"; key: string }
 
 export type WorkerAnswer = { id: number } & (
   | ({ type: "parse" } & Conversion)
@@ -77,4 +77,4 @@ export const completedProjection = (text: string): MarkdownProjection => ({
 })
 
 /** Whether the text begins with `start`. Comparing whole strings is much faster than `startsWith` at 200 kB. */
-export const continues = (text: string, start: string) => text.slice(0, start.length) === start
+export const beginsWith = (text: string, start: string) => text.slice(0, start.length) === start

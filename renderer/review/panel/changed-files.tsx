@@ -2,13 +2,13 @@ import { createSignal, createUniqueId, type JSX, Match, Switch } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
 import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
-import type { ReviewPanelV2State } from "#renderer/review/panel/review-panel-state.ts"
-import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
-import { SessionFileListV2 } from "#renderer/review/tree/file-tree-list.tsx"
-import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import type { ReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
+import { SessionReviewSidebar } from "#renderer/review/panel/sidebar.tsx"
+import { SessionFileList } from "#renderer/review/tree/file-tree-list.tsx"
+import { FileTree } from "#renderer/review/tree/tree.tsx"
 
 interface ChangedFilesProps {
-  state: ReviewPanelV2State
+  state: ReviewPanelState
   title: JSX.Element
   stats: JSX.Element
   /** Files that match the filter. */
@@ -19,7 +19,7 @@ interface ChangedFilesProps {
 }
 
 /** Shows the changed files as a tree or, while they are filtered, as a list in which the filter's keys move. */
-export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
+export function ReviewPanelSidebar(props: ChangedFilesProps) {
   const { t } = useI18n()
   const listID = createUniqueId()
   const [chosen, setChosen] = createSignal<string>()
@@ -39,7 +39,7 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
   }
 
   return (
-    <SessionReviewV2Sidebar
+    <SessionReviewSidebar
       open={props.state.sidebarOpened()}
       transition={props.state.sidebarTransition()}
       width={props.state.sidebarWidth()}
@@ -55,7 +55,7 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
     >
       <Switch fallback={<p data-slot="file-panel-sidebar-note">{t("ui.sessionReviewV2.noMatch")}</p>}>
         <Match when={!searching()}>
-          <FileTreeV2
+          <FileTree
             allowed={props.files}
             kinds={props.kinds}
             active={props.active}
@@ -64,7 +64,7 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
           />
         </Match>
         <Match when={props.files.length > 0}>
-          <SessionFileListV2
+          <SessionFileList
             id={listID}
             optionID={optionID}
             files={props.files}
@@ -75,6 +75,6 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
           />
         </Match>
       </Switch>
-    </SessionReviewV2Sidebar>
+    </SessionReviewSidebar>
   )
 }

@@ -1,5 +1,5 @@
 import { For, Show } from "solid-js"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -34,7 +34,7 @@ export function IconChoice<Value extends IconName>(props: {
   onChange: (value: Value) => void
 }) {
   return (
-    <SegmentedControlV2
+    <SegmentedControl
       class="review-choice"
       aria-label={props.label}
       value={props.value}
@@ -43,12 +43,12 @@ export function IconChoice<Value extends IconName>(props: {
       <For each={Object.keys(props.options) as Value[]}>
         {(value) => (
           <Tooltip value={props.options[value]} openDelay={HINT_DELAY_MS}>
-            <SegmentedControlItemV2 value={value} aria-label={props.options[value]}>
+            <SegmentedControlItem value={value} aria-label={props.options[value]}>
               <Icon name={value} size="small" />
-            </SegmentedControlItemV2>
+            </SegmentedControlItem>
           </Tooltip>
         )}
       </For>
-    </SegmentedControlV2>
+    </SegmentedControl>
   )
 }

@@ -4,7 +4,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./empty.css"
 
 /** The message for an empty review: there are no changes, or those of the last turn are unknown. */
-export function SessionReviewEmptyChangesV2(props: { reason: "changes" | "turn" | "unrecorded" }) {
+export function SessionReviewEmptyChanges(props: { reason: "changes" | "turn" | "unrecorded" }) {
   const { t } = useI18n()
   return (
     <ReviewNotice

@@ -3,12 +3,12 @@ import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 
 export type ExpandMode = "expand" | "collapse"
-export type ReviewPanelV2State = ReturnType<typeof createReviewPanelV2State>
+export type ReviewPanelState = ReturnType<typeof createReviewPanelState>
 
 export const SIDEBAR_WIDTH = { default: 240, min: 200, max: 480 }
 
 /** The file browser shares the sidebar's width and whether it is open. */
-export function createReviewPanelV2State() {
+export function createReviewPanelState() {
   const [stored, update, ready] = persisted<{ sidebarOpened: boolean; sidebarWidth: number; expandMode: ExpandMode }>(
     Persist.global("review-panel-v2"),
     { sidebarOpened: true, sidebarWidth: SIDEBAR_WIDTH.default, expandMode: "collapse" }

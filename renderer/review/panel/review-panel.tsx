@@ -8,7 +8,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "#renderer/review/panel/choice.tsx"
 import type { ExpandMode } from "#renderer/review/panel/review-panel-state.ts"
-import { SessionFilePanelV2, SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import { SessionFilePanel, SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
 import "./review-panel.css"
 
 interface ReviewProps {
@@ -34,11 +34,11 @@ const STEPS = [
   { offset: 1, icon: "arrow-right", label: "ui.sessionReviewV2.nextFile" }
 ] as const
 
-export function SessionReviewV2(props: ReviewProps) {
+export function SessionReviewPanel(props: ReviewProps) {
   const { t } = useI18n()
   const navigation = createFileNavigation(props)
   return (
-    <SessionFilePanelV2
+    <SessionFilePanel
       sidebar={props.sidebar}
       // Without the sidebar, only the toolbar leads to the other modes, even if this one has no changes.
       toolbar={props.hasDiffs || !props.sidebarOpen}
@@ -90,10 +90,10 @@ export function SessionReviewV2(props: ReviewProps) {
         </Show>
       }
     >
-      <Switch fallback={<SessionFilePanelV2Empty>{props.empty}</SessionFilePanelV2Empty>}>
+      <Switch fallback={<SessionFilePanelEmpty>{props.empty}</SessionFilePanelEmpty>}>
         <Match when={props.hasDiffs && props.activeFile}>{props.preview}</Match>
       </Switch>
-    </SessionFilePanelV2>
+    </SessionFilePanel>
   )
 }
 

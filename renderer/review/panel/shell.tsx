@@ -9,7 +9,7 @@ interface ShellProps extends ParentProps {
 }
 
 /** A list of files beside the preview of one. */
-export const SessionFilePanelV2 = (props: ShellProps) => (
+export const SessionFilePanel = (props: ShellProps) => (
   <div data-component="file-panel">
     {props.sidebar}
     <div data-slot="file-panel-preview">
@@ -21,7 +21,7 @@ export const SessionFilePanelV2 = (props: ShellProps) => (
   </div>
 )
 
-export const SessionFilePanelV2Empty = (props: ParentProps) => (
+export const SessionFilePanelEmpty = (props: ParentProps) => (
   <div data-component="file-panel-empty">{props.children}</div>
 )
 

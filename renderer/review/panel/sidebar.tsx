@@ -1,5 +1,5 @@
 import { type JSX, onMount, type ParentProps, Show } from "solid-js"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -29,7 +29,7 @@ interface SidebarProps extends FilterProps, ParentProps {
 }
 
 /** The children must scroll by themselves. */
-export function SessionReviewV2Sidebar(props: SidebarProps) {
+export function SessionReviewSidebar(props: SidebarProps) {
   return (
     <Show when={props.open}>
       <aside
@@ -56,7 +56,7 @@ export function SessionReviewV2Sidebar(props: SidebarProps) {
   )
 }
 
-export function SessionReviewV2SidebarToggle(props: {
+export function SessionReviewSidebarToggle(props: {
   opened: boolean
   disabled?: boolean | undefined
   onToggle: () => void
@@ -79,7 +79,7 @@ function Filter(props: FilterProps) {
   let input!: HTMLInputElement
   onMount(() => props.filterRef?.(input))
   return (
-    <TextInputV2
+    <TextInput
       ref={input}
       type="search"
       role="combobox"

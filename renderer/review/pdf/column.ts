@@ -4,7 +4,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { batch, createComputed, createEffect, createMemo, createSignal, on } from "solid-js"
 import type { PdfPoint } from "#common/latex/records.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { layOutPages, PAGE_GAP, type PageSize } from "#renderer/review/pdf/layout.ts"
 import { createPictures } from "#renderer/review/pdf/pictures.ts"
 
@@ -48,12 +48,12 @@ export function createPdfColumn(input: {
   /** The place at the scroller's upper edge. The scroll offset is derived from it, not the other way round. */
   const [place, setPlace] = createSignal(1)
   const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - view().height)))
-  const near = createMemo(
+  const nearPages = createMemo(
     () => (view().width > 0 ? layout().pagesNear(top(), view().height, pdf() ? MAX_PICTURES : 0) : []),
     [],
     { equals: (one, other) => one.join() === other.join() }
   )
-  const pictureOf = createPictures({ pdf, pages: near, width, onPage: noteSize })
+  const pictureOf = createPictures({ pdf, pages: nearPages, width, onPage: noteSize })
 
   function noteSize(page: PDFPageProxy) {
     const { width, height } = page.getViewport({ scale: 1 })
@@ -64,7 +64,7 @@ export function createPdfColumn(input: {
 
   async function measure(number: number) {
     const file = pdf()
-    const page = await file?.getPage(number).catch(failed(`measure page ${number} of a PDF`))
+    const page = await file?.getPage(number).catch(logFailure(`measure page ${number} of a PDF`))
     if (page && file === pdf()) noteSize(page)
   }
 
@@ -122,11 +122,11 @@ export function createPdfColumn(input: {
 
   return {
     layout,
-    near,
+    nearPages,
     pictureOf,
     scaleOf,
     isShown,
-    has: (page: number) => Number.isInteger(page) && page >= 1 && page <= count(),
+    hasPage: (page: number) => Number.isInteger(page) && page >= 1 && page <= count(),
     measure,
     showPage: (page: number) => void setPlace(page),
     showPoint,

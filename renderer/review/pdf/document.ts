@@ -13,12 +13,12 @@ GlobalWorkerOptions.workerSrc = workerAddress
 
 export type OpenPdf = Awaited<ReturnType<typeof openPdf>>
 
-export type SharedPdfWorker = ReturnType<typeof holdPdfWorker>
+export type SharedPdfWorker = ReturnType<typeof acquirePdfWorker>
 
 let shared: { worker: PDFWorker; holders: number } | undefined
 
 /** Returns a worker that all its holders share. It takes as much memory as a paper, and ends with its last holder. */
-export function holdPdfWorker() {
+export function acquirePdfWorker() {
   const current = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
   const { worker } = current
   current.holders++

@@ -46,7 +46,7 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
 }
 
 /** Replaces the canvas with a compressed image, which looks the same and takes a tenth of the memory. */
-export async function compress(drawing: HTMLElement) {
+export async function compressDrawing(drawing: HTMLElement) {
   const canvas = drawing.querySelector("canvas")
   if (!canvas) return
   const bytes = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))

@@ -7,14 +7,14 @@ import { createPdfColumn, type PdfColumn } from "#renderer/review/pdf/column.ts"
 import { PAGE_GAP } from "#renderer/review/pdf/layout.ts"
 import "./pages.css"
 
-const WIDEST_FIT = 960
+const MAX_FIT_WIDTH = 960
 
 /** At `scale` 1 a page fits the width. Scrolls to `page` whenever it changes. */
 export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; page?: number }) {
   const { t } = useI18n()
   const column = createPdfColumn({
     pdf: () => props.pdf,
-    pageWidth: (room) => Math.min(room, WIDEST_FIT) * props.scale
+    pageWidth: (room) => Math.min(room, MAX_FIT_WIDTH) * props.scale
   })
   createComputed(() => column.showPage(props.page ?? 1))
   return <PdfScroller column={column} role="region" aria-label={t("pdf.pages")} />
@@ -45,7 +45,7 @@ export function PdfScroller(props: PdfScrollerProps) {
         style={{ width: `${layout().width + 2 * PAGE_GAP}px`, height: `${layout().height}px` }}
       >
         {/* In reading order, as a selection across pages follows the DOM. */}
-        <For each={own.column.near().toSorted((one, other) => one - other)}>
+        <For each={own.column.nearPages().toSorted((one, other) => one - other)}>
           {(number) => (
             <Page column={own.column} number={number}>
               {own.overlay?.(number)}

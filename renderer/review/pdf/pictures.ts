@@ -2,7 +2,7 @@
 
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { createEffect, createSignal, on, onCleanup } from "solid-js"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const DRAWN_AT_ONCE = 2
 /** While the user zooms or drags the panel wider, the old pictures are stretched. */
@@ -56,8 +56,8 @@ export function createPictures(input: {
       if (!element) continue
       pictures().set(number, { element, width })
       void import("#renderer/review/pdf/draw.ts")
-        .then(({ compress }) => compress(element))
-        .catch(failed("compress a page of a PDF"))
+        .then(({ compressDrawing }) => compressDrawing(element))
+        .catch(logFailure("compress a page of a PDF"))
     }
   }
 
@@ -90,7 +90,7 @@ export function createPictures(input: {
     if (previous) release(previous, next)
   }
 
-  function awaitRest() {
+  function scheduleRedraw() {
     clearTimeout(resizing)
     resizing = setTimeout(() => {
       resizing = undefined
@@ -98,7 +98,7 @@ export function createPictures(input: {
     }, REDRAW_DELAY_MS)
   }
 
-  createEffect(on(input.width, awaitRest, { defer: true }))
+  createEffect(on(input.width, scheduleRedraw, { defer: true }))
   createEffect(on([input.pdf, input.pages], update))
   onCleanup(() => {
     clearTimeout(resizing)

@@ -3,8 +3,8 @@ import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
-import { FileTreeNodeV2 } from "#renderer/review/tree/file-tree-row.tsx"
-import { RowWindow } from "#renderer/review/tree/window.tsx"
+import { FileTreeRowView } from "#renderer/review/tree/file-tree-row.tsx"
+import { VirtualList } from "#renderer/review/tree/virtual-list.tsx"
 
 interface FileListProps {
   files: readonly string[]
@@ -19,7 +19,7 @@ interface FileListProps {
 }
 
 /** Lists the files that match a filter, whose field handles the keys. Fills its parent and scrolls by itself. */
-export function SessionFileListV2(props: FileListProps) {
+export function SessionFileList(props: FileListProps) {
   const { t } = useI18n()
   const highlighted = createMemo(() => props.highlighted)
   const target = createMemo(() => {
@@ -27,7 +27,7 @@ export function SessionFileListV2(props: FileListProps) {
     return key === undefined ? undefined : { key }
   })
   return (
-    <RowWindow
+    <VirtualList
       id={props.id}
       role="listbox"
       aria-label={t("ui.fileTree.label")}
@@ -36,7 +36,7 @@ export function SessionFileListV2(props: FileListProps) {
       target={target()}
     >
       {(path) => (
-        <FileTreeNodeV2
+        <FileTreeRowView
           id={props.optionID?.(path())}
           path={path()}
           name={getFilename(path())}
@@ -48,8 +48,8 @@ export function SessionFileListV2(props: FileListProps) {
           onDoubleClick={() => props.onFileDoubleClick?.(path())}
         >
           <FileIcon node={{ path: path(), type: "file" }} />
-        </FileTreeNodeV2>
+        </FileTreeRowView>
       )}
-    </RowWindow>
+    </VirtualList>
   )
 }

@@ -5,7 +5,7 @@ import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
 
 const KIND_CHANGES = { add: "added", del: "deleted", mix: "modified" } as const
 
-interface FileTreeNodeProps extends ParentProps {
+interface FileTreeRowProps extends ParentProps {
   id: string | undefined
   path: string
   name: string
@@ -27,7 +27,7 @@ interface FileTreeNodeProps extends ParentProps {
 }
 
 /** The children are its icon. Props aren't spread, which would be slow for the forty rows of a jump. */
-export const FileTreeNodeV2 = (props: FileTreeNodeProps) => (
+export const FileTreeRowView = (props: FileTreeRowProps) => (
   <div
     id={props.id}
     role={props.level === undefined ? "option" : "treeitem"}

@@ -4,23 +4,23 @@ import type { FileNode } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
 import { normalizePath } from "#renderer/review/panel/review-files.ts"
 
-export interface FileTreeV2Node extends FileNode {
+export interface FileTreeNode extends FileNode {
   /** The path as its source wrote it. `path` has "/" between its segments and none at its end. */
   readonly originalPath: string
 }
 
 /** The entries of each folder by its path; the top level is "". */
-type FileTreeV2Model = ReadonlyMap<string, readonly FileTreeV2Node[]>
+type FileTreeModel = ReadonlyMap<string, readonly FileTreeNode[]>
 
-export interface FileTreeV2Row {
-  node: FileTreeV2Node
+export interface FileTreeRow {
+  node: FileTreeNode
   level: number
 }
 
 type IsExpanded = (folder: string) => boolean
 
-export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model {
-  const children = new Map<string, FileTreeV2Node[]>()
+export function buildFileTreeModel(paths: readonly string[]): FileTreeModel {
+  const children = new Map<string, FileTreeNode[]>()
   const known = new Set<string>()
   for (const original of paths) {
     const file = normalizePath(original)
@@ -28,7 +28,7 @@ export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model 
     for (const path of file ? [...foldersAbove(file), file] : []) {
       if (!known.has(path)) {
         const siblings = children.get(parent) ?? []
-        siblings.push(path === file ? madeUp(path, "file", original) : madeUp(path, "directory", path))
+        siblings.push(path === file ? nodeOfPath(path, "file", original) : nodeOfPath(path, "directory", path))
         children.set(parent, siblings)
         known.add(path)
       }
@@ -39,16 +39,16 @@ export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model 
   return children
 }
 
-export const flattenFileTreeV2 = (model: FileTreeV2Model, expanded: IsExpanded) =>
+export const flattenFileTree = (model: FileTreeModel, expanded: IsExpanded) =>
   flatten((folder) => model.get(folder?.path ?? "") ?? [], expanded)
 
-export const flattenLiveFileTreeV2 = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
+export const flattenLiveFileTree = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
   flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), expanded)
 
 /** Returns the folders above a path, the outermost first. */
 export const foldersAbove = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 
-const madeUp = (path: string, type: FileNode["type"], originalPath: string): FileTreeV2Node => ({
+const nodeOfPath = (path: string, type: FileNode["type"], originalPath: string): FileTreeNode => ({
   name: path.slice(path.lastIndexOf("/") + 1),
   path,
   absolute: path,
@@ -60,9 +60,9 @@ const madeUp = (path: string, type: FileNode["type"], originalPath: string): Fil
 const foldersFirst = (a: FileNode, b: FileNode) =>
   a.type === b.type ? compareNames(a.name, b.name) : a.type === "directory" ? -1 : 1
 
-function flatten(childrenOf: (folder?: FileTreeV2Node) => readonly FileTreeV2Node[], expanded: IsExpanded) {
-  const rows: FileTreeV2Row[] = []
-  function walk(folder: FileTreeV2Node | undefined, level: number) {
+function flatten(childrenOf: (folder?: FileTreeNode) => readonly FileTreeNode[], expanded: IsExpanded) {
+  const rows: FileTreeRow[] = []
+  function walk(folder: FileTreeNode | undefined, level: number) {
     for (const node of childrenOf(folder)) {
       rows.push({ node, level })
       if (node.type === "directory" && expanded(node.path)) walk(node, level + 1)
@@ -73,7 +73,7 @@ function flatten(childrenOf: (folder?: FileTreeV2Node) => readonly FileTreeV2Nod
 }
 
 /** Cached, as opening one folder flattens all the others again. */
-const converted = new WeakMap<readonly FileNode[], readonly FileTreeV2Node[]>()
+const converted = new WeakMap<readonly FileNode[], readonly FileTreeNode[]>()
 
 function liveNodes(listing: readonly FileNode[]) {
   const nodes = converted.get(listing) ?? listing.map(toLiveNode)
@@ -81,7 +81,7 @@ function liveNodes(listing: readonly FileNode[]) {
   return nodes
 }
 
-const toLiveNode = ({ name, path, absolute, type, ignored }: FileNode): FileTreeV2Node => ({
+const toLiveNode = ({ name, path, absolute, type, ignored }: FileNode): FileTreeNode => ({
   name,
   path: normalizePath(path),
   absolute,

@@ -3,16 +3,16 @@
 import { type Accessor, createMemo, createSignal, untrack } from "solid-js"
 import { normalizePath } from "#renderer/review/panel/review-files.ts"
 import {
-  buildFileTreeV2Model,
-  type FileTreeV2Row,
-  flattenFileTreeV2,
-  flattenLiveFileTreeV2,
+  buildFileTreeModel,
+  type FileTreeRow,
+  flattenFileTree,
+  flattenLiveFileTree,
   foldersAbove
 } from "#renderer/review/tree/model.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 
 interface TreeSource {
-  rows: Accessor<readonly FileTreeV2Row[]>
+  rows: Accessor<readonly FileTreeRow[]>
   expanded: (folder: string) => boolean
   toggle: (folder: string) => void
   /** Opens the folders above a file. */
@@ -22,9 +22,9 @@ interface TreeSource {
 /** Every folder is open until the user closes it. */
 export function createPathSource(paths: Accessor<readonly string[]>): TreeSource {
   const [closed, setClosed] = createSignal<ReadonlySet<string>>(new Set())
-  const model = createMemo(() => buildFileTreeV2Model(paths()))
+  const model = createMemo(() => buildFileTreeModel(paths()))
   const expanded = (folder: string) => !closed().has(folder)
-  const rows = createMemo(() => flattenFileTreeV2(model(), expanded))
+  const rows = createMemo(() => flattenFileTree(model(), expanded))
   return {
     rows,
     expanded,
@@ -44,7 +44,7 @@ export function createPathSource(paths: Accessor<readonly string[]>): TreeSource
 export function createLiveSource(): TreeSource {
   const { tree } = useFile()
   const expanded = (folder: string) => tree.state(folder)?.expanded ?? false
-  const rows = createMemo(() => flattenLiveFileTreeV2(tree.children, expanded))
+  const rows = createMemo(() => flattenLiveFileTree(tree.children, expanded))
 
   async function reveal(path: string) {
     let parent = ""

@@ -2,8 +2,8 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
-import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "#renderer/review/tree/model.ts"
-import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { buildFileTreeModel, flattenFileTree, flattenLiveFileTree } from "#renderer/review/tree/model.ts"
+import { FileTree } from "#renderer/review/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import "#renderer/style.css"
 
@@ -15,7 +15,7 @@ test.for([
   [["", "/", "章\\节\\一.md", "章/二.md"], [], ["0 章/", "1 节/", "2 一.md", "1 二.md"]],
   [["a/b/c.md", "a/d.md", "constructor"], ["a/b"], ["0 a/", "1 b/", "1 d.md", "0 constructor"]]
 ] satisfies string[][][])("%j with %j closed has the rows %j", ([paths, closed, expected]) => {
-  const rows = flattenFileTreeV2(buildFileTreeV2Model(paths!), (folder) => !closed!.some((other) => other === folder))
+  const rows = flattenFileTree(buildFileTreeModel(paths!), (folder) => !closed!.some((other) => other === folder))
   expect(rows.map(({ level, node }) => `${level} ${node.name}${node.type === "file" ? "" : "/"}`)).toEqual(expected)
 })
 
@@ -26,7 +26,7 @@ test("a folder is listed by its original path, and keeps the order of its source
     ["", ["z.md", "图\\"]],
     ["图\\", ["图\\一.png"]]
   ])
-  const rows = flattenLiveFileTreeV2(
+  const rows = flattenLiveFileTree(
     (folder) => listings.get(folder)?.map(entry) ?? [],
     () => true
   )
@@ -43,7 +43,7 @@ test("of thousands of files only the visible ones are drawn; the active row and 
   ])
   await mount(() => (
     <div style={{ height: "300px" }}>
-      <FileTreeV2 allowed={paths} kinds={kinds} active={active()} onFileClick={onFileClick} />
+      <FileTree allowed={paths} kinds={kinds} active={active()} onFileClick={onFileClick} />
     </div>
   ))
   await row("数据").click()
@@ -68,7 +68,7 @@ test.for([
   [true, "file:稿 #1.md"],
   [false, ""]
 ] as const)("with dragging %s a row carries %j", async ([draggable, text]) => {
-  await mount(() => <FileTreeV2 allowed={["稿 #1.md"]} draggable={draggable} />)
+  await mount(() => <FileTree allowed={["稿 #1.md"]} draggable={draggable} />)
   const dataTransfer = new DataTransfer()
   row("稿")
     .element()

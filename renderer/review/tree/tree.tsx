@@ -4,10 +4,10 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
-import { FileTreeNodeV2 } from "#renderer/review/tree/file-tree-row.tsx"
-import type { FileTreeV2Node, FileTreeV2Row } from "#renderer/review/tree/model.ts"
+import { FileTreeRowView } from "#renderer/review/tree/file-tree-row.tsx"
+import type { FileTreeNode, FileTreeRow } from "#renderer/review/tree/model.ts"
 import { createLiveSource, createPathSource } from "#renderer/review/tree/source.ts"
-import { RowWindow } from "#renderer/review/tree/window.tsx"
+import { VirtualList } from "#renderer/review/tree/virtual-list.tsx"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
 
 export interface FileTreeProps {
@@ -18,19 +18,19 @@ export interface FileTreeProps {
   active?: string | undefined
   /** Whether files can be dragged to the message box. True unless given. */
   draggable?: boolean
-  onFileClick?: (node: FileTreeV2Node) => void
+  onFileClick?: (node: FileTreeNode) => void
   /** Also called for Enter. */
-  onFileDoubleClick?: (node: FileTreeV2Node) => void
+  onFileDoubleClick?: (node: FileTreeNode) => void
 }
 
 /** Fills its parent and scrolls by itself. */
-export function FileTreeV2(props: FileTreeProps) {
+export function FileTree(props: FileTreeProps) {
   const tree = createFileTree(props)
   const { t } = useI18n()
   const id = createUniqueId()
   const rowID = (path: string) => `${id}-${encodeURIComponent(path.toWellFormed())}`
   return (
-    <RowWindow
+    <VirtualList
       role="tree"
       tabIndex={0}
       aria-label={t("ui.fileTree.label")}
@@ -44,7 +44,7 @@ export function FileTreeV2(props: FileTreeProps) {
         const node = () => row().node
         const isFile = () => node().type === "file"
         return (
-          <FileTreeNodeV2
+          <FileTreeRowView
             id={rowID(node().path)}
             expanded={isFile() ? undefined : tree.expanded(node().path)}
             path={node().path}
@@ -61,10 +61,10 @@ export function FileTreeV2(props: FileTreeProps) {
             <Show when={!isFile()} fallback={<FileIcon node={node()} mono={node().ignored} />}>
               <Icon name={tree.expanded(node().path) ? "chevron-down" : "chevron-right"} />
             </Show>
-          </FileTreeNodeV2>
+          </FileTreeRowView>
         )
       }}
-    </RowWindow>
+    </VirtualList>
   )
 }
 
@@ -98,7 +98,7 @@ function createFileTree(props: FileTreeProps) {
     })
   )
 
-  function activate(node: FileTreeV2Node, onFile = props.onFileClick) {
+  function activate(node: FileTreeNode, onFile = props.onFileClick) {
     setVisited(node.path)
     if (node.type === "directory") source.toggle(node.path)
     else onFile?.(node)
@@ -117,7 +117,7 @@ function createFileTree(props: FileTreeProps) {
 }
 
 /** Starts to drag a file. The message box turns a dropped text that begins with "file:" into a mention. */
-function startFileDrag({ dataTransfer, currentTarget }: DragEvent & { currentTarget: Element }, node: FileTreeV2Node) {
+function startFileDrag({ dataTransfer, currentTarget }: DragEvent & { currentTarget: Element }, node: FileTreeNode) {
   if (!dataTransfer) return
   dataTransfer.setData("text/plain", `file:${node.path}`)
   dataTransfer.setData("text/uri-list", `file://${encodeFilePath(node.absolute)}`)
@@ -141,15 +141,15 @@ function buildDragImage(row: Element) {
 
 /** An empty step handles the key, but changes nothing. */
 interface TreeStep {
-  moveTo?: FileTreeV2Row | undefined
+  moveTo?: FileTreeRow | undefined
   /** Opens or closes a folder, or selects a file. */
-  activate?: FileTreeV2Row
+  activate?: FileTreeRow
 }
 
 /** Returns what a key does on the row at `index`, or undefined for a key that the tree doesn't handle. */
 function treeStep(
   key: string,
-  rows: readonly FileTreeV2Row[],
+  rows: readonly FileTreeRow[],
   index: number,
   expanded: (folder: string) => boolean
 ): TreeStep | undefined {

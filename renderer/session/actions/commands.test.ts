@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { sessionExportFilename } from "#renderer/state/session/export.ts"
-import { intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { interceptFetch, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
@@ -34,7 +34,7 @@ test.for([
   const sessionID = await createSession(server)
   await server.model.say("好")
   await prompt(server, sessionID)
-  const fetch = intercepting(route, async () => new Response("", { status: 500 }))
+  const fetch = interceptFetch(route, async () => new Response("", { status: 500 }))
   const { run, location } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
   run(command)
   await expect.poll(toastTitles, SLOW).toEqual(["请求失败"])
@@ -47,7 +47,7 @@ test("a double click on compacting sends one request", async () => {
   await server.model.say("好")
   await prompt(server, sessionID)
   const asked: string[] = []
-  const fetch = intercepting(/summarize$/, async () => (asked.push("compact"), new Response("true")))
+  const fetch = interceptFetch(/summarize$/, async () => (asked.push("compact"), new Response("true")))
   const { run } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
   run("session.compact")
   run("session.compact")

@@ -37,10 +37,11 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
   const { t } = useLanguage()
   const sessionCmds = useTurnCommands(actions)
   const shareCmds = useShareCommands()
-  const under = (category: string, options: CommandOption[]) => options.map((option) => ({ ...option, category }))
+  const withCategory = (category: string, options: CommandOption[]) =>
+    options.map((option) => ({ ...option, category }))
 
   command.register("session", () =>
-    under(t("command.category.session"), [...sessionCmds(), ...shareCmds()]).map((option) => ({
+    withCategory(t("command.category.session"), [...sessionCmds(), ...shareCmds()]).map((option) => ({
       ...option,
       consequential: true
     }))
@@ -48,7 +49,7 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
   useMcpCommand()
   if (!panel) return
   const fileCmds = useFileCommands(panel)
-  command.register("session-files", () => under(t("command.category.file"), fileCmds()))
+  command.register("session-files", () => withCategory(t("command.category.file"), fileCmds()))
 }
 
 function useTurnCommands(actions: SessionPageActions) {

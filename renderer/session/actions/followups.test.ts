@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { textPart } from "#renderer/prompt/state/parts.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { ImmersiveDock, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { button, intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { button, interceptFetch, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { userMessages } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
@@ -90,7 +90,7 @@ test("a turn stopped in another window pauses the queue until the user sends a f
 
 test("a follow-up whose response was lost stops the queue, and is not sent twice", async () => {
   let isCut = true
-  const fetch = intercepting(/^POST .*prompt_async$|^GET .*\/message\/msg/, async (pass) => {
+  const fetch = interceptFetch(/^POST .*prompt_async$|^GET .*\/message\/msg/, async (pass) => {
     const answer = await pass()
     if (isCut && answer.ok) throw new TypeError("Failed to fetch")
     return answer
@@ -133,7 +133,7 @@ test("a follow-up sent by one window is removed from the queue in the others", a
 test("a follow-up is removed in other windows even before its own window knows that it has arrived", async () => {
   const disk = createDisk()
   const heard = Promise.withResolvers<void>()
-  const fetch = intercepting(/^POST .*prompt_async$/, async (pass) => {
+  const fetch = interceptFetch(/^POST .*prompt_async$/, async (pass) => {
     const answer = await pass()
     await heard.promise
     return answer

@@ -25,13 +25,13 @@ export function createSessionComposerController() {
   const report = useRequestFailure()
   const [responding, setResponding] = createSignal<string>()
 
-  const isWriting = createWriting()
+  const isWriting = createTypingState()
 
   // Requests of subagents count too, because the parent waits for the subagent.
-  const questionRequest = afterWriting(isWriting, () =>
+  const questionRequest = hideWhileTyping(isWriting, () =>
     sessionTreeRequest(sync().session.tree(), sync().data.question, params.id)
   )
-  const permissionRequest = afterWriting(isWriting, () => {
+  const permissionRequest = hideWhileTyping(isWriting, () => {
     const { directory } = sdk()
     return sessionTreeRequest(
       sync().session.tree(),
@@ -69,12 +69,12 @@ export function createSessionComposerController() {
 }
 
 /** Delays a request while the user is typing: it replaces the editor, and the next keys would be lost. */
-function afterWriting<Request>(isWriting: () => boolean, request: () => Request | undefined) {
+function hideWhileTyping<Request>(isWriting: () => boolean, request: () => Request | undefined) {
   const shown = createMemo(() => (isWriting() ? undefined : request()))
   return shown
 }
 
-function createWriting() {
+function createTypingState() {
   const [hasTyped, setTyped] = createSignal(false)
   let pause: number | undefined
   function follow({ target }: Event) {

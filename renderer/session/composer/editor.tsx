@@ -1,11 +1,11 @@
 import { lazy, Show } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { type PromptInputOptions, usePromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputComposer } from "#renderer/prompt/editor/view/composer.tsx"
 
 const PromptInput = lazy(async () => ({ default: (await import("#renderer/prompt/classic/input.tsx")).PromptInput }))
 
-type EditorProps = PromptInputV2Options & {
+type EditorProps = PromptInputOptions & {
   /** Whether the editor is below a conversation. */
   docked?: boolean
 }
@@ -21,6 +21,6 @@ export function PromptEditor(props: EditorProps) {
 }
 
 function WorkbenchEditor(props: EditorProps) {
-  const controller = usePromptInputV2Controller(props)
-  return <PromptInputV2Composer controller={controller} borderUnderlay={props.docked} />
+  const controller = usePromptController(props)
+  return <PromptInputComposer controller={controller} borderUnderlay={props.docked} />
 }

@@ -5,7 +5,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptInputOptions } from "#renderer/prompt/editor/use-controller.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import type { SessionPageActions } from "#renderer/session/actions/session-actions.ts"
@@ -58,7 +58,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   const focusPrompt = () => focusEditor(activeEditor(), prompt.cursor() ?? promptLength(prompt.current()))
 
   function Editor() {
-    const options: PromptInputV2Options = {
+    const options: PromptInputOptions = {
       get controls() {
         return controls()
       },

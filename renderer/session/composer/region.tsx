@@ -29,7 +29,7 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element 
       data-asking={flag(props.controller.state.blocked())}
     >
       <div data-slot="session-prompt-column">
-        <Asks controller={props.controller} />
+        <AgentRequests controller={props.controller} />
         <Show when={props.controller.showComposer()}>
           <div style={{ "--dock-progress": props.controller.dockProgress() }}>
             <Show when={!props.controller.child()}>
@@ -61,7 +61,7 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element 
 /**
  * Keyed by id, because a reconnect creates new records of the same requests, and a half-typed answer must not be lost.
  */
-function Asks(props: Props) {
+function AgentRequests(props: Props) {
   const state = () => props.controller.state
   const onSubmit = () => props.controller.onResponseSubmit()
   return (

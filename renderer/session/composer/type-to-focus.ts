@@ -16,7 +16,7 @@ export function createTypeToFocus(page: {
   scroller: () => HTMLElement | undefined
   markScrollGesture: (scroller: HTMLElement) => void
 }) {
-  function letGo() {
+  function leaveEditor() {
     page.editor()?.blur()
     // Focuses the timeline, because without a focused element the arrow and page keys would not scroll.
     page.scroller()?.focus({ preventScroll: true, focusVisible: false })
@@ -36,7 +36,7 @@ export function createTypeToFocus(page: {
     if (event.defaultPrevented || isComposing(event) || page.isDialogOpen()) return
     const focused = deepestFocused()
     if (focused && focused === page.editor()) {
-      if (event.key === "Escape") letGo()
+      if (event.key === "Escape") leaveEditor()
       return scrollByPage(event, focused)
     }
     if ([...event.composedPath(), focused].some(keepsItsKeys)) return

@@ -7,9 +7,9 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { estimateSessionContextBreakdown, messagesInContext } from "#renderer/session/context/breakdown.ts"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
@@ -36,11 +36,11 @@ export function SessionContextTab() {
     const { history } = sync().session
     const id = params.id
     if (id && history.more(id) && !history.loading(id))
-      history.loadMore(id).catch(failed("load the whole conversation"))
+      history.loadMore(id).catch(logFailure("load the whole conversation"))
   })
 
   // `on` reads the parts untracked, so that streaming text doesn't repeat the calculation.
-  const inputTokens = createMemo(() => metrics()?.given)
+  const inputTokens = createMemo(() => metrics()?.inputTokens)
   const breakdown = createMemo(
     on([inputTokens, systemPrompt, () => messages().length], ([input, systemPrompt]) => {
       const parts = sync().data.part

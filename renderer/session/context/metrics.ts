@@ -45,7 +45,7 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
     limit,
     tokens,
     /** All input tokens. `tokens.input` doesn't include the cached ones. */
-    given: tokens && total && total - tokens.output - tokens.reasoning,
+    inputTokens: tokens && total && total - tokens.output - tokens.reasoning,
     total,
     usage: limit && total ? Math.round((total / limit) * 100) : null
   }

@@ -5,9 +5,9 @@ import type { Part } from "#common/message.ts"
 import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
 import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 
-const LONGEST_OUTPUT = 4_000_000
-const DEEPEST = 5
-const MOST_ROWS = 200
+const MAX_OUTPUT_LENGTH = 4_000_000
+const MAX_DEPTH = 5
+const MAX_ROWS = 200
 const CONTAINERS = ["data", "items", "sources", "user_knowledge", "result", "documents", "files", "results"]
 
 const SEARCH_TOOLS = new Set(["quorvel_search", "quorvel_papers", "quorvel_content"])
@@ -28,8 +28,8 @@ export function citationSources({ output, callID, metadata, json }: Omit<Finishe
   const rows: CitationSource[] = []
 
   function visit(value: unknown, inherited: string, depth: number) {
-    if (depth > DEEPEST || rows.length >= MOST_ROWS) return
-    if (Array.isArray(value)) for (const item of value.slice(0, MOST_ROWS)) visit(item, inherited, depth + 1)
+    if (depth > MAX_DEPTH || rows.length >= MAX_ROWS) return
+    if (Array.isArray(value)) for (const item of value.slice(0, MAX_ROWS)) visit(item, inherited, depth + 1)
     if (!isRecord(value) || value["error"] || value["status"] === "failed") return
     const source = firstText(value["source"], inherited)
     const row = rowOf(value, source)
@@ -39,17 +39,17 @@ export function citationSources({ output, callID, metadata, json }: Omit<Finishe
 
   const listed = isRecord(metadata) && metadata["citations"]
   if (Array.isArray(listed)) visit({ items: listed }, "", 0)
-  else if (output.length <= LONGEST_OUTPUT) visit(json(), "", 0)
+  else if (output.length <= MAX_OUTPUT_LENGTH) visit(json(), "", 0)
   return withoutDuplicates(rows)
 }
 
 export const withoutDuplicates = (sources: readonly CitationSource[]) =>
-  [...Map.groupBy(sources, citationIdentity).values()].map((same) => same.reduce(merged))
+  [...Map.groupBy(sources, citationIdentity).values()].map((same) => same.reduce(mergeSources))
 
 const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSource>>()
 
 /** Caches the result for each pair, so that finished answers aren't rendered again. */
-function merged(one: CitationSource, other: CitationSource) {
+function mergeSources(one: CitationSource, other: CitationSource) {
   const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
   merges.set(one, known)
   // A citation opens the first passage, so passages for the current question and with a better rank come first.
@@ -70,7 +70,7 @@ function merged(one: CitationSource, other: CitationSource) {
 const earlierCopies = new WeakMap<CitationSource, CitationSource>()
 
 /** The sources that later turns can still cite. */
-export const asEarlier = (sources: readonly CitationSource[]) =>
+export const toEarlierSources = (sources: readonly CitationSource[]) =>
   sources.flatMap((source) => {
     if (source.earlier) return source
     if (!source.cite) return []

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { Part, StoredMessage } from "#common/message.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
-import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
+import { toEarlierSources, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
@@ -61,7 +61,7 @@ test("the passages of one work are sorted by relevance to the latest question", 
     }))
     return citationSources({ output: "", callID, metadata: {}, json: () => ({ items }) })
   }
-  const found = [...asEarlier(search("1", "上一问")), ...search("2", "别的", "顺带"), ...search("3", "正是")]
+  const found = [...toEarlierSources(search("1", "上一问")), ...search("2", "别的", "顺带"), ...search("3", "正是")]
   expect(withoutDuplicates(found)[0]).toMatchObject({
     excerpt: "正是",
     rows: [{ content: "正是" }, { content: "顺带" }, { content: "上一问" }]

@@ -3,7 +3,7 @@ import { unwrap } from "solid-js/store"
 import type { TextPart } from "#common/message.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
 import { citedCodes, type CitationSource } from "#renderer/review/citation/source.ts"
-import { asEarlier, sourcesOfSearch, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
+import { toEarlierSources, sourcesOfSearch, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { createSourceSearch, type ReadPages } from "#renderer/session/derived/source-search.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
 
@@ -61,7 +61,7 @@ function indexSources(
     if (message.role === "user") continue
     const parts = partsOf[message.id] ?? []
     const found = parts.flatMap(sourcesOfSearch)
-    const earlier = turns.get(message.parentID) ?? asEarlier(latest)
+    const earlier = turns.get(message.parentID) ?? toEarlierSources(latest)
     const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
     turns.set(message.parentID, (latest = sources))
     for (const part of parts) {
@@ -71,7 +71,7 @@ function indexSources(
       const others = missing.flatMap((code) => elsewhere.get(code) ?? [])
       const all = others.length > 0 ? [...sources, ...others] : sources
       // Reuses an equal list, so that finished answers aren't rendered again.
-      if (all.length > 0) byTextPart.set(part.id, sameOr(before.get(part.id), all))
+      if (all.length > 0) byTextPart.set(part.id, reuseIfSame(before.get(part.id), all))
     }
   }
   return { byTextPart, unknown: [...unknown] }
@@ -89,5 +89,5 @@ function codesOf(part: TextPart) {
   return codes
 }
 
-const sameOr = (known: Sources | undefined, next: Sources) =>
+const reuseIfSame = (known: Sources | undefined, next: Sources) =>
   known?.length === next.length && known.every((source, index) => source === next[index]) ? known : next

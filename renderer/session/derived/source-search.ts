@@ -5,7 +5,7 @@ import { createSignal, onCleanup } from "solid-js"
 import { recordOf } from "#common/json.ts"
 import type { Part, StoredMessage } from "#common/message.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import { asEarlier, sourcesOfSearch, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
+import { toEarlierSources, sourcesOfSearch, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 
@@ -27,7 +27,7 @@ export function createSourceSearch(readPages: ReadPages) {
     for (const code of missing) sought.add(keyOf(code))
     try {
       for await (const sources of sourcesIn(sessionID)) {
-        const cited = asEarlier(sources).filter(({ cite }) => missing.delete(cite))
+        const cited = toEarlierSources(sources).filter(({ cite }) => missing.delete(cite))
         if (cited.length > 0)
           setFound((known) => new Map([...known, ...cited.map((each) => [each.cite, each] as const)]))
         if (missing.size === 0 || isDisposed) return

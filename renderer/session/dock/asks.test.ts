@@ -5,7 +5,7 @@ import type { QuestionInfo } from "#common/question.ts"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { changeLines } from "#renderer/session/dock/permission/change.ts"
 import { permissionScope, permissionSubjects, repeatedCall } from "#renderer/session/dock/permission/subject.ts"
-import { button, intercepting, openDocks, toastTitles } from "#renderer/test/docks.tsx"
+import { button, interceptFetch, openDocks, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { permission } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
@@ -23,7 +23,7 @@ async function asked(questions: QuestionInfo[], statuses = [200]) {
   const server = await startServer()
   const sessionID = await createSession(server)
   const replies: string[] = []
-  const refusing = intercepting(/^POST \/question/, async () =>
+  const refusing = interceptFetch(/^POST \/question/, async () =>
     Response.json(true, { status: statuses.shift() ?? 200 })
   )
   const fetch: typeof window.fetch = async (input, init) => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { ImmersiveDock, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { button, intercepting, openDocks } from "#renderer/test/docks.tsx"
+import { button, interceptFetch, openDocks } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
@@ -9,7 +9,7 @@ test("the task list starts collapsed only while the composer floats over a docum
   const server = await startServer()
   const sessionID = await createSession(server)
   const todo = [{ content: "核对公式", status: "in_progress", priority: "high" }]
-  const platform = createTestPlatform({ fetch: intercepting(/^GET .*\/todo/, async () => Response.json(todo)) })
+  const platform = createTestPlatform({ fetch: interceptFetch(/^GET .*\/todo/, async () => Response.json(todo)) })
   const open = async (isImmersive: boolean) => {
     const immersive = { available: () => true, enabled: () => isImmersive, setWorking() {} } as Partial<ImmersiveDock>
     const workbench: Partial<ShellSidebar> = { authorized: () => true, immersive: immersive as ImmersiveDock }

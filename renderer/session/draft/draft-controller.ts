@@ -6,7 +6,7 @@ import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { editorOf, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptInputOptions } from "#renderer/prompt/editor/use-controller.ts"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -39,7 +39,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   const [element, setElement] = createSignal<HTMLElement>()
   const restoreFocus = () => focusEditor(editorOf(element()))
 
-  const input: PromptInputV2Options = {
+  const input: PromptInputOptions = {
     ref: setElement,
     get controls() {
       return controls()
@@ -48,12 +48,12 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
       return worktree.value()
     },
     onNewSessionWorktreeReset: worktree.reset,
-    onSubmit: clearView,
+    onSubmit: closeSidePanels,
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
   }
 
   /** Closes the side panels in a narrow window, where they would cover the answer. */
-  function clearView() {
+  function closeSidePanels() {
     if (innerWidth < DESKTOP_WIDTH)
       for (const cover of [layout.view(sessionKey).reviewPanel, layout.fileTree]) cover.close()
   }

@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { afterMenuCloses } from "#renderer/kit/menu/menu-actions.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
@@ -32,25 +32,25 @@ export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace;
   }
 
   return (
-    <MenuV2 placement="bottom-start">
-      <MenuV2.Trigger as={Button} variant="ghost" size="compact" icon="branch" data-action="prompt-workspace">
+    <Menu placement="bottom-start">
+      <Menu.Trigger as={Button} variant="ghost" size="compact" icon="branch" data-action="prompt-workspace">
         <span data-slot="button-label">{label(selected(), props.workspace.bar.branch())}</span>
         <Icon name="chevron-down" size="small" />
-      </MenuV2.Trigger>
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.RadioGroup value={selected()} onChange={props.workspace.selection.set}>
+      </Menu.Trigger>
+      <Menu.Portal>
+        <Menu.Content>
+          <Menu.RadioGroup value={selected()} onChange={props.workspace.selection.set}>
             <For each={choices()}>
               {(choice) => (
-                <MenuV2.RadioItem value={choice} closeOnSelect onSelect={() => afterMenuCloses(props.onDone)}>
+                <Menu.RadioItem value={choice} closeOnSelect onSelect={() => afterMenuCloses(props.onDone)}>
                   {label(choice)}
-                </MenuV2.RadioItem>
+                </Menu.RadioItem>
               )}
             </For>
-          </MenuV2.RadioGroup>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          </Menu.RadioGroup>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 

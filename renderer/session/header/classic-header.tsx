@@ -2,8 +2,8 @@
 
 import { Show } from "solid-js"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
-import { OpenInAppV2 } from "#renderer/session/header/open-in.tsx"
-import { StatusPopoverV2 } from "#renderer/session/header/status.tsx"
+import { OpenInApp } from "#renderer/session/header/open-in.tsx"
+import { StatusPopover } from "#renderer/session/header/status.tsx"
 import { PanelToggle } from "#renderer/session/header/toggle.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -16,8 +16,8 @@ export default function ClassicActions() {
   const width = createWindowWidth()
   return (
     <>
-      <OpenInAppV2 />
-      <StatusPopoverV2 />
+      <OpenInApp />
+      <StatusPopover />
       <Show when={slots.terminal}>
         <PanelToggle
           command="terminal.toggle"

@@ -3,12 +3,12 @@
 import { lazy, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
+import { Keybind } from "#renderer/kit/display/chip.tsx"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { StatusPopoverV2 } from "#renderer/session/header/status.tsx"
+import { StatusPopover } from "#renderer/session/header/status.tsx"
 import { PanelToggle } from "#renderer/session/header/toggle.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
@@ -36,7 +36,7 @@ export function SessionHeader() {
       </Show>
       <Mounted in={right()}>
         <Show when={settings.general.newLayoutDesigns()} fallback={<ClassicActions />}>
-          <StatusPopoverV2 />
+          <StatusPopover />
           <Show when={isWide()}>
             <PanelToggle
               command="review.toggle"
@@ -55,7 +55,7 @@ export function DraftStatus() {
   const right = useTitlebarRightMount()
   return (
     <Mounted in={right()}>
-      <StatusPopoverV2 />
+      <StatusPopover />
     </Mounted>
   )
 }
@@ -85,7 +85,7 @@ function SearchBox() {
           ? t("session.header.searchFiles")
           : t("session.header.search.placeholder", { project: displayName(project()) })}
       </span>
-      <KeybindV2 variant="ghost" keys={command.keybindParts("file.open")} />
+      <Keybind variant="ghost" keys={command.keybindParts("file.open")} />
     </Button>
   )
 }

@@ -4,8 +4,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { AppIcon } from "#renderer/kit/icon/app-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "#renderer/kit/menu/split-button.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { SplitButton, SplitButtonAction, SplitButtonMenuTrigger } from "#renderer/kit/menu/split-button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useOpenInApp } from "#renderer/session/header/open-in-app.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -13,7 +13,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
 
 /** Opens the project's folder in another program, or copies its path if that isn't possible. */
-export function OpenInAppV2() {
+export function OpenInApp() {
   const sdk = useSDK()
   const sync = useSync()
   const params = useParams<{ id?: string }>()
@@ -36,8 +36,8 @@ export function OpenInAppV2() {
         </Button>
       }
     >
-      <SplitButtonV2>
-        <SplitButtonV2Action
+      <SplitButton>
+        <SplitButtonAction
           aria-label={label()}
           title={label()}
           disabled={apps.opening()}
@@ -46,37 +46,37 @@ export function OpenInAppV2() {
           <Show when={apps.opening()} fallback={<AppIcon id={apps.current().icon} />}>
             <Spinner style={{ width: "14px", color: tint() }} />
           </Show>
-        </SplitButtonV2Action>
-        <MenuV2 placement="bottom-end" open={apps.menu()} onOpenChange={apps.setMenu}>
-          <MenuV2.Trigger
-            as={SplitButtonV2MenuTrigger}
+        </SplitButtonAction>
+        <Menu placement="bottom-end" open={apps.menu()} onOpenChange={apps.setMenu}>
+          <Menu.Trigger
+            as={SplitButtonMenuTrigger}
             aria-label={t("session.header.open.menu")}
             disabled={apps.opening()}
           >
             <Icon name="chevron-down" size="small" />
-          </MenuV2.Trigger>
-          <MenuV2.Portal>
-            <MenuV2.Content>
-              <MenuV2.RadioGroup value={apps.current().id} disabled={apps.opening()}>
-                <MenuV2.GroupLabel>{t("session.header.openIn")}</MenuV2.GroupLabel>
+          </Menu.Trigger>
+          <Menu.Portal>
+            <Menu.Content>
+              <Menu.RadioGroup value={apps.current().id} disabled={apps.opening()}>
+                <Menu.GroupLabel>{t("session.header.openIn")}</Menu.GroupLabel>
                 <For each={apps.options()}>
                   {(option) => (
-                    <MenuV2.RadioItem value={option.id} closeOnSelect onSelect={() => choose(option.id)}>
+                    <Menu.RadioItem value={option.id} closeOnSelect onSelect={() => choose(option.id)}>
                       <AppIcon id={option.icon} />
                       {option.label}
-                    </MenuV2.RadioItem>
+                    </Menu.RadioItem>
                   )}
                 </For>
-              </MenuV2.RadioGroup>
-              <MenuV2.Separator />
-              <MenuV2.Item onSelect={apps.copyPath}>
+              </Menu.RadioGroup>
+              <Menu.Separator />
+              <Menu.Item onSelect={apps.copyPath}>
                 <Icon name="copy" />
                 {t("session.header.open.copyPath")}
-              </MenuV2.Item>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
-      </SplitButtonV2>
+              </Menu.Item>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
+      </SplitButton>
     </Show>
   )
 }

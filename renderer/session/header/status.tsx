@@ -17,7 +17,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 const loadCards = () => import("#renderer/dialogs/status/cards.tsx")
 type StatusCards = Awaited<ReturnType<typeof loadCards>>
 
-export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {
+export function StatusPopover(props: { scope?: "server" | "directory" }) {
   const { visibility } = useSettings()
   return (
     <Show when={visibility.status()}>

@@ -1,5 +1,5 @@
 import { createEffect, onCleanup, type ParentProps, Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import "./session-frame.css"
@@ -27,7 +27,7 @@ export function SessionLoading() {
   return (
     <SessionNotice>
       <Show when={isVisible()}>
-        <LoadingStatusV2>{t("session.page.loading")}</LoadingStatusV2>
+        <LoadingStatus>{t("session.page.loading")}</LoadingStatus>
       </Show>
     </SessionNotice>
   )

@@ -5,7 +5,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { FileTree } from "#renderer/review/tree/tree.tsx"
 import { DirectoryTree } from "#renderer/session/panel/browser/tree.tsx"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"
@@ -34,7 +34,7 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         <Tabs.Content value="changes">
           <Show when={review().diffsReady()} fallback={<Unready review={review()} />}>
             <Show when={review().paths().length > 0} fallback={<Note>{t("session.files.unchanged")}</Note>}>
-              <FileTreeV2
+              <FileTree
                 allowed={review().paths()}
                 kinds={review().kinds()}
                 active={review().activeDiff()}

@@ -4,7 +4,7 @@ import { ErrorBoundary, type ParentProps, Show } from "solid-js"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import { SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 
 export const Note = (props: ParentProps) => <div data-slot="side-panel-note">{props.children}</div>
@@ -27,14 +27,14 @@ export const Failure = (props: ParentProps<{ onRetry: () => void }>) => (
 export function ChooseFileNotice(props: ParentProps<{ title?: string }>) {
   const { t } = useLanguage()
   return (
-    <SessionFilePanelV2Empty>
+    <SessionFilePanelEmpty>
       <div data-slot="side-panel-invitation">
         <Icon name="file-tree" size="large" />
         <Show when={props.title}>{(title) => <h3>{title()}</h3>}</Show>
         <p>{t("session.files.selectToOpen")}</p>
         {props.children}
       </div>
-    </SessionFilePanelV2Empty>
+    </SessionFilePanelEmpty>
   )
 }
 

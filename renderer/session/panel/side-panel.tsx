@@ -2,8 +2,8 @@
 
 import { batch, type Component, createEffect, createMemo, lazy, on, onCleanup } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import type { CommandPanel } from "#renderer/session/actions/commands.ts"
 import { usePaletteCommand } from "#renderer/session/palette.tsx"
@@ -41,7 +41,8 @@ export function createSidePanel(): SidePanel {
 
 /** Loads the views when the panel opens, or when the browser is idle after the agent has changed files. */
 function preloadViews(review: PanelController["review"]) {
-  const load = () => void Promise.all([SessionSidePanel.preload(), review.preload()]).catch(failed("load the review"))
+  const load = () =>
+    void Promise.all([SessionSidePanel.preload(), review.preload()]).catch(logFailure("load the review"))
   const isLikely = createMemo(review.turnChangedFiles)
   createEffect(() => {
     if (review.wanted()) return load()

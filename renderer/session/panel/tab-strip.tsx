@@ -6,13 +6,13 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
 import { FileVisual } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionReviewV2SidebarToggle } from "#renderer/review/panel/sidebar.tsx"
+import { SessionReviewSidebarToggle } from "#renderer/review/panel/sidebar.tsx"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
-import { OpenInAppV2 } from "#renderer/session/header/open-in.tsx"
+import { OpenInApp } from "#renderer/session/header/open-in.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"
 import { createFileTabListSync } from "#renderer/session/panel/tab-strip-scroll.ts"
 import { useFile } from "#renderer/state/file/file.ts"
@@ -37,7 +37,7 @@ export function TabStrip(props: StripProps) {
   return (
     <header data-component="side-panel-strip">
       <Show when={props.panel.hasBrowser}>
-        <SessionReviewV2SidebarToggle
+        <SessionReviewSidebarToggle
           opened={sidebar().sidebarOpened()}
           disabled={props.panel.activeTab() !== "review" && !props.panel.activeFileTab()}
           onToggle={sidebar().toggleSidebar}
@@ -55,7 +55,7 @@ export function TabStrip(props: StripProps) {
       <div data-slot="side-panel-strip-end">
         {/* The classic design has this button in the title bar. */}
         <Show when={props.panel.hasBrowser}>
-          <OpenInAppV2 />
+          <OpenInApp />
         </Show>
         <ToolButton icon="close" label={t("common.close")} onClick={() => view().reviewPanel.close()} />
       </div>
@@ -81,8 +81,8 @@ function TabList(props: StripProps) {
 
   return (
     // Without `onChange`, which would also choose the first tab whenever none is active.
-    <TabsV2 value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setPointed(true)}>
-      <TabsV2.List ref={list} data-fade-ends="" aria-label={t("session.panel.tabs")}>
+    <PanelTabs value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setPointed(true)}>
+      <PanelTabs.List ref={list} data-fade-ends="" aria-label={t("session.panel.tabs")}>
         <Show when={review().canReview()}>
           <Tab {...props} value="review">
             <Icon name="review" />
@@ -116,11 +116,11 @@ function TabList(props: StripProps) {
             </Tab>
           )}
         </For>
-      </TabsV2.List>
+      </PanelTabs.List>
       <Show when={pointed()}>
         <TabSorting keys={props.panel.openedTabs()} list={list} slotOf={slotOf} onMove={props.panel.move} />
       </Show>
-    </TabsV2>
+    </PanelTabs>
   )
 }
 
@@ -131,7 +131,7 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
   const isClosable = () => props.value !== "review"
   const close = () => isClosable() && props.panel.close(props.value)
   return (
-    <TabsV2.Trigger
+    <PanelTabs.Trigger
       value={props.value}
       title={props.title}
       aria-controls={isActive() ? props.contentID : undefined}
@@ -144,13 +144,13 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
       closeButton={
         isClosable() && (
           <TooltipKeybind placement="bottom" title={t("common.closeTab")} keybind={command.keybind("tab.close")}>
-            <TabsV2.CloseButton aria-label={t("common.closeTab")} onClick={close} />
+            <PanelTabs.CloseButton aria-label={t("common.closeTab")} onClick={close} />
           </TooltipKeybind>
         )
       }
     >
       {props.children}
-    </TabsV2.Trigger>
+    </PanelTabs.Trigger>
   )
 }
 

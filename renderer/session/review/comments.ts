@@ -6,7 +6,7 @@ import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
 import { isSelectionEqual, selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { lastLineOf, type LineComment } from "#renderer/review/comment/annotations.ts"
-import { createLineCommentControllerV2, type NewLineComment } from "#renderer/review/comment/comment-controller.tsx"
+import { createLineCommentController, type NewLineComment } from "#renderer/review/comment/comment-controller.tsx"
 import type { LineCommentState } from "#renderer/review/comment/comment-state.ts"
 import type { Quote } from "#renderer/review/comment/quote.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
@@ -82,7 +82,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
     { equals: sameJSON }
   )
 
-  const viewer = createLineCommentControllerV2({
+  const viewer = createLineCommentController({
     note,
     comments: shown,
     mention: (query) => file.searchFilesAndDirectories(query),
@@ -108,12 +108,12 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
   // Only with the whole text: a partial diff may still show an older version.
   createEffect(
     on([text, shown], ([text]) => {
-      if (!isPartial(text)) batch(() => context.items().forEach(tellLines))
+      if (!isPartial(text)) batch(() => context.items().forEach(updatePromptLines))
     })
   )
 
   /** Updates the line numbers of the comment in the prompt. */
-  function tellLines({ path: file, commentID, selection, anchor }: PromptContextItem) {
+  function updatePromptLines({ path: file, commentID, selection, anchor }: PromptContextItem) {
     if (file !== path || !commentID || !selection || !anchor) return
     const found = findLines(anchor, { start: selection.startLine, end: selection.endLine }, text())
     const now = found && selectionFromLines(found)

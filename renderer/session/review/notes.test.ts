@@ -22,7 +22,7 @@ test("an unfinished comment belongs to its session and survives a restart", asyn
     setDraft("这里要补引用")
   }
   finished.reset()
-  expect(before.written()).toEqual(["论文.tex"])
+  expect(before.commentedViews()).toEqual(["论文.tex"])
   await before.show(two)
   expect(before.noteOf("论文.tex").commenting()).toBeNull()
   before.unmount()
@@ -30,7 +30,7 @@ test("an unfinished comment belongs to its session and survives a restart", asyn
 
   const after = await openPage(server, createNotes, createTestPlatform({}, disk))
   await after.show(one)
-  await expect.poll(after.written).toEqual(["论文.tex"])
+  await expect.poll(after.commentedViews).toEqual(["论文.tex"])
   const back = after.noteOf("论文.tex")
   expect([back.draft(), back.commenting(), back.quote()?.anchor.lines]).toEqual(["这里要补引用", line, ["丙"]])
 })

@@ -20,7 +20,7 @@ export function createNotes() {
   return {
     noteOf: (view: string, selection?: SelectionStore) => session().noteOf(view, selection),
     /** The views in which the user is writing a comment. An empty editor counts only while it has the focus. */
-    written: () => session().written()
+    commentedViews: () => session().commentedViews()
   }
 }
 
@@ -46,6 +46,6 @@ function createSessionNotes({ scope, directory, sessionID }: SessionLocation) {
   }
 
   const isWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || notes.get(view)?.focused())
-  const written = createMemo(() => Object.keys(stored.writings).filter(isWritten), [], { equals: sameItems })
-  return { noteOf, written }
+  const commentedViews = createMemo(() => Object.keys(stored.writings).filter(isWritten), [], { equals: sameItems })
+  return { noteOf, commentedViews }
 }

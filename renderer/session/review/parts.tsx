@@ -1,10 +1,10 @@
 // The parts that the reviews of both designs have in common.
 
 import { Match, Show, Switch } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionReviewEmptyChangesV2 } from "#renderer/review/panel/empty.tsx"
+import { SessionReviewEmptyChanges } from "#renderer/review/panel/empty.tsx"
 import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
@@ -14,7 +14,7 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 export function ReviewModeSelect(props: { review: Review }) {
   const { t } = useLanguage()
   return (
-    <SelectV2
+    <Select
       class="review-mode"
       appearance="inline"
       placement="bottom-start"
@@ -39,7 +39,7 @@ export function EmptyReview(props: { review: Review }) {
   return (
     <Switch
       fallback={
-        <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChangesV2 reason={reason()} />} />
+        <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChanges reason={reason()} />} />
       }
     >
       <Match when={props.review.failure()}>
@@ -47,7 +47,7 @@ export function EmptyReview(props: { review: Review }) {
       </Match>
       <Match when={!props.review.diffsReady()}>
         <Show when={isSlow()}>
-          <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
+          <LoadingStatus>{t("session.review.loadingChanges")}</LoadingStatus>
         </Show>
       </Match>
     </Switch>

@@ -5,7 +5,7 @@ import { sameItems } from "#renderer/kit/same-items.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
-import { createReviewPanelV2State } from "#renderer/review/panel/review-panel-state.ts"
+import { createReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
 import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
 import { createNotes } from "#renderer/session/review/notes.ts"
 import { useFile } from "#renderer/state/file/file.ts"
@@ -25,9 +25,9 @@ export function createReview() {
   // In the classic design, a narrow window has a tab with the number of changed files.
   const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
   const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
-  const { noteOf, written } = createNotes()
-  const data = createSessionReviewData(wanted, written)
-  const panelState = createReviewPanelV2State()
+  const { noteOf, commentedViews } = createNotes()
+  const data = createSessionReviewData(wanted, commentedViews)
+  const panelState = createReviewPanelState()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
   // The filter applies only while its field is visible.

@@ -1,7 +1,7 @@
 // The review in the classic design, which lists the changes of all files.
 
 import { createEffect, on, Show, untrack } from "solid-js"
-import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
 import { SessionReviewTab } from "#renderer/review/session/review.tsx"
@@ -77,7 +77,7 @@ function ChangedFileLines(props: { review: Review; path: string; diffStyle: Diff
       <div data-slot="review-list-note">
         <Show when={file.loading()} fallback={file.failure() ? undefined : <NoLinesNotice file={file} />}>
           <Show when={file.isSlow()}>
-            <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
+            <LoadingStatus>{t("session.review.loadingChanges")}</LoadingStatus>
           </Show>
         </Show>
       </div>

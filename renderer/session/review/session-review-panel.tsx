@@ -1,15 +1,15 @@
 import { createEffect, Match, on, Show, Switch, untrack } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { LoaderV2, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
-import { ReviewPanelV2Sidebar } from "#renderer/review/panel/changed-files.tsx"
+import { ReviewPanelSidebar } from "#renderer/review/panel/changed-files.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
-import { SessionReviewV2 } from "#renderer/review/panel/review-panel.tsx"
-import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import { SessionReviewPanel } from "#renderer/review/panel/review-panel.tsx"
+import { SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
 import {
   ChangeFailure,
   ChangeViewer,
@@ -41,7 +41,7 @@ export default function ReviewPanel(props: { review: Review }) {
       <Show when={review.hasReview()}>
         <LoadFailure review={review} />
       </Show>
-      <SessionReviewV2
+      <SessionReviewPanel
         files={review.files()}
         activeFile={review.activeDiff()}
         onSelectFile={review.selectFile}
@@ -49,7 +49,7 @@ export default function ReviewPanel(props: { review: Review }) {
         stats={<DiffChangesCounts changes={review.diffs()} />}
         sidebarOpen={state.sidebarOpened()}
         sidebar={
-          <ReviewPanelV2Sidebar
+          <ReviewPanelSidebar
             state={state}
             title={<ReviewModeSelect review={review} />}
             stats={<DiffChangesCounts changes={review.diffs()} />}
@@ -89,7 +89,7 @@ function ChangePreview(props: { review: Review; path: string; diffStyle: DiffSty
           <b>{getFilename(path)}</b> {getDirectory(path)}
         </span>
         <Show when={file.isSlow() && file.isShown()}>
-          <LoaderV2 aria-hidden={false} role="status" aria-label={t("session.review.loadingChanges")} />
+          <Loader aria-hidden={false} role="status" aria-label={t("session.review.loadingChanges")} />
         </Show>
         <span data-slot="review-preview-status" data-status={file.change().status}>
           {t(`session.review.status.${file.change().status}`)}
@@ -110,16 +110,16 @@ function ChangePreview(props: { review: Review; path: string; diffStyle: DiffSty
           </ScrollView>
         </Match>
         <Match when={file.loading()}>
-          <SessionFilePanelV2Empty>
+          <SessionFilePanelEmpty>
             <Show when={file.isSlow()}>
-              <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
+              <LoadingStatus>{t("session.review.loadingChanges")}</LoadingStatus>
             </Show>
-          </SessionFilePanelV2Empty>
+          </SessionFilePanelEmpty>
         </Match>
         <Match when={!file.failure()}>
-          <SessionFilePanelV2Empty>
+          <SessionFilePanelEmpty>
             <NoLinesNotice file={file} />
-          </SessionFilePanelV2Empty>
+          </SessionFilePanelEmpty>
         </Match>
       </Switch>
     </section>

@@ -103,7 +103,7 @@ function useCloseMissing() {
 /** Saves an unsent prompt, if another window has deleted the conversation while the user was writing here. */
 function MoveUnsent(props: { tab: SessionTab }) {
   const { t } = useLanguage()
-  const unsent = untrack(() => findUnsent(props.tab))
+  const unsent = untrack(() => useUnsentPrompt(props.tab))
   return (
     <Show when={unsent?.dirty()}>
       <Button variant="contrast" icon="edit" onClick={() => void unsent?.move()}>
@@ -113,7 +113,7 @@ function MoveUnsent(props: { tab: SessionTab }) {
   )
 }
 
-function findUnsent(tab: SessionTab) {
+function useUnsentPrompt(tab: SessionTab) {
   const tabs = useTabs()
   const server = useServer()
   const global = useGlobal()

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { DistributionStart } from "#renderer/session/route/distribution.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
+import { simulateWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
 test("a conversation waits for the agent server in its distribution, and offers a retry if that fails to start", async () => {
   const started: string[] = []
-  const { push, ...options } = onWindows({
+  const { push, ...options } = simulateWindows({
     getState: async () => withServers({ kind: "starting" }),
     startServer: async (id) => void started.push(id)
   })

@@ -1,8 +1,8 @@
 import { createMemo, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
@@ -13,12 +13,12 @@ export function DistributionStart(props: ParentProps<{ serverKey: string }>) {
   const { wslServers } = usePlatform()
   return (
     <Show when={wslServers} fallback={props.children}>
-      {(operations) => <Started {...props} start={operations().startServer} />}
+      {(operations) => <WhenStarted {...props} start={operations().startServer} />}
     </Show>
   )
 }
 
-function Started(props: ParentProps<{ serverKey: string; start: (id: string) => Promise<void> }>) {
+function WhenStarted(props: ParentProps<{ serverKey: string; start: (id: string) => Promise<void> }>) {
   const wsl = useWslServers()
   const { t } = useLanguage()
   const server = createMemo(() => wsl.data?.servers.find(({ config }) => config.id === props.serverKey))
@@ -37,7 +37,7 @@ function Started(props: ParentProps<{ serverKey: string; start: (id: string) => 
               <Icon name="server" size="large" />
               <h1>{t("session.distribution.failed", { distro: server()?.config.distro ?? "" })}</h1>
               <small>{failure()}</small>
-              <Button onClick={() => props.start(props.serverKey).catch(failed("start the agent server"))}>
+              <Button onClick={() => props.start(props.serverKey).catch(logFailure("start the agent server"))}>
                 {t("common.retry")}
               </Button>
             </div>

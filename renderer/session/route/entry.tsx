@@ -3,7 +3,7 @@
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -29,7 +29,7 @@ export function ConversationEntry() {
       <SessionNotice>
         <Switch>
           <Match when={isSlow()}>
-            <LoadingStatusV2>{t("quorvel.mode.preparing")}</LoadingStatusV2>
+            <LoadingStatus>{t("quorvel.mode.preparing")}</LoadingStatus>
           </Match>
           <Match when={entry.failed()}>
             <FailureLine onRetry={entry.retry}>{t("quorvel.mode.failed")}</FailureLine>

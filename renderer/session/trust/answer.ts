@@ -2,8 +2,8 @@
 
 import { createMemo, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
@@ -24,7 +24,7 @@ export function createTrustAnswer() {
   /** Whether answers or terminals are running. They are stopped, because the server has to reopen the folder. */
   async function stopsWork() {
     if (isWorking()) return true
-    const terminals = await sdk().api.pty.list().catch(failed("list the terminals"))
+    const terminals = await sdk().api.pty.list().catch(logFailure("list the terminals"))
     return Boolean(terminals?.data.some(({ status }) => status === "running"))
   }
 

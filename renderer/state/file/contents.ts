@@ -2,7 +2,7 @@ import { batch, getListener, onCleanup, untrack } from "solid-js"
 import type { FileContent } from "#common/file.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { approxBytes, type CachedContent, type ContentBudget } from "#renderer/state/file/budget.ts"
-import { createReads } from "#renderer/state/file/reads.ts"
+import { coalesceReads } from "#renderer/state/file/reads.ts"
 
 interface FileState {
   path: string
@@ -24,7 +24,7 @@ export function createFileContents(options: {
   const cached = new Map<string, CachedContent>()
   /** How many components and computations use a file. */
   const followers = new Map<string, number>()
-  const request = createReads(read)
+  const request = coalesceReads(read)
   let alive = true
 
   onCleanup(() => {
@@ -36,7 +36,7 @@ export function createFileContents(options: {
     const content = cached.get(path)
     if (content) options.budget.touch(content)
     if (getListener()) follow(path)
-    return files[slot(path)]
+    return files[fileKey(path)]
   }
 
   function follow(path: string) {
@@ -46,7 +46,7 @@ export function createFileContents(options: {
   }
 
   function load(path: string, force = false) {
-    return untrack(() => (!path || (!force && files[slot(path)]?.loaded) ? Promise.resolve() : request(path, force)))
+    return untrack(() => (!path || (!force && files[fileKey(path)]?.loaded) ? Promise.resolve() : request(path, force)))
   }
 
   async function read(path: string) {
@@ -73,7 +73,7 @@ export function createFileContents(options: {
     release(path)
     cached.set(path, entry)
     // Keeps the same record if the content is equal, because a preview is rendered again for each new one.
-    const known = files[slot(path)]?.content
+    const known = files[fileKey(path)]?.content
     const isSame = known?.type === content.type && known.content === content.content && known.diff === content.diff
     batch(() => {
       change(path, { loading: false, loaded: true, ...(!isSame && { content }) })
@@ -88,12 +88,12 @@ export function createFileContents(options: {
   }
 
   function change(path: string, changes: Partial<FileState>) {
-    update((draft) => Object.assign((draft[slot(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
+    update((draft) => Object.assign((draft[fileKey(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
   }
 
   /** Reads a file again that may have changed. If it isn't shown, its content is dropped and read when it is needed. */
   function refresh(path: string) {
-    const file = untrack(() => files[slot(path)])
+    const file = untrack(() => files[fileKey(path)])
     if (!file) return
     if (followers.get(path) || file.loading) return void request(path, true)
     const content = cached.get(path)
@@ -105,4 +105,4 @@ export function createFileContents(options: {
 }
 
 /** The prefix is needed because a file may be called "constructor", which is a property of every object. */
-export const slot = (path: string) => `/${path}`
+export const fileKey = (path: string) => `/${path}`

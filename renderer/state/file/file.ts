@@ -6,8 +6,8 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
@@ -51,7 +51,7 @@ function createFile() {
   }
 
   /** Used for suggestions while typing. Returns an empty list if the request fails. */
-  const suggest = async (query: string) => (await search(query, undefined).catch(failed("search for files"))) ?? []
+  const suggest = async (query: string) => (await search(query, undefined).catch(logFailure("search for files"))) ?? []
 
   return {
     ...paths,

@@ -11,7 +11,7 @@ interface Flight {
  * Runs one read at a time for each path. Forced requests during a read share one more read afterwards, because the
  * current one may have missed their change. `read` must not reject.
  */
-export function createReads(read: (path: string) => Promise<void>) {
+export function coalesceReads(read: (path: string) => Promise<void>) {
   const flights = new Map<string, Flight>()
   const lastStarts = new Map<string, number>()
 

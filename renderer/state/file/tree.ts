@@ -2,8 +2,8 @@ import { batch, createSignal, onCleanup, untrack } from "solid-js"
 import type { FileNode } from "#common/file.ts"
 import { sameJSON } from "#common/json.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { slot } from "#renderer/state/file/contents.ts"
-import { createReads } from "#renderer/state/file/reads.ts"
+import { fileKey } from "#renderer/state/file/contents.ts"
+import { coalesceReads } from "#renderer/state/file/reads.ts"
 
 interface DirectoryState {
   expanded: boolean
@@ -21,16 +21,16 @@ export function createFileTreeStore(options: {
   describe: (error: unknown) => string
   onError: (message: string) => void
 }) {
-  const [folders, update] = createState<Record<string, DirectoryState>>({ [slot("")]: { expanded: true } })
+  const [folders, update] = createState<Record<string, DirectoryState>>({ [fileKey("")]: { expanded: true } })
   // Not in the store, which would create a proxy for each of thousands of entries.
   const [listings, setListings] = createSignal(new Map<string, readonly FileNode[]>(), { equals: false })
-  const request = createReads(list)
+  const request = coalesceReads(list)
   /** Deleted folders, for which a request may still be running. */
   const gone = new Set<string>()
   let alive = true
   onCleanup(() => (alive = false))
 
-  const dirState = (directory: string) => folders[slot(options.normalizeDir(directory))]
+  const dirState = (directory: string) => folders[fileKey(options.normalizeDir(directory))]
   /** Returns the entries in the server's order, and the same array until they change. */
   const children = (directory: string) => listings().get(options.normalizeDir(directory)) ?? NO_ENTRIES
 
@@ -87,14 +87,15 @@ export function createFileTreeStore(options: {
     entries.filter(({ type }) => type === "directory").map(({ path }) => options.normalizeDir(path))
 
   function change(directory: string, changes: Partial<DirectoryState>) {
-    update((draft) => Object.assign((draft[slot(directory)] ??= { expanded: false }), changes))
+    update((draft) => Object.assign((draft[fileKey(directory)] ??= { expanded: false }), changes))
   }
 
   /** Also true while the first listing is running, which may miss a change. */
   const isListed = (directory: string) => Boolean(dirState(directory)?.loaded || dirState(directory)?.loading)
 
   function refreshAll() {
-    for (const [key, { loaded }] of Object.entries(folders)) if (loaded) void request(key.slice(slot("").length), true)
+    for (const [key, { loaded }] of Object.entries(folders))
+      if (loaded) void request(key.slice(fileKey("").length), true)
   }
 
   return { refreshAll, listDir, expandDir, collapseDir, dirState, children, isListed }

@@ -7,7 +7,7 @@ interface DatedModel {
 }
 
 /** The models that are listed by default: the newest recent one of each family, and all without a date. */
-export function shownByDefault<Model extends DatedModel>(models: readonly Model[], now = Date.now()) {
+export function modelsShownByDefault<Model extends DatedModel>(models: readonly Model[], now = Date.now()) {
   const ageOf = (model: Model) => Math.abs(now - Date.parse(model.release_date))
   const recent = models.filter((model) => model.family && ageOf(model) < LATEST_WITHIN_MS)
   const families = Map.groupBy(recent, (model) => `${model.provider.id}\n${model.family}`)

@@ -5,7 +5,7 @@ import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { keyOfModel, type ModelKey, sameModel } from "#renderer/state/model/key.ts"
-import { shownByDefault } from "#renderer/state/model/latest.ts"
+import { modelsShownByDefault } from "#renderer/state/model/latest.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 
@@ -40,10 +40,12 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
   )
 
   const list = createMemo(() =>
-    providers.connected().flatMap((provider) => Object.values(provider.models).map((model) => listed(model, provider)))
+    providers
+      .connected()
+      .flatMap((provider) => Object.values(provider.models).map((model) => toListedModel(model, provider)))
   )
   const byID = createMemo(() => new Map(list().map((model) => [idOf(keyOfModel(model)), model])))
-  const defaults = createMemo(() => shownByDefault(list()))
+  const defaults = createMemo(() => modelsShownByDefault(list()))
   const chosen = createMemo(() => new Map(preferences.user.map((entry) => [entry.id, entry.visibility])))
   const find = (key: ModelKey) => byID().get(idOf(key))
 
@@ -85,7 +87,7 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
   }
 }
 
-const listed = (model: ProviderModel, provider: ProviderInfo): ListedModel => ({
+const toListedModel = (model: ProviderModel, provider: ProviderInfo): ListedModel => ({
   ...model,
   provider,
   name: modelName(model.name),

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { firstUsableModel, resolveDefaultModel } from "#renderer/state/model/key.ts"
-import { shownByDefault } from "#renderer/state/model/latest.ts"
+import { modelsShownByDefault } from "#renderer/state/model/latest.ts"
 import { cycleModelVariant, resolveModelVariant } from "#renderer/state/model/variant.ts"
 
 test.each([
@@ -45,5 +45,5 @@ test("the newest recent model of each provider's family is shown, and all models
     ["a", undefined, "", true]
   ] as const
   const dated = models.map(([id, family, release_date, shown]) => ({ provider: { id }, family, release_date, shown }))
-  expect(shownByDefault(dated, Date.parse("2026-06-01"))).toEqual(new Set(dated.filter((model) => model.shown)))
+  expect(modelsShownByDefault(dated, Date.parse("2026-06-01"))).toEqual(new Set(dated.filter((model) => model.shown)))
 })

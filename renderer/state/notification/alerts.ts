@@ -4,7 +4,7 @@ import { dismissToast, showToast, type ToastAction } from "#renderer/kit/toast/t
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import type { Audience } from "#renderer/state/notification/audience.ts"
+import type { NotifyingWindow } from "#renderer/state/notification/notifying-window.ts"
 import type { ServerPermissionState } from "#renderer/state/permission/server.ts"
 import { sessionLineage } from "#renderer/state/project/lineage.ts"
 import { playSoundById } from "#renderer/state/sound/sound.ts"
@@ -18,7 +18,7 @@ const KINDS = {
   question: { icon: "bubble-5", channel: "agent" }
 } as const
 
-interface Ask {
+interface PendingRequest {
   kind: keyof typeof KINDS
   id: string
   directory: string
@@ -29,19 +29,19 @@ interface Ask {
  * events, because a request may come during a lost connection, or need the user only after an automatic reply has
  * failed.
  */
-export function watchAsks(
+export function watchPendingRequests(
   { sync: { session: sessions } }: ServerBundle,
   permission: () => Pick<ServerPermissionState, "ready" | "autoResponds">,
-  audience: Audience
+  ownWindow: NotifyingWindow
 ) {
   const platform = usePlatform()
   const settings = useSettings()
   const { t } = useLanguage()
   const { data } = sessions
-  const waiting = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestAsk))
-  createEffect(mapArray(waiting, (sessionID) => alertWhileWaiting(sessionID, () => newestAsk(sessionID))))
+  const waiting = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestRequest))
+  createEffect(mapArray(waiting, (sessionID) => alertWhileWaiting(sessionID, () => newestRequest(sessionID))))
 
-  function newestAsk(sessionID: string): Ask | undefined {
+  function newestRequest(sessionID: string): PendingRequest | undefined {
     const question = data.question[sessionID]?.at(-1)
     const request = data.permission[sessionID]?.findLast(
       (request) => permission().ready() && !permission().autoResponds(request)
@@ -51,23 +51,23 @@ export function watchAsks(
     return id && directory ? { kind: request ? "permission" : "question", id, directory } : undefined
   }
 
-  function alertWhileWaiting(sessionID: string, newest: Accessor<Ask | undefined>) {
+  function alertWhileWaiting(sessionID: string, newest: Accessor<PendingRequest | undefined>) {
     const ask = createMemo(newest, undefined, { equals: (a, b) => a?.id === b?.id })
     const isShown = createMemo(() =>
-      sessionLineage(sessions.peek, sessionID).some((id) => id === audience.shownSession())
+      sessionLineage(sessions.peek, sessionID).some((id) => id === ownWindow.shownSession())
     )
     let rungAt = 0
     let toast: number | undefined
     const dismiss = () => toast !== undefined && dismissToast(toast)
 
-    function alert({ kind, directory }: Ask) {
+    function alert({ kind, directory }: PendingRequest) {
       const { icon, channel } = KINDS[kind]
       const title = t(`notification.${kind}.title`)
       const description = t(`notification.${kind}.description`, {
         sessionTitle: sessionTitle(sessions.peek(sessionID)?.title) ?? t("command.session.new"),
         projectName: getFilename(directory)
       })
-      const show = () => audience.show(directory, sessionID)
+      const show = () => ownWindow.show(directory, sessionID)
       const actions: ToastAction[] = [
         { label: t("notification.action.goToSession"), onClick: show },
         { label: t("common.dismiss"), onClick: "dismiss" }
@@ -75,7 +75,7 @@ export function watchAsks(
       dismiss()
       if (!isShown()) toast = showToast({ subjectID: sessionID, persistent: true, icon, title, description, actions })
 
-      if (!audience.hasAttention() || Date.now() - rungAt < COOL_DOWN_MS) return
+      if (!ownWindow.mayNotify() || Date.now() - rungAt < COOL_DOWN_MS) return
       rungAt = Date.now()
       const { sounds, notifications } = settings
       if (kind === "permission" && sounds.permissionsEnabled()) void playSoundById(sounds.permissions())

@@ -1,6 +1,6 @@
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
-import { watchAsks } from "#renderer/state/notification/alerts.ts"
-import { createAudience } from "#renderer/state/notification/audience.ts"
+import { watchPendingRequests } from "#renderer/state/notification/alerts.ts"
+import { createNotifyingWindow } from "#renderer/state/notification/notifying-window.ts"
 import { createNotificationRecords } from "#renderer/state/notification/records.ts"
 import { watchTurns } from "#renderer/state/notification/turns.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
@@ -16,9 +16,9 @@ function createNotification() {
   const permission = usePermission()
   const { ensure, selected } = createServerStates("Notification", (bundle, key) => {
     const records = createNotificationRecords(bundle.sdk.scope)
-    const audience = createAudience(key, bundle.sdk.scope)
-    watchTurns(bundle, records, audience)
-    watchAsks(bundle, () => permission.ensureServerState(key), audience)
+    const ownWindow = createNotifyingWindow(key, bundle.sdk.scope)
+    watchTurns(bundle, records, ownWindow)
+    watchPendingRequests(bundle, () => permission.ensureServerState(key), ownWindow)
     return records
   })
 

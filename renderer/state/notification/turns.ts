@@ -4,7 +4,7 @@ import type { Session } from "#common/session.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import type { Audience } from "#renderer/state/notification/audience.ts"
+import type { NotifyingWindow } from "#renderer/state/notification/notifying-window.ts"
 import type { NotificationRecords } from "#renderer/state/notification/records.ts"
 import { playSoundById } from "#renderer/state/sound/sound.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
@@ -18,7 +18,7 @@ interface TurnEnd {
 }
 
 /** Records, plays a sound and notifies when a turn ends or fails. Ignores subagents' sessions. */
-export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRecords, audience: Audience) {
+export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRecords, ownWindow: NotifyingWindow) {
   const platform = usePlatform()
   const settings = useSettings()
   const { t } = useLanguage()
@@ -39,20 +39,20 @@ export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRec
   })
 
   async function report(end: TurnEnd) {
-    if (!audience.hasAttention()) return
+    if (!ownWindow.mayNotify()) return
     const { type, directory, sessionID, error } = end
     const time = Date.now()
     const session = await lookUp(sessionID)
     if (!alive || session?.parentID || (!session && type === "turn-complete")) return
 
-    const viewed = sessionID !== undefined && sessionID === audience.shownSession()
+    const viewed = sessionID !== undefined && sessionID === ownWindow.shownSession()
     records.append({ type, directory, time, viewed, session: sessionID ?? "global", ...(error ? { error } : {}) })
 
     const channel = type === "error" ? "errors" : "agent"
     if (settings.sounds[`${channel}Enabled`]()) void playSoundById(settings.sounds[channel]())
     if (!settings.notifications[channel]()) return
     const title = t(type === "error" ? "notification.session.error.title" : "notification.session.responseReady.title")
-    void platform.notify(title, describe(session, error), () => audience.show(directory, sessionID))
+    void platform.notify(title, describe(session, error), () => ownWindow.show(directory, sessionID))
   }
 
   async function lookUp(sessionID: string | undefined) {

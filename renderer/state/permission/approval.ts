@@ -54,7 +54,7 @@ export function createApprovalConnection(options: {
     return Object.entries(scopes).flatMap(([key, scope]) => {
       if (key !== scopeKey(sessionID ?? scope.sessionID, directory ?? scope.directory)) return []
       update((draft) => delete draft[key])
-      return bridge()?.setMode(scope.sessionID, scope.directory, false).catch(warn("it stayed on")) ?? []
+      return bridge()?.setMode(scope.sessionID, scope.directory, false).catch(logApprovalFailure("it stayed on")) ?? []
     })
   }
 
@@ -68,4 +68,4 @@ export function createApprovalConnection(options: {
 
 const scopeKey = (sessionID: string, directory: string) => JSON.stringify([sessionID, pathKey(directory)])
 
-const warn = (what: string) => (error: unknown) => console.warn(`[smart approval] ${what}`, error)
+const logApprovalFailure = (what: string) => (error: unknown) => console.warn(`[smart approval] ${what}`, error)

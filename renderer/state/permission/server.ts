@@ -7,8 +7,8 @@ import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { type Ask, createAnswers, type Rule } from "#renderer/state/permission/answers.ts"
 import { createApprovalConnection } from "#renderer/state/permission/approval.ts"
+import { type Ask, createAutoResponder, type Rule } from "#renderer/state/permission/auto-responder.ts"
 import { sessionLineage } from "#renderer/state/project/lineage.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
@@ -39,11 +39,11 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     bridge: () => platform.smartApproval,
     enabled({ sessionID, directory }) {
       disableAutoAccept(sessionID, directory)
-      answers.forgetFailures()
+      responder.forgetFailures()
       void list(directory)
     }
   })
-  const answers = createAnswers({
+  const responder = createAutoResponder({
     pending: () => Object.values(sessions.data.permission).flatMap((list) => list.flatMap((each) => askOf(each) ?? [])),
     rule,
     lineage: ({ request }) => sessions.lineage.resolve(request.sessionID),
@@ -122,7 +122,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     batch(() => {
       void approval.disable(sessionID, directory)
       store()
-      answers.forgetFailures()
+      responder.forgetFailures()
     })
     void list(directory)
   }
@@ -159,7 +159,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     /** Whether the request is being answered automatically, so that the user must not be asked. */
     autoResponds(request: PermissionRequest, directory?: string) {
       const ask = askOf(request, directory)
-      return ask !== undefined && answers.autoResponds(ask)
+      return ask !== undefined && responder.autoResponds(ask)
     },
     respond,
     isAutoAccepting,

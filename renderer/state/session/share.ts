@@ -34,7 +34,7 @@ export function useSessionSharing() {
 
   async function share(sessionID: string) {
     const existing = linkOf(sessionID)
-    const link = existing ?? (await publish(sessionID).catch(warn))
+    const link = existing ?? (await publish(sessionID).catch(logSharingFailure))
     if (!link) return showResult("share", "failed")
     if (!(await writeClipboard(link)))
       return void showToast({ variant: "error", title: t("toast.session.share.copyFailed.title") })
@@ -46,11 +46,11 @@ export function useSessionSharing() {
   async function unshare(sessionID: string) {
     const isDone = await sdk()
       .client.session.unshare({ sessionID })
-      .then(() => true, warn)
+      .then(() => true, logSharingFailure)
     showResult("unshare", isDone ? "success" : "failed")
   }
 
   return { isOffered, linkOf, share, unshare }
 }
 
-const warn = (error: unknown) => void console.warn("Sharing failed", error)
+const logSharingFailure = (error: unknown) => void console.warn("Sharing failed", error)

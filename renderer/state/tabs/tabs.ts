@@ -2,6 +2,7 @@ import { useLocation, useNavigate } from "@solidjs/router"
 import { onCleanup, startTransition, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState, snapshot } from "#renderer/kit/state.ts"
+import { moveDraftsOfClosedWindows } from "#renderer/state/tabs/closed-window-drafts.ts"
 import { createClosedTabs } from "#renderer/state/tabs/closed.ts"
 import { createDraftPrompts, type DraftSeed } from "#renderer/state/tabs/drafts.ts"
 import {
@@ -9,7 +10,6 @@ import {
   type RemovedSessions,
   SESSION_TABS_REMOVED_EVENT
 } from "#renderer/state/tabs/removed.ts"
-import { adoptStrandedDrafts } from "#renderer/state/tabs/stranded.ts"
 import { createTabList } from "#renderer/state/tabs/window-tab-list.ts"
 import {
   draftKey,
@@ -46,7 +46,7 @@ function createTabs() {
   const prompts = createDraftPrompts(nameDraft)
   // The text of a closed draft is kept while the tab can be reopened.
   const closed = createClosedTabs(server.key(), discardPrompt)
-  adoptStrandedDrafts(list)
+  moveDraftsOfClosedWindows(list)
   const [promotions, updatePromotions] = createState<Record<string, SessionTab>>({})
 
   function addSessionTab(session: SessionPlace) {

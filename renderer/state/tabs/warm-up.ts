@@ -10,7 +10,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
  * The number of concurrent requests per server. Browsers allow six connections for all windows, and the open page needs
  * some.
  */
-const AT_ONCE = 2
+const LOADED_AT_ONCE = 2
 
 /**
  * Preloads the sessions of all tabs, the visible one first, so that switching tabs is immediate. Also updates the
@@ -28,7 +28,7 @@ export function createTabWarmUp() {
   }
 
   const isBusy = (key: string) =>
-    tabs.store.filter((tab) => tab.server === key && progress[tabKey(tab)] === "loading").length >= AT_ONCE
+    tabs.store.filter((tab) => tab.server === key && progress[tabKey(tab)] === "loading").length >= LOADED_AT_ONCE
 
   createEffect(() => {
     for (const tab of [tabs.current(), ...tabs.store]) {

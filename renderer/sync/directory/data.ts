@@ -43,7 +43,7 @@ export interface DirectoryData {
 
 export const emptyPaths = (directory = ""): Paths => ({ home: "", state: "", config: "", worktree: "", directory })
 
-export const nothingHeld = (): FolderTrust => ({ directory: "", held: [], fingerprint: "" })
+export const emptyFolderTrust = (): FolderTrust => ({ directory: "", held: [], fingerprint: "" })
 
 export const emptyDirectoryData = (directory: string): DirectoryData => ({
   status: "loading",
@@ -55,7 +55,7 @@ export const emptyDirectoryData = (directory: string): DirectoryData => ({
   provider: emptyCatalog(),
   provider_ready: false,
   config: {},
-  trust: nothingHeld(),
+  trust: emptyFolderTrust(),
   agent: [],
   command: [],
   mcp: {},

@@ -2,10 +2,10 @@
 
 import { unwrap } from "solid-js/store"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
-import { followQuery, reread } from "#renderer/sync/read/queries.ts"
+import { followQuery, refetchQuery } from "#renderer/sync/read/queries.ts"
 
 /** Must be called under the store's reactive root. */
 export function createDirectoryLoad(
@@ -44,12 +44,12 @@ export function createDirectoryLoad(
   /** Loads everything in parallel, and stores each response at once. One failure doesn't stop the others. */
   async function load(more: readonly Promise<unknown>[]) {
     const essential = [
-      reread(queryClient, queries.path(key)),
-      reread(queryClient, queries.config(key)),
-      reread(queryClient, queries.agents(key)),
+      refetchQuery(queryClient, queries.path(key)),
+      refetchQuery(queryClient, queries.config(key)),
+      refetchQuery(queryClient, queries.agents(key)),
       loadProject()
     ]
-    const rest = [loadVcs(), loadLsp(), loadTrust().catch(warnOfTrust), ...more]
+    const rest = [loadVcs(), loadLsp(), loadTrust().catch(logTrustFailure), ...more]
     const all = Promise.allSettled([...essential, ...rest])
     const providers = loadProviders()
 
@@ -79,7 +79,7 @@ export function createDirectoryLoad(
     const revision = ++providerRevision
     const isLatest = () => revision === providerRevision
     try {
-      await reread(queryClient, queries.providers(key))
+      await refetchQuery(queryClient, queries.providers(key))
       return true
     } catch (failure) {
       const again = async () => void (isLatest() && (await loadProviders()) && finish())
@@ -88,12 +88,13 @@ export function createDirectoryLoad(
     }
   }
 
-  const loadVcs = () => reread(queryClient, queries.vcs(key))
-  const loadTrust = () => reread(queryClient, queries.trust(key))
-  const loadLsp = () => reread(queryClient, queries.lsp(key))
+  const loadVcs = () => refetchQuery(queryClient, queries.vcs(key))
+  const loadTrust = () => refetchQuery(queryClient, queries.trust(key))
+  const loadLsp = () => refetchQuery(queryClient, queries.lsp(key))
 
   /** Also loads the commands, which include the prompts of MCP servers. */
-  const loadMcp = () => Promise.all([reread(queryClient, queries.mcp(key)), reread(queryClient, queries.commands(key))])
+  const loadMcp = () =>
+    Promise.all([refetchQuery(queryClient, queries.mcp(key)), refetchQuery(queryClient, queries.commands(key))])
 
   const reloadMcpResources = () =>
     queryClient.invalidateQueries({ queryKey: queries.mcpResources(key).queryKey, exact: true })
@@ -102,4 +103,4 @@ export function createDirectoryLoad(
 }
 
 /** Older servers don't have this route, and the directory works without it. */
-const warnOfTrust = failed("read what the folder's settings wait for")
+const logTrustFailure = logFailure("read what the folder's settings wait for")

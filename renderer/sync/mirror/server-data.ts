@@ -8,7 +8,7 @@ import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { emptyPaths } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { emptyCatalog, type ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import { followQuery, reread } from "#renderer/sync/read/queries.ts"
+import { followQuery, refetchQuery } from "#renderer/sync/read/queries.ts"
 import { byId, findById, upsert } from "#renderer/sync/read/sorted.ts"
 import { projectOf } from "#renderer/sync/server/api/second-client.ts"
 
@@ -43,7 +43,7 @@ export function createServerData(
   async function load() {
     const outcomes = await Promise.allSettled([
       loadConfig(),
-      reread(queryClient, queries.path()),
+      refetchQuery(queryClient, queries.path()),
       loadProviders(),
       loadProjects()
     ])
@@ -53,14 +53,14 @@ export function createServerData(
     setReady(true)
   }
 
-  const loadConfig = () => reread(queryClient, queries.globalConfig())
-  const loadProviders = () => reread(queryClient, queries.providers())
+  const loadConfig = () => refetchQuery(queryClient, queries.globalConfig())
+  const loadProviders = () => refetchQuery(queryClient, queries.providers())
 
   const loadProjects = () =>
     services.session.journal.during(
       (event) => event.type === "project.updated",
       async (events) => {
-        const answer = await reread(queryClient, queries.projects())
+        const answer = await refetchQuery(queryClient, queries.projects())
         const projects = snapshot(answer.toSorted(byId))
         for (const event of events) if (event.type === "project.updated") upsert(projects, event.properties)
         update((draft) => overwrite(draft.project, projects))

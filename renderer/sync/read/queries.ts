@@ -65,7 +65,7 @@ export function followQuery<Answer>(client: QueryClient, query: Query<Answer>, s
 }
 
 /** Fetches again. Waits for a running fetch instead of sharing it, because that may have missed the latest change. */
-export async function reread<Answer>(client: QueryClient, query: Query<Answer>) {
+export async function refetchQuery<Answer>(client: QueryClient, query: Query<Answer>) {
   const running = client.getQueryCache().find({ queryKey: query.queryKey, fetchStatus: "fetching" })
   if (running) await Promise.allSettled([running.promise])
   return client.fetchQuery({ ...query, staleTime: 0 })

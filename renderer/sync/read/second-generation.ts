@@ -8,7 +8,7 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { AgentInfoV2 } from "#common/v2/agent.ts"
 import type { CommandInfoV2 } from "#common/v2/command.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
-import { nothingHeld } from "#renderer/sync/directory/data.ts"
+import { emptyFolderTrust } from "#renderer/sync/directory/data.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import { createConversations } from "#renderer/sync/read/v2/conversations.ts"
@@ -55,7 +55,7 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
     },
     // This generation has no routes for these four.
     config: () => Promise.resolve({}),
-    trust: () => Promise.resolve(nothingHeld()),
+    trust: () => Promise.resolve(emptyFolderTrust()),
     lsp: () => Promise.resolve([]),
     vcs: () => Promise.resolve({})
   }

@@ -10,7 +10,7 @@ export const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0
 export const byId = (a: Identified, b: Identified) => compareText(a.id, b.id)
 
 /** Returns the index of the first item whose key is at least `key`, which is also where a new item must be inserted. */
-export function search<Item>(list: readonly Item[], key: string, keyOf: (item: Item) => string) {
+export function binarySearch<Item>(list: readonly Item[], key: string, keyOf: (item: Item) => string) {
   let [low, high] = [0, list.length]
   while (low < high) {
     const middle = (low + high) >>> 1
@@ -21,13 +21,13 @@ export function search<Item>(list: readonly Item[], key: string, keyOf: (item: I
 }
 
 export function findById<Item extends Identified>(list: readonly Item[] | undefined, id: string) {
-  const item = list?.[search(list, id, idOf)]
+  const item = list?.[binarySearch(list, id, idOf)]
   return item?.id === id ? item : undefined
 }
 
 /** Inserts or overwrites a record inside of an `update`. An existing record stays the same object. */
 export function upsert<Item extends Identified>(list: Item[], item: Item) {
-  const index = search(list, item.id, idOf)
+  const index = binarySearch(list, item.id, idOf)
   const known = list[index]
   if (known?.id === item.id) overwrite(known, snapshot(item))
   else list.splice(index, 0, snapshot(item))
@@ -35,7 +35,7 @@ export function upsert<Item extends Identified>(list: Item[], item: Item) {
 
 export function removeById(list: Identified[] | undefined, id: string) {
   if (!list) return
-  const index = search(list, id, idOf)
+  const index = binarySearch(list, id, idOf)
   if (list[index]?.id === id) list.splice(index, 1)
 }
 

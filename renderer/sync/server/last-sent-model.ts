@@ -6,7 +6,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import type { ModelRef } from "#common/message.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { warnOfStorage } from "#renderer/platform/storage/failure.ts"
+import { logStorageFailure } from "#renderer/platform/storage/failure.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
@@ -119,7 +119,7 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
     if (isDisposed) return Promise.resolve()
     setLoading(true)
     return (reading ??= read()
-      .catch(warnOfStorage("Could not read the last sent model"))
+      .catch(logStorageFailure("Could not read the last sent model"))
       .then(() => {
         reading = undefined
         setLoading(false)
@@ -138,7 +138,7 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
     accept(next)
     // A page that another computer serves over plain HTTP has no `navigator.locks`.
     const locked = () => (navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next))
-    writes = writes.then(locked).catch(warnOfStorage("Could not store the last sent model"))
+    writes = writes.then(locked).catch(logStorageFailure("Could not store the last sent model"))
   }
 
   // A running read may have begun before the other window has written, so a new one follows it.

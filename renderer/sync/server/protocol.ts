@@ -28,10 +28,10 @@ export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signa
   }
   const detect = async () => known ?? (await (asking ??= ask()))
 
-  async function persist() {
+  async function detectWithRetries() {
     for (let failures = 0; !signal.aborted && !(await detect()); failures++) await sleep(backOffMs(failures), signal)
   }
-  void persist()
+  void detectWithRetries()
 
   return {
     kind,

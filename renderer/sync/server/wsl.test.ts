@@ -4,7 +4,7 @@ import { useWslServers } from "#renderer/platform/wsl.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { readyWslConnections, startServerKey } from "#renderer/sync/server/wsl.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
-import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
+import { simulateWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
 const ready = { kind: "ready", url: "http://127.0.0.1:4", username: "kestrune", password: "密" } as const
 
@@ -30,7 +30,7 @@ test.each([
 
 test("a state that the main process has pushed isn't replaced by an older response", async () => {
   const answer = Promise.withResolvers<WslServersState>()
-  const { push, ...options } = onWindows({ getState: () => answer.promise })
+  const { push, ...options } = simulateWindows({ getState: () => answer.promise })
   const { value: wsl } = await mountValue(useWslServers, options)
   expect(wsl.isLoading).toBe(true)
   push(ready)

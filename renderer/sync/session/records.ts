@@ -98,7 +98,7 @@ export function createRecords(
     const session = data.info[sessionID]
     const met = new Set([sessionID])
     let root = session
-    while (root?.parentID) root = data.info[notMet(met, root.parentID)]
+    while (root?.parentID) root = data.info[assertNoCycle(met, root.parentID)]
     return session && root && { session, root }
   }
 
@@ -106,7 +106,7 @@ export function createRecords(
     const session = await resolve(sessionID)
     const met = new Set([sessionID])
     let root = session
-    while (root.parentID) root = await resolve(notMet(met, root.parentID))
+    while (root.parentID) root = await resolve(assertNoCycle(met, root.parentID))
     return { session, root }
   }
 
@@ -121,7 +121,7 @@ export function createRecords(
   }
 }
 
-function notMet(met: Set<string>, parentID: string) {
+function assertNoCycle(met: Set<string>, parentID: string) {
   if (met.has(parentID)) throw new Error(`Session parent cycle: ${parentID}`)
   met.add(parentID)
   return parentID

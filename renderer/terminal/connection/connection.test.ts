@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
-import { connect, type Remote } from "#renderer/terminal/connection/connection.ts"
+import { connectTerminal, type Remote } from "#renderer/terminal/connection/connection.ts"
 import { terminalWebSocketURL } from "#renderer/terminal/connection/remote.ts"
 import { createSizeSender } from "#renderer/terminal/connection/size.ts"
 
@@ -26,7 +26,7 @@ async function start(cursor = 0) {
   const shown: string[] = []
   const unprocessed: (() => void)[] = []
   const onTextLost = vi.fn()
-  const connection = connect({
+  const connection = connectTerminal({
     onTextLost,
     remote: { dial, probe },
     isNew: true,

@@ -53,7 +53,7 @@ const FRAME = { position: 0, receipt: 1 }
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
 const NO_TEXT = /^\x1b(?!\[200~)/
 
-export function connect({ remote, write, onReplay, onStatus, onTextLost, ...options }: ConnectionOptions) {
+export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost, ...options }: ConnectionOptions) {
   let { cursor } = options
   let tries = 0
   /**

@@ -33,7 +33,7 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
       const url = terminalWebSocketURL({ protocol, server, id, directory, cursor, ticket })
       return () => Object.assign(new WebSocket(url), { binaryType: "arraybuffer" })
     } catch (error) {
-      return missing(error)
+      return toMissingStatus(error)
     }
   }
 
@@ -57,7 +57,7 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
   }
 
   // A missing terminal is reported by its connection.
-  const resize = (size: Size) => sdk.api.pty.update({ ...terminal, size }).catch(missing)
+  const resize = (size: Size) => sdk.api.pty.update({ ...terminal, size }).catch(toMissingStatus)
 
   return { dial, probe, resize }
 }
@@ -79,7 +79,7 @@ export function terminalWebSocketURL({ protocol, server, id, directory, cursor, 
   return url
 }
 
-function missing(error: unknown) {
+function toMissingStatus(error: unknown) {
   if (isMissingTerminal(error)) return "missing" as const
   throw error
 }

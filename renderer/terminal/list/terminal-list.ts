@@ -2,8 +2,8 @@
 
 import { batch, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
@@ -44,14 +44,14 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const find = (id: string) => state.all.find((entry) => entry.id === id)
 
   sdk.event.on("pty.exited", ({ properties }) => dropEnded(properties.id))
-  void ready.promise.then(sweep)
+  void ready.promise.then(removeAllEnded)
 
   async function create(options: { focus?: boolean } = {}) {
     const settleFocus = options.focus ? reserveFocus() : undefined
     setStarting((count) => count + 1)
     await ready.promise
     // Another window may have started terminals that this one doesn't list yet.
-    const listed = await sdk.api.pty.list({ location }).catch(failed("list the terminals"))
+    const listed = await sdk.api.pty.list({ location }).catch(logFailure("list the terminals"))
     const taken = (listed?.data ?? []).flatMap(({ title }) => titleNumber(title) ?? [])
     const number = nextNumber(state.all, [...startingNumbers, ...taken])
     startingNumbers.add(number)
@@ -132,10 +132,10 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   }
 
   /** Removes terminals that ended or were closed while the page and the server were disconnected. */
-  async function sweep() {
+  async function removeAllEnded() {
     for (const id of unremoved) void removeOnServer(id)
     if (state.all.length === 0) return
-    const listed = await sdk.api.pty.list({ location }).catch(failed("list the terminals"))
+    const listed = await sdk.api.pty.list({ location }).catch(logFailure("list the terminals"))
     for (const { id, status } of listed?.data ?? []) if (status === "exited") dropEnded(id)
   }
 
@@ -184,7 +184,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     new: create,
     clone,
     rename,
-    sweep,
+    removeAllEnded,
     attach,
     open: (id: string) => update((draft) => (draft.active = id)),
     next: () => step(1),

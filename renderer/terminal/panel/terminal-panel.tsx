@@ -16,9 +16,9 @@ import {
   Switch
 } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -41,7 +41,7 @@ export default function TerminalPanel() {
     <section data-component="terminal-panel" aria-label={t("terminal.title")}>
       <Show when={panel.list()} keyed>
         {(list) => (
-          <TabsV2 value={list.active() ?? ""} activationMode="manual">
+          <PanelTabs value={list.active() ?? ""} activationMode="manual">
             <header data-slot="terminal-head">
               <Show
                 when={list.ready()}
@@ -53,7 +53,7 @@ export default function TerminalPanel() {
               <CommandButton command="terminal.toggle" icon="close" label={t("terminal.hide")} />
             </header>
             <Body list={list} />
-          </TabsV2>
+          </PanelTabs>
         )}
       </Show>
     </section>
@@ -68,9 +68,9 @@ function Strip(props: { list: TerminalList }) {
   onMount(() => keepSelectedInView(strip, () => props.list.active() ?? ""))
   return (
     <>
-      <TabsV2.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointed(true)}>
+      <PanelTabs.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointed(true)}>
         <For each={props.list.all()}>{(entry) => <TerminalTab list={props.list} entry={entry} />}</For>
-      </TabsV2.List>
+      </PanelTabs.List>
       <Show when={pointed()}>
         <TabSorting
           keys={props.list.all().map(({ id }) => id)}
@@ -94,7 +94,7 @@ function Body(props: { list: TerminalList }) {
         {(id) => <Terminal list={props.list} id={id} />}
       </Match>
       <Match when={takesLong()}>
-        <LoadingStatusV2>{t("terminal.loading")}</LoadingStatusV2>
+        <LoadingStatus>{t("terminal.loading")}</LoadingStatus>
       </Match>
       <Match when={props.list.startFailure()}>
         <TerminalFailure onRetry={() => void props.list.new({ focus: true })}>

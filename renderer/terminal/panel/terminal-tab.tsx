@@ -2,8 +2,8 @@ import { createSignal, onMount, Show, untrack } from "solid-js"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { TerminalEntry } from "#renderer/terminal/list/record.ts"
@@ -35,12 +35,12 @@ export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry })
   }
 
   return (
-    <MenuV2.Context>
-      <MenuV2.Context.Trigger role="presentation" data-terminal={props.entry.id} data-editing={flag(editing())}>
-        <TabsV2.Trigger
+    <Menu.Context>
+      <Menu.Context.Trigger role="presentation" data-terminal={props.entry.id} data-editing={flag(editing())}>
+        <PanelTabs.Trigger
           value={props.entry.id}
           hideCloseButton={props.list.active() !== props.entry.id}
-          closeButton={<TabsV2.CloseButton aria-label={t("terminal.close")} onClick={close} />}
+          closeButton={<PanelTabs.CloseButton aria-label={t("terminal.close")} onClick={close} />}
           onPointerDown={(event: PointerEvent) => event.button === 0 && props.list.open(props.entry.id)}
           onClick={select}
           onDblClick={startRename}
@@ -48,22 +48,22 @@ export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry })
         >
           <Icon name="terminal" />
           {label()}
-        </TabsV2.Trigger>
+        </PanelTabs.Trigger>
         <Show when={editing()}>
           <RenameField title={label()} onEnd={endRename} onKeyEnd={() => props.list.requestFocus()} />
         </Show>
-      </MenuV2.Context.Trigger>
-      <MenuV2.Context.Portal>
-        <MenuV2.Context.Content>
-          <MenuV2.Item deferSelect onSelect={startRename}>
+      </Menu.Context.Trigger>
+      <Menu.Context.Portal>
+        <Menu.Context.Content>
+          <Menu.Item deferSelect onSelect={startRename}>
             {t("common.rename")}
-          </MenuV2.Item>
-          <MenuV2.Item deferSelect onSelect={close}>
+          </Menu.Item>
+          <Menu.Item deferSelect onSelect={close}>
             {t("common.close")}
-          </MenuV2.Item>
-        </MenuV2.Context.Content>
-      </MenuV2.Context.Portal>
-    </MenuV2.Context>
+          </Menu.Item>
+        </Menu.Context.Content>
+      </Menu.Context.Portal>
+    </Menu.Context>
   )
 }
 

@@ -1,7 +1,7 @@
 // Runs one view of a terminal: paints its saved screen, connects, and saves the screen again at the end.
 
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { type ConnectionStatus, connect } from "#renderer/terminal/connection/connection.ts"
+import { type ConnectionStatus, connectTerminal } from "#renderer/terminal/connection/connection.ts"
 import type { createRemote } from "#renderer/terminal/connection/remote.ts"
 import { createSizeSender } from "#renderer/terminal/connection/size.ts"
 import type { SavedScreen } from "#renderer/terminal/list/record.ts"
@@ -27,7 +27,7 @@ const REST_MS = 500
 const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
 
 /** Runs until the signal aborts. Returns undefined if that happens before there is a screen. */
-export async function startSession({
+export async function startTerminalSession({
   remote,
   saved,
   save,
@@ -64,14 +64,14 @@ export async function startSession({
   let isReplaying = false
   let answersReplay = isUnseen
   let latestOutput = ""
-  const connection = connect({
+  const connection = connectTerminal({
     remote,
     onTextLost,
     isNew: isUnseen,
     cursor: isCount(saved.cursor) ? saved.cursor : saved.buffer ? -1 : 0,
     write(text, done) {
       latestOutput = text || latestOutput
-      if (text.includes("\n")) awaitRest()
+      if (text.includes("\n")) notifyWhenQuiet()
       terminal.write(text, done)
     },
     onReplay(hasBegun) {
@@ -119,7 +119,7 @@ export async function startSession({
 let restTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Debounced: views of files are notified once the programs have been quiet for a moment. */
-function awaitRest() {
+function notifyWhenQuiet() {
   clearTimeout(restTimer)
   restTimer = setTimeout(() => sendEvent("quorvel:terminal-rest"), REST_MS)
 }

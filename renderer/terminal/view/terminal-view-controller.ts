@@ -50,10 +50,10 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   async function start() {
     setStatus({ kind: "connecting" })
     try {
-      const { startSession } = await import("#renderer/terminal/view/session.ts")
+      const { startTerminalSession } = await import("#renderer/terminal/view/session.ts")
       const appearance = { container: container(), fontFamily: fontFamily(), inputLabel: t("terminal.input") }
       const handlers = { isShortcut, openLink, onStatus, onTextLost }
-      setWidget(await startSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))
+      setWidget(await startTerminalSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))
     } catch (cause) {
       console.error("Could not show the terminal", cause)
       setStatus({ kind: "broken", cause })
@@ -66,7 +66,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     if (next.kind === "open") connected()
     // In both cases the terminal is usually replaced or removed, and this view with it, so the status isn't shown.
     if (next.kind === "missing") await recover()
-    if (next.kind === "exited") await list.sweep()
+    if (next.kind === "exited") await list.removeAllEnded()
     setStatus(next)
   }
 

@@ -1,5 +1,5 @@
 import { Match, Switch, untrack } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { formatServerError, isConfigError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
@@ -40,7 +40,7 @@ export function Terminal(props: { list: TerminalList; id: string }) {
       <div ref={container} data-component="terminal" onClick={view.focus} />
       <Switch>
         <Match when={staysAway()}>
-          <LoadingStatusV2>{waitingText()}</LoadingStatusV2>
+          <LoadingStatus>{waitingText()}</LoadingStatus>
         </Match>
         <Match when={is("broken", "missing", "exited")}>
           <TerminalFailure onRetry={view.retry}>{failureText()}</TerminalFailure>

@@ -34,11 +34,11 @@ export interface ArtifactView {
   allowed?: "run" | "online"
 }
 
-export type ArtifactViews = ReturnType<typeof createViews<ArtifactView>>
+export type ArtifactViews = ReturnType<typeof createViewStates<ArtifactView>>
 export type Artifact = ReturnType<typeof createArtifact>
 
 /** Keeps the state of each card or call while its row is scrolled out of view. */
-export function createViews<View extends object>() {
+export function createViewStates<View extends object>() {
   const [views, update] = createState<Record<string, Partial<View>>>({})
   return {
     of: (key: string): Partial<View> => views[key] ?? {},

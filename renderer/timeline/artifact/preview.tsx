@@ -2,7 +2,7 @@ import { createMemo, createSignal, Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { FileContent } from "#common/file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
@@ -22,7 +22,7 @@ interface PreviewProps {
 type ContentProps = PreviewProps & { content: FileContent }
 
 /** The layout of longer texts would block the page. */
-const LONGEST_INLINE_TEXT = 20_000
+const MAX_INLINE_TEXT_LENGTH = 20_000
 
 export function ArtifactPreview(props: PreviewProps) {
   const { t } = useI18n()
@@ -32,7 +32,7 @@ export function ArtifactPreview(props: PreviewProps) {
       <Match when={props.artifact.loading()}>
         <div data-slot="artifact-notice">
           <Show when={slow()}>
-            <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+            <LoadingStatus>{t("common.loading")}</LoadingStatus>
           </Show>
         </div>
       </Match>
@@ -144,7 +144,7 @@ function likelyHeight({ type, content, encoding }: FileContent) {
 
 function PlainText(props: ContentProps) {
   const { t } = useI18n()
-  const isCut = () => !props.fullscreen && props.content.content.length > LONGEST_INLINE_TEXT
+  const isCut = () => !props.fullscreen && props.content.content.length > MAX_INLINE_TEXT_LENGTH
   return (
     <Show when={props.content.type === "text"} fallback={<Unavailable {...props} />}>
       <pre
@@ -155,7 +155,7 @@ function PlainText(props: ContentProps) {
         aria-label={t("ui.artifact.preview")}
       >
         {divideLongText(
-          isCut() ? props.content.content.slice(0, LONGEST_INLINE_TEXT).toWellFormed() : props.content.content
+          isCut() ? props.content.content.slice(0, MAX_INLINE_TEXT_LENGTH).toWellFormed() : props.content.content
         )}
         <Show when={isCut()}>
           <span data-slot="artifact-notice">{t("ui.artifact.cut")}</span>

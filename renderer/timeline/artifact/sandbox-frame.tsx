@@ -43,7 +43,7 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
   const [wantsNetwork, setWantsNetwork] = createSignal(false)
   let frame!: HTMLIFrameElement
 
-  function hear({ source, data }: MessageEvent<unknown>) {
+  function handleMessage({ source, data }: MessageEvent<unknown>) {
     if (!source || source !== frame.contentWindow || !isRecord(data)) return
     const { type, delta, address } = data
     if (type === BLOCKED_MESSAGE && isOnNetwork(address)) setWantsNetwork(true)
@@ -52,8 +52,8 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
     frame.dispatchEvent(new CustomEvent(artifactScrollEvent, { bubbles: true, detail }))
   }
 
-  addEventListener("message", hear)
-  onCleanup(() => removeEventListener("message", hear))
+  addEventListener("message", handleMessage)
+  onCleanup(() => removeEventListener("message", handleMessage))
 
   return (
     <div data-slot="artifact-page">

@@ -13,7 +13,7 @@ import {
   type ArtifactViews,
   type CardView,
   createArtifact,
-  createViews
+  createViewStates
 } from "#renderer/timeline/artifact/artifact.ts"
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
 import { ArtifactPreview, PreviewActions } from "#renderer/timeline/artifact/preview.tsx"
@@ -43,7 +43,7 @@ export function ArtifactStage(props: ParentProps) {
 
 function createStage() {
   const [enlarged, enlarge] = createSignal<ArtifactSource>()
-  return { cards: createViews<CardView>(), views: createViews<ArtifactView>(), enlarged, enlarge }
+  return { cards: createViewStates<CardView>(), views: createViewStates<ArtifactView>(), enlarged, enlarge }
 }
 
 function Fullscreen(props: ArtifactSource & { views: ArtifactViews; onClose: () => void }) {

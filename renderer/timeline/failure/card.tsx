@@ -6,7 +6,7 @@ import type { SessionStatus } from "#common/session.ts"
 import { findTurnEnd } from "#common/turn-end.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,12 +14,12 @@ import { useSettingsDialog } from "#renderer/platform/settings/settings-dialog-c
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
-import { causeOfWords, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
+import { causeOfMessage, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
 import { createRevert, type MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
 import "./card.css"
 
-const longestRetryMessage = 80
+const maxRetryMessageLength = 80
 
 export function TurnFailure(props: {
   turn: ProjectedTurn
@@ -32,7 +32,8 @@ export function TurnFailure(props: {
   const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
   const revert = createRevert(props, () => question() ?? props.turn.user)
   const end = () => findTurnEnd(props.text)
-  const goOn = () => (props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue")
+  const continueHint = () =>
+    props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue"
   return (
     <Card variant="error" data-failure={props.cause} role={props.turn.isActive() ? "alert" : undefined}>
       <CardTitle>
@@ -45,7 +46,7 @@ export function TurnFailure(props: {
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">
           <Remedy cause={props.cause} />
-          <Show when={props.revert && question()} fallback={<span>{t(goOn())}</span>}>
+          <Show when={props.revert && question()} fallback={<span>{t(continueHint())}</span>}>
             <Button size="compact" disabled={revert.isBusy()} onClick={() => void revert.run()}>
               {t("ui.failure.action.resend")}
             </Button>
@@ -61,10 +62,10 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   const retry = () => (props.status?.type === "retry" ? props.status : undefined)
   const message = () => retry()?.message ?? ""
   const letters = () => [...message()]
-  const isLong = () => letters().length > longestRetryMessage
+  const isLong = () => letters().length > maxRetryMessageLength
   // The server retries outages, so an unknown cause counts as one.
   const cause = () => {
-    const found = causeOfWords(message())
+    const found = causeOfMessage(message())
     return found === "unknown" ? "down" : found
   }
   const [seconds, setSeconds] = createSignal(0)
@@ -82,7 +83,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
     if (message().includes("exceeded your current quota") && message().includes("gemini")) {
       return t("ui.sessionTurn.retry.geminiHot")
     }
-    return isLong() ? `${letters().slice(0, longestRetryMessage).join("")}...` : message()
+    return isLong() ? `${letters().slice(0, maxRetryMessageLength).join("")}...` : message()
   }
 
   const line = () =>
@@ -93,7 +94,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
       {(retry) => (
         <Card variant="error" data-failure={cause()}>
           <CardTitle role="status">
-            <LoaderV2 />
+            <Loader />
             {t(`ui.failure.${cause()}`)}
           </CardTitle>
           <Tooltip value={message()} placement="top" inactive={!isLong()}>
@@ -138,11 +139,11 @@ function Remedy(props: { cause: FailureCause }) {
    * Opens the provider settings, where both the key and the address can be corrected. The classic settings have no such
    * page.
    */
-  const mendProvider = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
+  const openProviderSettings = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
   return (
     <Switch>
       <Match when={remedies[props.cause] === "provider"}>
-        <Button size="compact" onClick={() => void mendProvider()}>
+        <Button size="compact" onClick={() => void openProviderSettings()}>
           {t("ui.failure.action.provider")}
         </Button>
       </Match>

@@ -61,11 +61,11 @@ const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words
 ]
 
 export function failureCause(error: StoredError): FailureCause {
-  if (error.name === "APIError") return causeOfWords(error.data.message, error.data.statusCode)
-  return byName[error.name] ?? causeOfWords("message" in error.data ? error.data.message : "")
+  if (error.name === "APIError") return causeOfMessage(error.data.message, error.data.statusCode)
+  return byName[error.name] ?? causeOfMessage("message" in error.data ? error.data.message : "")
 }
 
-export function causeOfWords(message: string, status = 0): FailureCause {
+export function causeOfMessage(message: string, status = 0): FailureCause {
   const sign = signs.find(({ statuses, words }) => statuses?.includes(status) || words?.test(message))
   // The HTML error page of a gateway matches the signs of a wrong address or connection, but the status shows an
   // outage.

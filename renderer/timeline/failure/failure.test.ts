@@ -2,8 +2,8 @@ import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
-import { openTimeline, patiently } from "#renderer/test/timeline.tsx"
-import { causeOfWords, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
+import { openTimeline, SLOW } from "#renderer/test/timeline.tsx"
+import { causeOfMessage, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
 
 test.each([
   [401, "Authentication Fails, Your api key: ****abcd is invalid", "key"],
@@ -22,7 +22,7 @@ test.each([
   [0, "The disk that holds /home/余额不足 is full. Make room there and try again.", "disk"],
   [400, "temperature must be at most 2", "unknown"]
 ])("an error with status %i and the message %j has the cause %s", (status, words, cause) =>
-  expect(causeOfWords(words, status)).toBe(cause)
+  expect(causeOfMessage(words, status)).toBe(cause)
 )
 
 test.each([
@@ -41,13 +41,13 @@ test("a wrong API key shows the provider's message, and only the newest turn has
   const view = await openTimeline(server, sessionID, { actions: { revert } })
   await server.model.say({ status: 401, body: { error: { message: "Incorrect key sk-…" } } }, "好了")
   await prompt(server, sessionID)
-  await expect.poll(() => view.rows("Error")[0]?.textContent, patiently).toMatch(/不接受这个 API 密钥.*Incorrect key/)
+  await expect.poll(() => view.rows("Error")[0]?.textContent, SLOW).toMatch(/不接受这个 API 密钥.*Incorrect key/)
   await expect.element(page.getByRole("button", { name: "设置服务商" })).toBeVisible()
   await page.getByRole("button", { name: "编辑后重发" }).dblClick()
   expect(revert.mock.calls).toEqual([[{ sessionID, messageID: view.model.lastUserMessage()?.id }]])
 
   await prompt(server, sessionID)
-  await expect.element(page.getByText("好了"), patiently).toBeVisible()
+  await expect.element(page.getByText("好了"), SLOW).toBeVisible()
   expect(view.rows("Error")[0]?.querySelector("button")).toBeNull()
 })
 
@@ -57,7 +57,7 @@ test("a turn that the server itself has ended says why in the user's language", 
   const view = await openTimeline(server, sessionID)
   await server.model.say(...Array(3).fill({ finish: "who knows" }))
   await prompt(server, sessionID)
-  await expect.poll(() => view.rows("Error")[0]?.textContent, patiently).toMatch(/无法完成.*连续三次中断/)
+  await expect.poll(() => view.rows("Error")[0]?.textContent, SLOW).toMatch(/无法完成.*连续三次中断/)
 })
 
 test("an outage of the provider is shown while the server waits for the next retry", async () => {
@@ -67,9 +67,9 @@ test("an outage of the provider is shown while the server waits for the next ret
   await server.model.say({ status: 503, body: { error: { message: "Service Unavailable" } } }, "恢复了")
   const turn = prompt(server, sessionID)
   await expect
-    .poll(() => view.rows("Retry")[0]?.textContent, patiently)
+    .poll(() => view.rows("Retry")[0]?.textContent, SLOW)
     .toMatch(/暂时不可用.*Unavailable.*秒后重试（第 1 次）/)
   await turn
-  await expect.element(page.getByText("恢复了"), patiently).toBeVisible()
+  await expect.element(page.getByText("恢复了"), SLOW).toBeVisible()
   expect(view.rows("Retry")).toEqual([])
 })

@@ -2,7 +2,7 @@
 
 import { useParams } from "@solidjs/router"
 import { createSignal } from "solid-js"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { decodeSegment } from "#renderer/state/route/address.ts"
@@ -26,7 +26,7 @@ export function DialogDeleteSession(props: { open: boolean; sessionID: string; n
   }
 
   return (
-    <ConfirmationDialogV2
+    <ConfirmationDialog
       open={props.open}
       title={t("session.delete.title")}
       description={t("session.delete.confirm")}

@@ -5,7 +5,7 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { inputMethod } from "#renderer/test/pointer.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { openTimeline, patiently } from "#renderer/test/timeline.tsx"
+import { openTimeline, SLOW } from "#renderer/test/timeline.tsx"
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -33,14 +33,14 @@ test("a title is saved once, not by the Enter of an input method, and stays in t
   await inputMethod.commit("定稿")
   expect(await renames()).toEqual([])
   await userEvent.keyboard("{Enter}{Tab}")
-  await expect.element(page.getByRole("button", { name: "定稿" }), patiently).toBeVisible()
+  await expect.element(page.getByRole("button", { name: "定稿" }), SLOW).toBeVisible()
   expect(await renames()).toHaveLength(1)
 
   await page.getByRole("button", { name: "定稿" }).click()
   await field.fill("终稿")
   await server.relay.cut()
   await userEvent.keyboard("{Enter}")
-  await expect.element(page.getByText("无法重命名对话"), patiently).toBeVisible()
+  await expect.element(page.getByText("无法重命名对话"), SLOW).toBeVisible()
   await expect.element(field).toHaveValue("终稿")
 })
 
@@ -51,12 +51,12 @@ test("deleting a conversation asks first, opens the next one, and closes the tab
   const child = await createSession(server, { parentID: doomed })
   const view = await openTimeline(server, doomed)
   const removed = new Promise<Event>((tell) => addEventListener(SESSION_TABS_REMOVED_EVENT, tell, { once: true }))
-  await expect.poll(() => view.sync().data.status, patiently).toBe("complete")
+  await expect.poll(() => view.sync().data.status, SLOW).toBe("complete")
   await view.sync().session.sync(child)
 
   await choose("删除…")
   await page.getByRole("button", { name: "删除对话" }).click()
-  await expect.element(page.getByRole("heading", { name: "留下" }), patiently).toBeVisible()
+  await expect.element(page.getByRole("heading", { name: "留下" }), SLOW).toBeVisible()
   expect(readSessionTabsRemovedDetail(await removed)).toMatchObject({
     server: ServerConnection.key(server.connection),
     sessionIDs: [doomed, child]
@@ -72,10 +72,10 @@ test("a conversation can be published and withdrawn if the server has a share se
 
   await choose("分享…")
   await page.getByRole("button", { name: "发布链接" }).click()
-  await expect.element(page.getByText("https://share.test/s1"), patiently).toBeVisible()
+  await expect.element(page.getByText("https://share.test/s1"), SLOW).toBeVisible()
   expect(await link()).toBe("https://share.test/s1")
 
   await page.getByRole("button", { name: "停止分享" }).click()
-  await expect.element(page.getByText("https://share.test/s1"), patiently).not.toBeInTheDocument()
+  await expect.element(page.getByText("https://share.test/s1"), SLOW).not.toBeInTheDocument()
   expect(await link()).toBeUndefined()
 })

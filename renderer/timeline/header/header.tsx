@@ -2,7 +2,7 @@
 
 import { createSignal, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionExport } from "#renderer/state/session/export.ts"
@@ -24,8 +24,8 @@ export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }
   return (
     <header data-session-title>
       <SessionTitle editor={editor} />
-      <MenuV2 placement="bottom-end" gutter={6}>
-        <MenuV2.Trigger
+      <Menu placement="bottom-end" gutter={6}>
+        <Menu.Trigger
           ref={trigger}
           as={IconButton}
           icon="outline-dots"
@@ -34,25 +34,25 @@ export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }
           aria-label={t("common.moreOptions")}
           data-state={shown() === "share" ? "pressed" : undefined}
         />
-        <MenuV2.Portal>
-          <MenuV2.Content>
-            <MenuV2.Item deferSelect onSelect={editor.open}>
+        <Menu.Portal>
+          <Menu.Content>
+            <Menu.Item deferSelect onSelect={editor.open}>
               {t("common.rename")}
-            </MenuV2.Item>
+            </Menu.Item>
             <Show when={sharing.isOffered(props.sessionID)}>
-              <MenuV2.Item deferSelect onSelect={() => show("share")}>
+              <Menu.Item deferSelect onSelect={() => show("share")}>
                 {t("session.share.action.share")}…
-              </MenuV2.Item>
+              </Menu.Item>
             </Show>
-            <MenuV2.Item onSelect={() => void exportSession(props.sessionID)}>{t("common.export")}…</MenuV2.Item>
-            <MenuV2.Item onSelect={() => void archive(props.sessionID)}>{t("common.archive")}</MenuV2.Item>
-            <MenuV2.Separator />
-            <MenuV2.Item deferSelect variant="danger" onSelect={() => show("delete")}>
+            <Menu.Item onSelect={() => void exportSession(props.sessionID)}>{t("common.export")}…</Menu.Item>
+            <Menu.Item onSelect={() => void archive(props.sessionID)}>{t("common.archive")}</Menu.Item>
+            <Menu.Separator />
+            <Menu.Item deferSelect variant="danger" onSelect={() => show("delete")}>
               {t("common.delete")}…
-            </MenuV2.Item>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+            </Menu.Item>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
       <div data-slot="session-tools">{props.tools}</div>
       <Show when={shown() === "share"}>
         <SharePopover sessionID={props.sessionID} anchor={trigger} onClose={() => show(undefined)} />

@@ -1,6 +1,6 @@
 import { onCleanup } from "solid-js"
 import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
-import { reachesList } from "#renderer/timeline/scroll/position.ts"
+import { scrollsList } from "#renderer/timeline/scroll/position.ts"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 
 const folded = '[aria-expanded="false"]:not([aria-haspopup])'
@@ -13,13 +13,14 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
   onCleanup(() => listeners.abort())
   const passive = { passive: true, signal: listeners.signal }
   const capturing = { capture: true, signal: listeners.signal }
-  const moved = (event: Event, delta: number) => reachesList(root, event.target, delta) && scroll.markScrollGesture()
+  const markMovement = (event: Event, delta: number) =>
+    scrollsList(root, event.target, delta) && scroll.markScrollGesture()
   let touchY: number | undefined
 
   function handleTouchMove(event: TouchEvent) {
     const before = touchY
     touchY = event.touches[0]?.clientY
-    if (before !== undefined && touchY !== undefined) moved(event, before - touchY)
+    if (before !== undefined && touchY !== undefined) markMovement(event, before - touchY)
   }
 
   function handleKey(event: KeyboardEvent) {
@@ -37,7 +38,7 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
     if (line?.matches(unfolding)) scroll.auto.pauseForUnfolding(line)
   }
 
-  root.addEventListener("wheel", (event) => moved(event, event.deltaY), passive)
+  root.addEventListener("wheel", (event) => markMovement(event, event.deltaY), passive)
   root.addEventListener("touchstart", () => (touchY = undefined), passive)
   root.addEventListener("touchmove", handleTouchMove, passive)
   root.addEventListener("keydown", handleKey, listeners)

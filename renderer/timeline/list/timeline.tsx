@@ -13,7 +13,7 @@ import {
   untrack
 } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
@@ -202,7 +202,7 @@ function HistoryNotice(props: Pick<TimelineScroll, "history">) {
       <div data-slot="timeline-history">
         <Show
           when={props.history.failed()}
-          fallback={<LoadingStatusV2>{t("session.messages.loadingEarlier")}</LoadingStatusV2>}
+          fallback={<LoadingStatus>{t("session.messages.loadingEarlier")}</LoadingStatus>}
         >
           <span role="alert">{t("session.messages.loadEarlierFailed")}</span>
           <Button size="compact" variant="ghost-accent" onClick={() => props.history.forgetFailure()}>

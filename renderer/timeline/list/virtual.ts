@@ -65,7 +65,7 @@ export function createVirtualRows(input: {
     observeElementOffset: (virtualizer, report) =>
       observeElementOffsetReconnectAware(virtualizer, (_, scrolling) => {
         isScrolling = scrolling
-        asOneChange(() => report((elements?.root.scrollTop ?? 0) + postponedShift, scrolling))
+        updateRows(() => report((elements?.root.scrollTop ?? 0) + postponedShift, scrolling))
       }),
     // Only the auto-scroll writes the offset.
     scrollToFn: () => {},
@@ -73,7 +73,7 @@ export function createVirtualRows(input: {
     // observers.
     onChange: () => isBusy || placing.schedule()
   })
-  const placing = createFrameTask(asOneChange)
+  const placing = createFrameTask(updateRows)
   const virtualizer = new Virtualizer(optionsFor([]))
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false
 
@@ -83,7 +83,7 @@ export function createVirtualRows(input: {
     return ends.length < 2 ? [] : Array.from({ length: Math.max(...ends) - first + 1 }, (_, index) => first + index)
   }
 
-  function asOneChange(change?: () => void) {
+  function updateRows(change?: () => void) {
     isBusy = true
     try {
       change?.()
@@ -141,7 +141,7 @@ export function createVirtualRows(input: {
     queueMicrotask(() => {
       const rows = [...unmeasured].filter((row) => row.isConnected)
       unmeasured.clear()
-      asOneChange(() => {
+      updateRows(() => {
         // `null` makes the library forget the elements that have been removed.
         virtualizer.measureElement(null)
         for (const row of rows) {
@@ -154,7 +154,7 @@ export function createVirtualRows(input: {
 
   createComputed(
     on(input.keys, (keys) =>
-      asOneChange(() => {
+      updateRows(() => {
         indexes = new Map(keys.map((key, index) => [key, index]))
         virtualizer.setOptions(optionsFor(keys))
       })
@@ -170,9 +170,9 @@ export function createVirtualRows(input: {
       elements = { root, container }
       followSelectedRows(container, (rows) => {
         selected = rows
-        asOneChange(() => virtualizer.setOptions(optionsFor(untrack(input.keys))))
+        updateRows(() => virtualizer.setOptions(optionsFor(untrack(input.keys))))
       })
-      asOneChange(virtualizer._willUpdate)
+      updateRows(virtualizer._willUpdate)
     },
     /** Scrolls to a row that isn't rendered. */
     reveal(key: string) {
@@ -180,8 +180,8 @@ export function createVirtualRows(input: {
       if (top === undefined || untrack(placed).has(key)) return
       // Applies a postponed correction first. Without it, the row may lie above the container.
       isScrolling = false
-      asOneChange()
-      asOneChange(() => auto.navigate(() => top))
+      updateRows()
+      updateRows(() => auto.navigate(() => top))
     }
   }
 }

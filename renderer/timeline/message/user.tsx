@@ -8,7 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { AttachmentCardV2, CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
+import { AttachmentCard, CommentCard } from "#renderer/prompt/attachment/card.tsx"
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
@@ -137,7 +137,7 @@ function UserMessageComments(props: { comments: readonly SentComment[]; bounded?
       <div data-slot="user-message-comments" data-bounded={flag(props.bounded)}>
         <Index each={isCut() ? props.comments.slice(0, commentsInBubble) : props.comments}>
           {(sent) => (
-            <CommentCardV2 comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />
+            <CommentCard comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />
           )}
         </Index>
         <Show when={isCut()}>
@@ -165,14 +165,14 @@ function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachm
     <Show
       when={isPicture(props.file)}
       fallback={
-        <AttachmentCardV2
+        <AttachmentCard
           title={getFilename(name())}
           hover={name()}
           clickable={Boolean(props.onOpen)}
           onClick={() => props.onOpen?.(props.file)}
         >
           {typeLabel(name(), props.file.mime, t("ui.common.file"))}
-        </AttachmentCardV2>
+        </AttachmentCard>
       }
     >
       <button type="button" data-slot="user-message-picture" data-type="image" onClick={preview}>

@@ -4,7 +4,7 @@ import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } 
 import type { Message } from "#common/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
-import { search } from "#renderer/sync/read/sorted.ts"
+import { binarySearch } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -26,14 +26,14 @@ export function createTimelineModel(input: {
   const revertMessageID = createMemo(() => input.revertMessageID())
   const stored = createMemo(() => sync().data.message[sessionID() ?? ""])
   // A cached session also opens with its last page only. Its other messages are treated as older history.
-  const floor = createMemo(
+  const pageStart = createMemo(
     on(sessionID, () => {
-      const [key, setKey] = createSignal(floorBelow(stored() ?? noMessages, initialMessagePageSize))
+      const [key, setKey] = createSignal(findPageStart(stored() ?? noMessages, initialMessagePageSize))
       return { key, setKey }
     })
   )
-  const heldBack = createMemo(() => search(stored() ?? noMessages, floor().key(), messageKey))
-  const messages = createMemo(() => stored()?.slice(heldBack()) ?? noMessages)
+  const hiddenCount = createMemo(() => binarySearch(stored() ?? noMessages, pageStart().key(), messageKey))
+  const messages = createMemo(() => stored()?.slice(hiddenCount()) ?? noMessages)
   const ready = createMemo(() => !sessionID() || stored() !== undefined)
   const visibleMessages = createMemo(() => beforeRevert(messages(), revertMessageID()))
   const userMessages = createMemo(on(messages, usersOf), [], { equals: sameItems })
@@ -68,14 +68,14 @@ export function createTimelineModel(input: {
     })
   )
 
-  const more = createMemo(() => heldBack() > 0 || sync().session.history.more(sessionID() ?? ""))
+  const more = createMemo(() => hiddenCount() > 0 || sync().session.history.more(sessionID() ?? ""))
   const loading = createMemo(() => sync().session.history.loading(sessionID() ?? ""))
 
   async function loadOlder() {
     const id = sessionID()
     if (!id || !more() || loading()) return
-    const isCached = heldBack() > 0
-    floor().setKey(isCached ? floorBelow(stored() ?? noMessages, 2 * messages().length + 1) : "")
+    const isCached = hiddenCount() > 0
+    pageStart().setKey(isCached ? findPageStart(stored() ?? noMessages, 2 * messages().length + 1) : "")
     if (!isCached) await sync().session.history.loadMore(id)
   }
 
@@ -97,7 +97,7 @@ export function createTimelineModel(input: {
 /**
  * The key of the latest user message with at least `count` messages from there on. Empty if that includes all messages.
  */
-function floorBelow(messages: readonly Message[], count: number) {
+function findPageStart(messages: readonly Message[], count: number) {
   let index = messages.length - count
   while (index > 0 && !isUser(messages[index]!)) index--
   return index > 0 ? messageKey(messages[index]!) : ""

@@ -69,7 +69,7 @@ export function createTimelineProjection(input: ProjectionInput) {
       for (const turn of [...turns().values()].slice(0, users().indexOf(user) + 1).reverse()) {
         const shown = turn.answers.flatMap(partsOf).filter((part) => renderable(part))
         const summary = summaryRequest(turn.user)
-        if (!saysNothing(shown) || summary?.auto === false) return undefined
+        if (!hasOnlyReasoning(shown) || summary?.auto === false) return undefined
         if (!summary) return turn.user
       }
       return undefined
@@ -193,11 +193,11 @@ function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCau
   if (status !== "idle") return undefined
   if (finish === "length") return { cause: "length", text: "" }
   const shownOf = (id: string | undefined) => shown.filter(({ messageID }) => messageID === id)
-  const isEmpty = finish === "stop" && saysNothing(shownOf(id)) && !isClosingAnswer(shownOf(answers.at(-2)?.id))
+  const isEmpty = finish === "stop" && hasOnlyReasoning(shownOf(id)) && !isClosingAnswer(shownOf(answers.at(-2)?.id))
   return isEmpty ? { cause: "empty", text: "" } : undefined
 }
 
-const saysNothing = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
+const hasOnlyReasoning = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
 
 /** Keeps only the last entry of each file. */
 function uniqueSummaryDiffs(diffs: readonly FileDiff[] = []) {

@@ -5,7 +5,7 @@ import { Dynamic } from "solid-js/web"
 import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
+import { CommentCard } from "#renderer/prompt/attachment/card.tsx"
 import { SessionRetry, TurnFailure } from "#renderer/timeline/failure/card.tsx"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
 import { UserMessageDisplay } from "#renderer/timeline/message/user.tsx"
@@ -37,7 +37,7 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   TurnGap: undefined,
   CommentStrip: (props) => (
     <For each={messageComments(props.turn.userParts())}>
-      {({ comment, path, selection }) => <CommentCardV2 comment={comment} path={path} selection={selection} tooltip />}
+      {({ comment, path, selection }) => <CommentCard comment={comment} path={path} selection={selection} tooltip />}
     </For>
   ),
   UserMessage: (props) => (

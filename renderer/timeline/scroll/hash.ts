@@ -8,7 +8,7 @@ import { useSessionKey } from "#renderer/state/route/session.ts"
 import type { TimelineModel } from "#renderer/timeline/model/model.ts"
 import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 import type { HistoryPaging } from "#renderer/timeline/scroll/history.ts"
-import { offsetOf } from "#renderer/timeline/scroll/position.ts"
+import { scrollOffsetOf } from "#renderer/timeline/scroll/position.ts"
 
 /** The elements and functions of the mounted timeline. */
 export interface ScrolledList {
@@ -46,7 +46,7 @@ export function useSessionHashScroll(input: {
     const root = list()?.root
     if (!seeking || !root) return
     const element = document.getElementById(seeking.elementID)
-    if (element && root.contains(element)) auto.navigate(() => offsetOf(root, element), seeking.behavior)
+    if (element && root.contains(element)) auto.navigate(() => scrollOffsetOf(root, element), seeking.behavior)
     if (--seeking.framesLeft > 0) seek.schedule()
   })
 

@@ -1,13 +1,13 @@
 // Computes the reader's position from the layout of the list.
 
 const readingLine = 100
-const leastJumpDistance = 40
+const minJumpDistance = 40
 
 export function scrollStateOf(root: Pick<Element, "scrollTop" | "scrollHeight" | "clientHeight">) {
   const range = root.scrollHeight - root.clientHeight
   const overflow = range > 1
   const distance = range - root.scrollTop
-  return { overflow, bottom: !overflow || distance <= 2, jump: overflow && distance > leastJumpDistance }
+  return { overflow, bottom: !overflow || distance <= 2, jump: overflow && distance > minJumpDistance }
 }
 
 /** Returns the id of the user message whose turn is at the reading line, 100 pixels below the top. */
@@ -28,13 +28,13 @@ export function messageAtReadingLine(root: Element) {
 }
 
 /** The scroll offset at which an element is right below the sticky title. */
-export function offsetOf(root: Element, element: Element) {
+export function scrollOffsetOf(root: Element, element: Element) {
   const title = root.querySelector("[data-session-title]")?.getBoundingClientRect().height ?? 0
   return Math.max(0, element.getBoundingClientRect().top - root.getBoundingClientRect().top + root.scrollTop - title)
 }
 
 /** Whether a wheel or touch movement scrolls the list, not a scroll area inside it. A positive `delta` scrolls down. */
-export function reachesList(root: Element, target: EventTarget | null, delta: number) {
+export function scrollsList(root: Element, target: EventTarget | null, delta: number) {
   if (delta === 0) return false
   const nested = target instanceof Element ? target.closest("[data-scrollable]") : null
   if (!nested || nested === root) return true

@@ -3,7 +3,7 @@ import { page, userEvent } from "vitest/browser"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
-import { openTimeline, patiently, writeQuestions } from "#renderer/test/timeline.tsx"
+import { openTimeline, SLOW, writeQuestions } from "#renderer/test/timeline.tsx"
 
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -68,7 +68,7 @@ test("Page Up scrolls by a full page even through rows that were never measured"
     const row = view.firstInView()
     const top = topOf(row)
     await userEvent.keyboard("{PageUp}")
-    await expect.poll(() => Math.abs(topOf(row) - top - 480), patiently).toBeLessThanOrEqual(1)
+    await expect.poll(() => Math.abs(topOf(row) - top - 480), SLOW).toBeLessThanOrEqual(1)
     await frames(20)
     expect(Math.abs(topOf(row) - top - 480)).toBeLessThanOrEqual(1)
   }
@@ -100,7 +100,7 @@ test("the timeline follows an answer until the user scrolls up, and doesn't re-r
   const view = await openTimeline(server, sessionID)
   const shows = (text: string) => view.rows("AssistantPart")[0]?.textContent.includes(text)
   const turn = prompt(server, sessionID)
-  await expect.poll(() => shows("开始"), patiently).toBe(true)
+  await expect.poll(() => shows("开始"), SLOW).toBe(true)
   await frames(10)
 
   const changes: MutationRecord[] = []
@@ -138,7 +138,7 @@ test("the timeline follows an answer until the user scrolls up, and doesn't re-r
 test("a hash loads history until its message is found, and commands go to the previous and next message", async () => {
   const { server, sessionID, ids } = await withQuestions(140)
   const view = await openTimeline(server, sessionID, { hash: `#message-${ids[10]}` })
-  await expect.poll(() => topOf(anchorOf(ids[10])), patiently).toBe(48)
+  await expect.poll(() => topOf(anchorOf(ids[10])), SLOW).toBe(48)
 
   view.scroll.navigateMessageByOffset(-1)
   await expect.poll(() => topOf(anchorOf(ids[9]))).toBe(48)
@@ -154,9 +154,9 @@ test("a hash loads history until its message is found, and commands go to the pr
 test("after one message was reached, a hash can still lead to a much older one", async () => {
   const { server, sessionID, ids } = await withQuestions(160)
   const view = await openTimeline(server, sessionID, { hash: `#message-${ids[150]}` })
-  await expect.poll(() => topOf(anchorOf(ids[150])), patiently).toBe(48)
+  await expect.poll(() => topOf(anchorOf(ids[150])), SLOW).toBe(48)
   view.navigate(`${view.location.pathname}#message-${ids[20]}`)
-  await expect.poll(() => topOf(anchorOf(ids[20])), patiently).toBe(48)
+  await expect.poll(() => topOf(anchorOf(ids[20])), SLOW).toBe(48)
   await frames(10)
   expect(topOf(anchorOf(ids[20]))).toBe(48)
 })
@@ -171,13 +171,13 @@ test("a failed request for history shows an error, and is repeated only when the
     return Response.json({}, { status: 400 })
   })
   await openTimeline(server, sessionID, { hash: `#message-${ids[2]}` })
-  await expect.element(page.getByText("无法加载更早的消息。"), patiently).toBeVisible()
+  await expect.element(page.getByText("无法加载更早的消息。"), SLOW).toBeVisible()
   await frames(30)
   expect(refused).toBe(1)
 
   spy.mockImplementation(real)
   await page.getByRole("button", { name: "重试" }).click()
-  await expect.poll(() => topOf(anchorOf(ids[2])), patiently).toBe(48)
+  await expect.poll(() => topOf(anchorOf(ids[2])), SLOW).toBe(48)
 })
 
 test("another session opens at its end, wherever the user was in the previous one", async () => {
@@ -188,7 +188,7 @@ test("another session opens at its end, wherever the user was in the previous on
   await mouse.wheel(-600)
   await expect.poll(view.distance).toBeGreaterThan(500)
   view.navigate(view.location.pathname.replace(sessionID, other))
-  await expect.poll(() => topOf(anchorOf(ids.at(-1))), patiently).toBeLessThan(600)
+  await expect.poll(() => topOf(anchorOf(ids.at(-1))), SLOW).toBeLessThan(600)
   expect(view.distance()).toBeLessThanOrEqual(2)
 })
 

@@ -2,24 +2,24 @@
 // below.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 export function describeToolError({ t }: Translator, tool: string, error: string) {
-  const cleaned = translateSaid(t, error.replace(/^Error:\s*/, "").trim())
+  const cleaned = translateMessage(t, error.replace(/^Error:\s*/, "").trim())
   const tail = cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned
   const colon = tail.indexOf(": ")
   const lead = tail.slice(0, Math.max(colon, 0)).trim()
   const rest = colon === -1 ? "" : tail.slice(colon + 2).trim()
   const known = reasons.find(([pattern]) => pattern.test(tail))?.[1]
   // Shows the text before the colon below, if it is too long for the line or the translated reason doesn't contain it.
-  const isSaid = known ? lead === "File not found" : lead.length <= LONGEST_LEAD
+  const isSaid = known ? lead === "File not found" : lead.length <= MAX_LEAD_LENGTH
   const reason = known ? t(`ui.toolErrorCard.${known}`) : isSaid ? capitalize(lead) : ""
   const body = SAID_BY_THE_REASON.test(cleaned) ? "" : (isSaid && rest) || cleaned
   return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body }
 }
 
-const LONGEST_LEAD = 40
+const MAX_LEAD_LENGTH = 40
 const SAID_BY_THE_REASON =
   /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.|工具参数不符合要求.*)$/s
 

@@ -123,14 +123,14 @@ export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(
 
 /** Up to three more inputs, which a generic card shows as chips. */
 export const args = (input: JsonRecord = {}) =>
-  chips(
+  formatInputs(
     input,
     Object.keys(input).filter((key) => !LABEL_KEYS.includes(key))
   ).slice(0, 3)
 
 const LABEL_KEYS = ["description", "query", "url", "filePath", "path", "pattern", "name"]
 
-export const chips = (input: JsonRecord, keys: readonly string[]) =>
+export const formatInputs = (input: JsonRecord, keys: readonly string[]) =>
   keys.flatMap((key) => {
     const value = input[key]
     const isPlain = typeof value === "string" || typeof value === "number" || typeof value === "boolean"

@@ -2,10 +2,10 @@
 
 import { createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
@@ -46,7 +46,7 @@ export function ShellAccount() {
       <Show when={feedbackCode}>
         {(code) => <ShellFeedback code={code()} open={isFeedbackOpen()} onOpenChange={setFeedbackOpen} />}
       </Show>
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={isAsking()}
         title={t("quorvel.logout")}
         description={t("quorvel.logout.working")}
@@ -56,34 +56,34 @@ export function ShellAccount() {
         onCancel={() => setAsking(false)}
       />
       <Show when={shell.native || hasTools()}>
-        <MenuV2 placement="top-start" open={shell.state.menuOpen} onOpenChange={setOpen}>
-          <MenuV2.Trigger as={Button} size="small" variant="ghost" icon="user" label={name()} title={name()} />
-          <MenuV2.Portal>
-            <MenuV2.Content aria-label={t("quorvel.account")} aria-labelledby="">
+        <Menu placement="top-start" open={shell.state.menuOpen} onOpenChange={setOpen}>
+          <Menu.Trigger as={Button} size="small" variant="ghost" icon="user" label={name()} title={name()} />
+          <Menu.Portal>
+            <Menu.Content aria-label={t("quorvel.account")} aria-labelledby="">
               <Show when={settings()}>
-                <MenuV2.Item deferSelect onSelect={() => settings()?.()}>
+                <Menu.Item deferSelect onSelect={() => settings()?.()}>
                   <Icon name="settings-gear" />
                   {t("quorvel.mode.settings")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
               <Show when={feedbackCode}>
-                <MenuV2.Item deferSelect onSelect={() => setFeedbackOpen(true)}>
+                <Menu.Item deferSelect onSelect={() => setFeedbackOpen(true)}>
                   <Icon name="question" />
                   {t("quorvel.feedback.action")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
               <Show when={shell.native && shell.state.account}>
                 <Show when={hasTools()}>
-                  <MenuV2.Separator />
+                  <Menu.Separator />
                 </Show>
-                <MenuV2.Item variant="danger" disabled={shell.state.busy} onSelect={signOutOrAsk}>
+                <Menu.Item variant="danger" disabled={shell.state.busy} onSelect={signOutOrAsk}>
                   <Icon name="logout" />
                   {t("quorvel.logout")}
-                </MenuV2.Item>
+                </Menu.Item>
               </Show>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
       </Show>
     </div>
   )
@@ -93,7 +93,7 @@ export function ShellAccount() {
 function ShellFeedback(props: { code: string; open: boolean; onOpenChange: (open: boolean) => void }) {
   const { t } = useLanguage()
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       containerClass="qv-feedback-dialog"
       open={props.open}
       onOpenChange={props.onOpenChange}
@@ -107,6 +107,6 @@ function ShellFeedback(props: { code: string; open: boolean; onOpenChange: (open
     >
       <DialogDescription>{t("quorvel.feedback.description")}</DialogDescription>
       <img src={props.code} alt={t("quorvel.feedback.qrAlt")} width={200} height={200} />
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }

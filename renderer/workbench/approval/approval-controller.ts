@@ -5,7 +5,7 @@ import type { ApprovalState } from "#common/bridge/approval.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import {
   type ApprovalBridge,
   chooseForDraft,
@@ -48,7 +48,7 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
   async function refresh() {
     if (isDraft) return
     const isFresh = changes.capture()
-    const approval = await bridge.state(place.sessionID, place.directory).catch(failed("read the approval mode"))
+    const approval = await bridge.state(place.sessionID, place.directory).catch(logFailure("read the approval mode"))
     if (approval && isFresh()) update((draft) => (draft.approval = approval))
   }
 

@@ -1,12 +1,12 @@
 // The control beside the message box for who answers the agent's requests: the user or smart approval.
 
 import { type JSX, Match, Show, Switch } from "solid-js"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
@@ -32,7 +32,9 @@ export function ApprovalNote(props: { requestID: string }) {
   const approval = useApproval()
   const { t } = useLanguage()
   const reason = () => approval()?.state.approval.records.find(({ requestID }) => requestID === props.requestID)?.reason
-  return <Show when={reason()}>{(reason) => <p data-component="approval-note">{translateSaid(t, reason())}</p>}</Show>
+  return (
+    <Show when={reason()}>{(reason) => <p data-component="approval-note">{translateMessage(t, reason())}</p>}</Show>
+  )
 }
 
 /** Auto-accept is set elsewhere, and allows all requests regardless of the mode here. */
@@ -76,7 +78,7 @@ function ApprovalMenu(props: { approval: Approval }) {
       text={label()}
     >
       <Show when={isReviewing()} fallback={<Icon name={icon()} size="small" />}>
-        <LoaderV2 width={14} height={14} />
+        <Loader width={14} height={14} />
       </Show>
     </ChoiceButton>
   )
@@ -89,33 +91,33 @@ function ApprovalMenu(props: { approval: Approval }) {
   }
 
   return (
-    <MenuV2
+    <Menu
       placement="top-start"
       gutter={6}
       open={state().isOpen}
       onOpenChange={(isOpen) => props.approval.setOpen(isOpen)}
     >
-      <MenuV2.Trigger as={Trigger} />
-      <MenuV2.Portal>
-        <MenuV2.Content
+      <Menu.Trigger as={Trigger} />
+      <Menu.Portal>
+        <Menu.Content
           class="approval-menu"
           data-native-overlay=""
           aria-label={t("quorvel.approval.settingsTitle")}
           onEscapeKeyDown={leaveQuestion}
         >
           <Modes approval={props.approval} auto={auto} />
-          <MenuV2.Separator />
-          <MenuV2.Item deferSelect onSelect={() => props.approval.showDetails()}>
+          <Menu.Separator />
+          <Menu.Item deferSelect onSelect={() => props.approval.showDetails()}>
             {t("quorvel.approval.detailsLabel")}
-          </MenuV2.Item>
+          </Menu.Item>
           <Show when={state().approval.records.length > 0}>
-            <MenuV2.Item deferSelect onSelect={() => props.approval.showDetails()}>
+            <Menu.Item deferSelect onSelect={() => props.approval.showDetails()}>
               {t("quorvel.approval.history")}
-            </MenuV2.Item>
+            </Menu.Item>
           </Show>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -139,16 +141,16 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
   }
 
   return (
-    <MenuV2.Group>
-      <MenuV2.GroupLabel>{t("quorvel.approval.sessionOnly")}</MenuV2.GroupLabel>
-      <MenuV2.RadioGroup value={props.auto.isOn() ? "auto" : isEnabled() ? "smart" : "manual"}>
+    <Menu.Group>
+      <Menu.GroupLabel>{t("quorvel.approval.sessionOnly")}</Menu.GroupLabel>
+      <Menu.RadioGroup value={props.auto.isOn() ? "auto" : isEnabled() ? "smart" : "manual"}>
         <Show when={props.auto.isOn()}>
-          <MenuV2.RadioItem value="auto">
+          <Menu.RadioItem value="auto">
             <Icon name="circle-check" />
             {t("quorvel.approval.autoLabel")}
-          </MenuV2.RadioItem>
+          </Menu.RadioItem>
         </Show>
-        <MenuV2.RadioItem
+        <Menu.RadioItem
           value="manual"
           closeOnSelect={false}
           disabled={isBusy()}
@@ -157,8 +159,8 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
         >
           <Icon name="hand-stop" />
           {t("quorvel.approval.manualLabel")}
-        </MenuV2.RadioItem>
-        <MenuV2.RadioItem
+        </Menu.RadioItem>
+        <Menu.RadioItem
           value="smart"
           closeOnSelect={false}
           disabled={isBusy()}
@@ -170,13 +172,13 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
             <Match when={isBusy()}>{t("quorvel.approval.saving")}</Match>
             <Match when={isConfirming()}>{t("quorvel.approval.confirmEnable")}</Match>
           </Switch>
-        </MenuV2.RadioItem>
-      </MenuV2.RadioGroup>
+        </Menu.RadioItem>
+      </Menu.RadioGroup>
       {/* Shown below the item, which thereby moves away from the pointer, so a double click can't confirm. */}
       <Show when={isConfirming()}>
         <Confirmation approval={props.approval} />
       </Show>
-    </MenuV2.Group>
+    </Menu.Group>
   )
 }
 
@@ -185,11 +187,11 @@ function Confirmation(props: { approval: Approval }) {
   const { modelPickerProvider: gateway } = usePlatform()
   return (
     <div data-slot="confirmation" aria-live="polite">
-      <MenuV2.Note>{t("quorvel.approval.confirmScope")}</MenuV2.Note>
-      <MenuV2.Note>{t(gateway ? "quorvel.approval.confirmUsage" : "quorvel.approval.noGateway")}</MenuV2.Note>
-      <MenuV2.Note>{t("quorvel.approval.confirmHint")}</MenuV2.Note>
+      <Menu.Note>{t("quorvel.approval.confirmScope")}</Menu.Note>
+      <Menu.Note>{t(gateway ? "quorvel.approval.confirmUsage" : "quorvel.approval.noGateway")}</Menu.Note>
+      <Menu.Note>{t("quorvel.approval.confirmHint")}</Menu.Note>
       <Show when={props.approval.isDraft}>
-        <MenuV2.Note>{t("quorvel.approval.noSession")}</MenuV2.Note>
+        <Menu.Note>{t("quorvel.approval.noSession")}</Menu.Note>
       </Show>
       <Show when={props.approval.state.hasFailed}>
         <p data-slot="error" role="alert">

@@ -1,11 +1,11 @@
 import { For, Show } from "solid-js"
 import type { ApprovalRecord } from "#common/bridge/approval.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
 
@@ -30,7 +30,7 @@ export function ApprovalDetails(props: { approval: Approval }) {
   const latest = () => state().approval.records.slice(-SHOWN_RECORDS).reverse()
 
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       open={state().showsDetails}
       onOpenChange={(isOpen) => isOpen || props.approval.close()}
       dismissible={!state().isBusy}
@@ -65,7 +65,7 @@ export function ApprovalDetails(props: { approval: Approval }) {
                   <li data-outcome={outcomeOf(record)}>
                     <Icon name={OUTCOMES[outcomeOf(record)].icon} />
                     <b>{t(OUTCOMES[outcomeOf(record)].text)}</b>
-                    <span>{translateSaid(t, record.reason)}</span>
+                    <span>{translateMessage(t, record.reason)}</span>
                   </li>
                 )}
               </For>
@@ -73,6 +73,6 @@ export function ApprovalDetails(props: { approval: Approval }) {
           </section>
         </Show>
       </div>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }

@@ -3,7 +3,7 @@
 import { createSignal } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type ApprovalBridge = Pick<QuorvelApi["approval"], "state" | "setMode">
 
@@ -19,7 +19,7 @@ export async function setApprovalMode(bridge: ApprovalBridge, session: ApprovalS
   // Called before the event, so that the main process knows the mode when it receives the first requests.
   const answer = bridge.setMode(session.sessionID, session.directory, enabled)
   announce(enabled)
-  const state = await answer.catch(failed("change the approval mode"))
+  const state = await answer.catch(logFailure("change the approval mode"))
   announce(state?.enabled ?? false)
   return state ?? undefined
 }

@@ -14,7 +14,7 @@ export function ManuscriptReviews(props: ParentProps<{ visible: boolean }>) {
     },
     openDocument: (document, title) => void workspace.open({ ...document, title }),
     activate(id) {
-      const isHere = workspace.visible().some((tab) => tab.id === id)
+      const isHere = workspace.visibleTabs().some((tab) => tab.id === id)
       if (isHere) workspace.activate(id)
       return isHere
     },

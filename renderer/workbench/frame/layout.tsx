@@ -2,7 +2,7 @@
 
 import { createComputed, createMemo, lazy, type ParentProps, Show } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
+import { ResizeSeparator } from "#renderer/kit/panel/resize/separator.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -66,7 +66,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
         </Show>
         <ShellNavigation sidebar={props.sidebar} />
       </div>
-      <ResizeHandleV2
+      <ResizeSeparator
         label={t("quorvel.agentDock")}
         value={dock.width()}
         min={dockMin}
@@ -96,7 +96,7 @@ function createDock(shell: Shell, bodies: Bodies) {
 
   // Stored preferences and events of tools may name a panel that this application doesn't have.
   const panel = createMemo(() => {
-    const hasBody = state.panelDetail || shell.workspace.active()?.manuscriptReview
+    const hasBody = state.panelDetail || shell.workspace.activeTab()?.manuscriptReview
     return state.panel && (hasBody || bodies.offers(state.panel)) ? state.panel : null
   })
   // The documents home doesn't belong to a conversation, and uses the full width.

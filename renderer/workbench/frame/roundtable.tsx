@@ -1,7 +1,7 @@
 // The status line and the input field that are shown while a roundtable is running.
 
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -44,7 +44,7 @@ export function RoundtableForm() {
 
   return (
     <form data-component="roundtable-form" onSubmit={interject}>
-      <TextInputV2
+      <TextInput
         appearance="large"
         aria-label={t("quorvel.roundtable.label")}
         placeholder={t("quorvel.roundtable.placeholder")}

@@ -55,13 +55,13 @@ export function createImmersiveController(
   const account = createMemo(() => accountKey(state))
   const linked = createMemo(() => SessionDocumentRegistry.sessionDocuments(conversation()))
   const project = () =>
-    blockedSession() === conversation() ? undefined : immersiveDocument(linked(), workspace.active())
+    blockedSession() === conversation() ? undefined : immersiveDocument(linked(), workspace.activeTab())
   const available = () => project() !== undefined
   const layout = createMemo(() => immersiveLayout(box().width, box().height, height(), state.immersiveCollapsed))
   /** The editor's element, if its tab is the active one. */
   const editor = createMemo(() => {
     const current = anchor()
-    const tab = workspace.active()
+    const tab = workspace.activeTab()
     return current && current.module === tab?.module && current.id === tab.targetID ? current.element : undefined
   })
 
@@ -87,7 +87,7 @@ export function createImmersiveController(
 
   function mustLeave() {
     if (!state.immersive) return false
-    const tab = workspace.active()
+    const tab = workspace.activeTab()
     const isEditable = tab?.module === "latex" && tab.targetID && !tab.manuscriptReview && (!tab.failed || editor())
     return !(isEditable && state.panel === "latex" && !state.panelDetail && !state.login && available())
   }

@@ -4,10 +4,10 @@ import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
+import { ResizeSeparator } from "#renderer/kit/panel/resize/separator.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { immersiveMinHeight } from "#renderer/workbench/immersive/layout.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -42,7 +42,7 @@ export function ImmersiveDockHeader() {
   return (
     <>
       <Show when={immersive.expanded()}>
-        <ResizeHandleV2
+        <ResizeSeparator
           direction="vertical"
           reverse
           label={t("quorvel.immersive.resize")}
@@ -80,7 +80,7 @@ export function ImmersiveDockHeader() {
         </Show>
         <Show when={running() || immersive.working()}>
           <span role="status">
-            {translateSaid(t, running()?.steps.at(-1) ?? "") || running()?.title || t("quorvel.immersive.working")}
+            {translateMessage(t, running()?.steps.at(-1) ?? "") || running()?.title || t("quorvel.immersive.working")}
           </span>
         </Show>
         <ImmersiveExitButton label={t("quorvel.immersive.exit")} onClick={exit} />

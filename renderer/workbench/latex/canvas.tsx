@@ -7,7 +7,7 @@ import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "#renderer/workbench/bodies.ts"
@@ -37,7 +37,9 @@ function ProjectCanvas(props: LatexCanvasProps & { bridge: QuorvelApi }) {
 
   // Background tabs load their project when they are shown, but need its title at once.
   async function nameTab() {
-    const answer = await props.bridge.latex.project(props.projectID).catch(failed("read the title of a LaTeX project"))
+    const answer = await props.bridge.latex
+      .project(props.projectID)
+      .catch(logFailure("read the title of a LaTeX project"))
     if (answer?.ok && !props.projectTitle) props.onWorkspaceState({ title: answer.value.title })
   }
   onMount(() => props.active || props.projectTitle || void nameTab())

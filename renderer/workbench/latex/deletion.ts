@@ -3,8 +3,8 @@
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { readyEachTab } from "#renderer/latex/each-tab.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { prepareEachTab } from "#renderer/latex/each-tab.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 import { editsLatexProject, type WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
@@ -35,21 +35,21 @@ export function createLatexProjectDeletion(options: {
 
     const isFresh = freshness.capture()
     setDeleting((ids) => [...ids, projectID])
-    const answer = await readyTabs(projectID, isFresh)
+    const answer = await prepareTabs(projectID, isFresh)
       .then((isReady) => (isReady && isFresh() ? deleteProject(projectID, accountID) : refusal("locked")))
-      .catch(failed("delete a LaTeX project"))
+      .catch(logFailure("delete a LaTeX project"))
     if (!isFresh()) return refusal("account-changed")
     if (answer?.ok) tabs.removeLatexProject(projectID)
     setDeleting((ids) => ids.filter((id) => id !== projectID))
     return answer ?? refusal("unavailable")
   }
 
-  function readyTabs(projectID: string, isFresh: () => boolean) {
+  function prepareTabs(projectID: string, isFresh: () => boolean) {
     const open = () => tabs.state.tabs.filter((tab) => editsLatexProject(tab, projectID))
-    return readyEachTab(open, (tab) => isFresh() && ready(tab))
+    return prepareEachTab(open, (tab) => isFresh() && prepareTab(tab))
   }
 
-  async function ready(tab: WorkspaceTab) {
+  async function prepareTab(tab: WorkspaceTab) {
     const editor = tabs.editors.get(tab.id)
     if (tab.loading) return false
     if (!editor) return !tab.dirty && !tab.failed

@@ -5,7 +5,7 @@ import type { LatexSelection } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey, type AccountState, conversationScope } from "#renderer/workbench/shell/state/account.ts"
@@ -37,7 +37,7 @@ export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelec
   const entry = { value, pending, failed: false }
   pending.catch((error: unknown) => {
     entry.failed = true
-    failed("tell the agent which LaTeX file is shown")(error)
+    logFailure("tell the agent which LaTeX file is shown")(error)
   })
   queues.set(bridge, queue.set(scope, entry))
   return pending

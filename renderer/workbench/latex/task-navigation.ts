@@ -30,7 +30,7 @@ export function createLatexTaskNavigation(options: {
 
     const target = { module: "latex", targetID: projectID } as const
     const tab = workspace.find(target)
-    const active = workspace.active()
+    const active = workspace.activeTab()
     const leadsThere = isFirstCreate || intent === "navigate"
     const followsPath = !tab || leadsThere || (isFirstEdit && tab.id === active?.id && options.visible())
 

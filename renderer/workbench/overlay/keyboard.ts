@@ -2,11 +2,11 @@
 // the message box.
 
 import type { QuorvelApi } from "#common/bridge.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 
 /** The returned `report` must be called with each change from the overlay watch. */
-export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {
+export function manageKeyboardFocus(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {
   let isCovered = false
   /** Whether the embedded page had the focus, and the user has clicked nowhere else since. */
   let mustReturnFocus = false
@@ -20,7 +20,7 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
   function returnFocus() {
     mustReturnFocus = false
     focusHolder()
-    void bridge.focusView().catch(failed("give the keyboard back to an embedded page"))
+    void bridge.focusView().catch(logFailure("give the keyboard back to an embedded page"))
   }
 
   const stop = bridge.subscribeKeyboard(() => {
@@ -29,7 +29,7 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
     if (!document.activeElement?.closest(OVERLAYS)) focusHolder()
   })
 
-  function notePress(event: MouseEvent) {
+  function handleMouseDown(event: MouseEvent) {
     if (!(event.target instanceof Element) || event.target.closest(OVERLAYS)) return
     // While an image replaces the embedded page, this click was meant for that page.
     mustReturnFocus = event.target.matches("[data-native-viewport]")
@@ -38,7 +38,7 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
     if (isCovered) focusHolder()
     else returnFocus()
   }
-  document.addEventListener("mousedown", notePress, true)
+  document.addEventListener("mousedown", handleMouseDown, true)
 
   return {
     report(next: boolean) {
@@ -47,7 +47,7 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
     },
     stop() {
       stop()
-      document.removeEventListener("mousedown", notePress, true)
+      document.removeEventListener("mousedown", handleMouseDown, true)
       holder.remove()
     }
   }

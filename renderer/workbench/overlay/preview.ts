@@ -2,7 +2,7 @@
 
 import type { Occlude, OcclusionFrame } from "#common/bridge/occlusion.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { hasArea, nativeViewports } from "#renderer/workbench/overlay/watch.ts"
 
 /** The main process rounds the bounds. */
@@ -12,7 +12,7 @@ const TOLERANCE_PX = 3
 export function createNativePreview(bridge: { occlude: Occlude }) {
   const freshness = createFreshness()
   const occlude: Occlude = async (...values) =>
-    (await bridge.occlude(...values).catch(failed("cover the native views"))) ?? undefined
+    (await bridge.occlude(...values).catch(logFailure("cover the native views"))) ?? undefined
   let shown: HTMLImageElement[] = []
 
   function show(pictures: { image: HTMLImageElement; viewport: HTMLElement }[]) {
@@ -50,7 +50,7 @@ async function decodePicture({ image: source, bounds }: OcclusionFrame) {
   const image = Object.assign(new Image(), { src: source, alt: "", ariaHidden: "true" })
   image.dataset["nativePreview"] = ""
   image.style.cssText = "position:absolute;inset:0;width:100%;height:100%;object-fit:fill;pointer-events:none;z-index:1"
-  return image.decode().then(() => ({ image, viewport }), failed("decode the picture of a native view"))
+  return image.decode().then(() => ({ image, viewport }), logFailure("decode the picture of a native view"))
 }
 
 const nextFrame = () => new Promise(requestAnimationFrame)

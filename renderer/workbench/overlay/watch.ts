@@ -13,7 +13,7 @@ export const OVERLAYS = [
 const ATTRIBUTES = ["hidden", "data-state", "style", "class", "role", "aria-modal", "data-visible", "data-removed"]
 
 /** These appear by themselves, even while the user is typing elsewhere. */
-const UNASKED = '[role="tooltip"], .toast-v2'
+const PASSIVE_OVERLAYS = '[role="tooltip"], .toast-v2'
 /** The part of the pile that is visible behind the front toast, and the distance to the view. */
 const TOAST_MARGIN_PX = 28
 
@@ -86,7 +86,7 @@ const isOpen = (overlay: HTMLElement) => !overlay.hidden && overlay.dataset["sta
 function covers(overlay: HTMLElement, region: DOMRect) {
   if (!overlay.checkVisibility({ visibilityProperty: true })) return false
   // The user may be typing in the view, and hiding it would take the keyboard focus away.
-  if (overlay.matches(UNASKED) && !document.hasFocus()) return false
+  if (overlay.matches(PASSIVE_OVERLAYS) && !document.hasFocus()) return false
   if (overlay.ariaModal === "true") return true
   const box = overlay.getBoundingClientRect()
   return box.left < region.right && box.right > region.left && box.top < region.bottom && box.bottom > region.top

@@ -2,7 +2,7 @@
 
 import { batch } from "solid-js"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import {
   type DocumentFilter,
@@ -32,15 +32,15 @@ export function createPanelActions(options: {
   store: ShellStore
   workspace: WorkspaceTabStore
   native: ShellBridge | undefined
-  signedIn: () => boolean
+  ensureSignedIn: () => boolean
   cancelNavigation: () => void
 }) {
-  const { workspace, native, signedIn } = options
+  const { workspace, native, ensureSignedIn } = options
   const { state, setState } = options.store
-  const hideProduct = () => void native?.hide().catch(failed("hide the product view"))
+  const hideProduct = () => void native?.hide().catch(logFailure("hide the product view"))
 
   function openPanel(panel: Panel, more?: Partial<ShellState>) {
-    if (signedIn()) setState({ ...revealPatch(true), panel, panelDetail: null, ...more })
+    if (ensureSignedIn()) setState({ ...revealPatch(true), panel, panelDetail: null, ...more })
   }
 
   function hidePanel() {
@@ -73,7 +73,7 @@ export function createPanelActions(options: {
       // The result belongs to the tab that is being closed.
       setState({ panelDetail: null })
       const utility = state.utilityTabs.at(-1)
-      const document = workspace.visible().at(-1)
+      const document = workspace.visibleTabs().at(-1)
       if (utility) activateUtility(utility)
       else if (document) workspace.activate(document.id)
       else hidePanel()
@@ -81,16 +81,16 @@ export function createPanelActions(options: {
   }
 
   function openDocuments(documentFilter: DocumentFilter = "all") {
-    if (!signedIn()) return
+    if (!ensureSignedIn()) return
     options.cancelNavigation()
     openPanel("documents", { documentFilter })
-    void native?.workspaceTabs?.hide().catch(failed("hide the views of the tabs"))
+    void native?.workspaceTabs?.hide().catch(logFailure("hide the views of the tabs"))
     hideProduct()
   }
 
   function select(page: Page) {
     setState({ dismissedPanels: state.dismissedPanels.filter((id) => id !== state.panelOperationID) })
-    if (!signedIn()) return
+    if (!ensureSignedIn()) return
     if (isWorkspaceModule(page) && opensAsTab(page, native)) return workspace.selectModule(page)
     setState({
       page,
@@ -110,7 +110,7 @@ export function createPanelActions(options: {
 
   function openSessionDocument({ module: name, id }: LinkedDocument) {
     const module = currentModuleName(name)
-    if (signedIn() && isWorkbenchModuleID(module) && module !== "code") openProject({ module, id })
+    if (ensureSignedIn() && isWorkbenchModuleID(module) && module !== "code") openProject({ module, id })
   }
 
   function sessionDocumentTab({ module: name, id }: LinkedDocument) {
@@ -120,7 +120,7 @@ export function createPanelActions(options: {
 
   function focusActivity() {
     const module = state.activity?.module
-    const tab = workspace.visible().findLast((tab) => tab.module === module)
+    const tab = workspace.visibleTabs().findLast((tab) => tab.module === module)
     if (tab) workspace.activate(tab.id)
     else if (module && opensAsTab(module, native)) workspace.selectModule(module)
     else if (module) openPanel(module)

@@ -4,14 +4,14 @@ import { createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
 import { createKnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { setWindowAccount } from "#renderer/latex/account.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { createImmersiveController } from "#renderer/workbench/immersive/immersive-controller.ts"
 import { createCompileFollower } from "#renderer/workbench/latex/compile.ts"
 import { createLatexProjectDeletion } from "#renderer/workbench/latex/deletion.ts"
 import { registerLatexSessionSync } from "#renderer/workbench/latex/selection.ts"
 import { createLatexTaskNavigation } from "#renderer/workbench/latex/task-navigation.ts"
-import { keepKeyboardApart } from "#renderer/workbench/overlay/keyboard.ts"
+import { manageKeyboardFocus } from "#renderer/workbench/overlay/keyboard.ts"
 import { createNativePreview } from "#renderer/workbench/overlay/preview.ts"
 import { observeNativeOverlays } from "#renderer/workbench/overlay/watch.ts"
 import type { ShellBridge, WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
@@ -19,7 +19,7 @@ import { followConversation } from "#renderer/workbench/shell/conversation/follo
 import { createConversationNavigation } from "#renderer/workbench/shell/conversation/navigation.ts"
 import { claimBrowserRequests, registerWritingChatInput } from "#renderer/workbench/shell/events/requests.ts"
 import { monitorShellReview } from "#renderer/workbench/shell/events/review.ts"
-import { routeScholarPages, takeInterjections } from "#renderer/workbench/shell/events/scholar.ts"
+import { routeScholarPages, registerInterjections } from "#renderer/workbench/shell/events/scholar.ts"
 import { routeToolEvents } from "#renderer/workbench/shell/events/tools.ts"
 import { isWorkspaceModule, type WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { createDockActions, createPanelActions, opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
@@ -45,7 +45,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   const signIn = createSignIn(store, native)
   const navigation = createConversationNavigation(
     store,
-    (panel) => !isWorkspaceModule(panel) || !opensAsTab(panel, native) || workspace.active()?.module === panel
+    (panel) => !isWorkspaceModule(panel) || !opensAsTab(panel, native) || workspace.activeTab()?.module === panel
   )
 
   const workspace: WorkspaceTabStore = createWorkspaceTabs(
@@ -57,7 +57,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
     store,
     workspace,
     native,
-    signedIn: signIn.signedIn,
+    ensureSignedIn: signIn.ensureSignedIn,
     cancelNavigation: navigation.cancel
   })
   const latexTasks = createLatexTaskNavigation({
@@ -76,20 +76,20 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   const compiles = createCompileFollower(state, native)
   routeToolEvents(store, { workspace, latexTasks, compiles }, native)
   routeScholarPages(store, native)
-  takeInterjections(store, native, language.t)
+  registerInterjections(store, native, language.t)
   claimBrowserRequests(state, native, actions.openBrowser)
   listenTo("quorvel:open-project", openProject)
   onCleanup(registerWritingChatInput(native, () => state.conversationID || undefined))
   monitorShellReview(store, native, (targetID) => {
     const tab = workspace.find({ module: "review", targetID })
-    if (tab) void native?.workspaceTabs?.refresh(tab.id).catch(failed("refresh the review's tab"))
+    if (tab) void native?.workspaceTabs?.refresh(tab.id).catch(logFailure("refresh the review's tab"))
   })
 
   const { occlude, focusView, subscribeKeyboard } = native ?? {}
   if (occlude) {
     const preview = createNativePreview({ occlude })
     onMount(() => {
-      const keyboard = focusView && subscribeKeyboard && keepKeyboardApart({ focusView, subscribeKeyboard })
+      const keyboard = focusView && subscribeKeyboard && manageKeyboardFocus({ focusView, subscribeKeyboard })
       const stop = observeNativeOverlays((isCovered) => {
         void preview(isCovered)
         keyboard?.report(isCovered)

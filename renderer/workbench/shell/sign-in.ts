@@ -3,14 +3,14 @@
 import { onCleanup } from "solid-js"
 import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   const reports = createFreshness()
   const reportStage = (stage: EntryStage) =>
-    void native?.entryStage(stage).catch(failed("tell the window what it shows"))
+    void native?.entryStage(stage).catch(logFailure("tell the window what it shows"))
 
   function show(account: DesktopAccount | null, more?: Partial<ShellState>) {
     reports.invalidate()
@@ -20,7 +20,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
 
   async function readInfo(native: ShellBridge) {
     const isFresh = reports.capture()
-    const info = await native.info().catch(failed("read the account"))
+    const info = await native.info().catch(logFailure("read the account"))
     // An account event that arrived during the request is newer than its answer.
     const account = info && isFresh() ? info.account : state.account
     show(account, { ...info, account, ready: true, error: !info && !account })
@@ -30,7 +30,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     if (!native || state.busy) return
     setState({ login: true, busy: true, error: false })
     reportStage("login")
-    const answer = await native.login().catch(failed("sign in"))
+    const answer = await native.login().catch(logFailure("sign in"))
     if (!answer?.ok) {
       setState({ busy: false, error: true })
       // The user may have signed in through another window in the meantime.
@@ -46,13 +46,13 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
   async function logout() {
     if (!native || state.busy) return
     setState({ menuOpen: false, busy: true, error: false })
-    const answer = await native.logout().catch(failed("sign out"))
+    const answer = await native.logout().catch(logFailure("sign out"))
     if (answer?.ok) show(null, { busy: false })
     else setState({ busy: false, error: true })
   }
 
   /** Returns true if an account is available, or else starts the sign-in and returns false. */
-  function signedIn() {
+  function ensureSignedIn() {
     if (!native || state.account) return true
     void startLogin()
     return false
@@ -63,5 +63,5 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     void readInfo(native)
   }
 
-  return { startLogin, logout, signedIn }
+  return { startLogin, logout, ensureSignedIn }
 }

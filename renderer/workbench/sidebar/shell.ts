@@ -40,9 +40,9 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
   const [titlebarHost, setTitlebarHost] = createSignal<HTMLElement>()
   const [toolsHost, setToolsHost] = createSignal<HTMLElement>()
   const [actions, setActions] = createSignal<ConversationActions>({})
-  const uncover = () => ui.isMobile() && ui.setOpen(false)
+  const closeIfMobile = () => ui.isMobile() && ui.setOpen(false)
 
-  const forPages: ShellSidebar = {
+  const shellSidebar: ShellSidebar = {
     authorized: () => !shell.native || shell.state.account !== null,
     switchesAccount: () => shell.state.busy,
     identity: () => (shell.state.account ? `${shell.state.account.backend}:${shell.state.account.userID}` : ""),
@@ -56,7 +56,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     documentsActive: () => shell.state.panel === "documents",
     openDocuments(filter) {
       shell.openDocuments(filter)
-      uncover()
+      closeIfMobile()
     },
     expanded: ui.open,
     modal: () => ui.isMobile() && ui.open(),
@@ -69,7 +69,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     reveal() {
       shell.setState({ dockCollapsed: false })
       shell.immersive.unfold()
-      uncover()
+      closeIfMobile()
     },
     immersive: shell.immersive,
     host,
@@ -80,5 +80,5 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     setActions
   }
 
-  return { ...forPages, ...createSidebarWidth(), ui, setHost, setTitlebarHost }
+  return { ...shellSidebar, ...createSidebarWidth(), ui, setHost, setTitlebarHost }
 }

@@ -6,18 +6,18 @@ export const SHELL_MOBILE_WIDTH = 760
 export const WIDTH_KEY = "quorvel.sidebar.width"
 const minWidth = 200
 const defaultWidth = 248
-const ceiling = 420
+const widthLimit = 420
 const SAVE_DELAY_MS = 150
 
 /** A narrow window shrinks the sidebar without changing the preferred width. */
 export function createSidebarWidth() {
   const stored = Number(readPreference(WIDTH_KEY))
-  const [preferred, setPreferred] = createSignal(stored >= minWidth && stored <= ceiling ? stored : defaultWidth)
+  const [preferred, setPreferred] = createSignal(stored >= minWidth && stored <= widthLimit ? stored : defaultWidth)
   const viewport = createWindowWidth()
   let timer: number | undefined
 
   const reserve = () => (viewport() <= SHELL_MOBILE_WIDTH ? 48 : 360)
-  const maxWidth = () => Math.max(minWidth, Math.min(ceiling, viewport() - reserve()))
+  const maxWidth = () => Math.max(minWidth, Math.min(widthLimit, viewport() - reserve()))
   const clamp = (wanted: number) => Math.round(Math.min(maxWidth(), Math.max(minWidth, wanted)))
   const width = () => clamp(preferred())
 

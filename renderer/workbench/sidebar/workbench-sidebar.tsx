@@ -1,5 +1,5 @@
 import { onCleanup, type ParentProps } from "solid-js"
-import { WordmarkV2 } from "#renderer/kit/display/logo.tsx"
+import { Wordmark } from "#renderer/kit/display/logo.tsx"
 import {
   Sidebar,
   SidebarContent,
@@ -52,7 +52,7 @@ export function ShellSidebar(props: ParentProps<{ sidebar: WorkbenchSidebar; dis
       }
     >
       <SidebarHeader>
-        <WordmarkV2 />
+        <Wordmark />
         <SidebarTrigger
           icon="dock"
           label={t("quorvel.sessions.collapse")}

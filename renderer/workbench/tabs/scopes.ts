@@ -51,7 +51,7 @@ export function createTabScopes() {
     memories.clear()
   }
 
-  const own = (tabID: string, scope: string) => void owners.set(tabID, scope)
+  const setOwner = (tabID: string, scope: string) => void owners.set(tabID, scope)
 
-  return { memoryOf, ownerOf, own, release, handOver, clear }
+  return { memoryOf, ownerOf, setOwner, release, handOver, clear }
 }

@@ -15,7 +15,7 @@ function setUp(openHome?: (filter: string) => void) {
   const reveal = vi.fn()
   const tabs = createWorkspaceTabs({ workspaceTabs: host }, reveal, openHome)
   tabs.switchScope(scope("a"))
-  return { tabs, host, reveal, targets: () => tabs.visible().map((tab) => tab.targetID) }
+  return { tabs, host, reveal, targets: () => tabs.visibleTabs().map((tab) => tab.targetID) }
 }
 
 test("a target has only one tab, also with another file or the module's former name", () => {
@@ -23,10 +23,10 @@ test("a target has only one tab, also with another file or the module's former n
   const project = tabs.open(latex("p", "main.tex"))
   const document = tabs.open(writing("d"))
   expect([tabs.open({ module: "word", targetID: "d" }), tabs.open(latex("p", "引言.tex"))]).toEqual([document, project])
-  expect(tabs.active()).toMatchObject({ id: project, targetPath: "引言.tex", loading: true })
+  expect(tabs.activeTab()).toMatchObject({ id: project, targetPath: "引言.tex", loading: true })
   tabs.open(latex("p"), true, true)
   tabs.open({ ...writing("d"), manuscriptReview: true })
-  expect(tabs.visible()).toHaveLength(4)
+  expect(tabs.visibleTabs()).toHaveLength(4)
   tabs.selectModule("writing")
   expect(tabs.state.activeID).toBe(document)
 })
@@ -35,9 +35,9 @@ test("a tab that switches to another document loses its title, and a field set t
   const { tabs } = setUp()
   const id = tabs.open({ ...writing("d"), title: "综述" })
   tabs.patch(id, { targetID: "d", jobID: "j" })
-  expect(tabs.active()?.title).toBe("综述")
+  expect(tabs.activeTab()?.title).toBe("综述")
   tabs.patch(id, { targetID: "e", jobID: undefined })
-  expect([tabs.active()?.title, tabs.active()?.jobID]).toEqual([undefined, undefined])
+  expect([tabs.activeTab()?.title, tabs.activeTab()?.jobID]).toEqual([undefined, undefined])
 })
 
 test("a tool neither activates an open tab nor reopens a closed one", async () => {
@@ -51,8 +51,8 @@ test("a tool neither activates an open tab nor reopens a closed one", async () =
   expect(tabs.openTask(writing("d"))).toBe(again)
   await tabs.close(again)
   tabs.switchScope(scope("b"))
-  expect(tabs.openTask(writing("d"))).toBe(tabs.active()?.id)
-  expect(tabs.visible()).toHaveLength(1)
+  expect(tabs.openTask(writing("d"))).toBe(tabs.activeTab()?.id)
+  expect(tabs.visibleTabs()).toHaveLength(1)
 })
 
 test("a native view stays visible when its draft becomes a session", () => {

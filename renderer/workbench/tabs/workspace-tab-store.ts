@@ -3,7 +3,7 @@
 import { batch } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { clearLatexSelection } from "#renderer/workbench/latex/selection.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { DocumentFilter, WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
@@ -54,19 +54,19 @@ export function createWorkspaceTabs(
   const freshness = createFreshness()
 
   const tabsOf = (scope: string) => state.tabs.filter((tab) => scopes.ownerOf(tab.id) === scope)
-  const visible = () => tabsOf(state.scope)
-  const active = () => visible().find((tab) => tab.id === state.activeID)
+  const visibleTabs = () => tabsOf(state.scope)
+  const activeTab = () => visibleTabs().find((tab) => tab.id === state.activeID)
   const byID = (id: string) => state.tabs.find((tab) => tab.id === id)
   const memory = () => scopes.memoryOf(state.scope)
-  const hideViews = () => void bridge?.workspaceTabs?.hide().catch(failed("hide the views of the tabs"))
+  const hideViews = () => void bridge?.workspaceTabs?.hide().catch(logFailure("hide the views of the tabs"))
 
   function find(target: GivenTarget) {
     const key = workspaceTargetKey(inLambrek(target))
-    return visible().find((tab) => workspaceTargetKey(tab) === key)
+    return visibleTabs().find((tab) => workspaceTargetKey(tab) === key)
   }
 
   function activate(id: string) {
-    const tab = visible().find((tab) => tab.id === id)
+    const tab = visibleTabs().find((tab) => tab.id === id)
     if (!tab) return
     if (!tab.manuscriptReview) memory().recent.set(tab.module, id)
     batch(() => {
@@ -89,7 +89,7 @@ export function createWorkspaceTabs(
     memory().dismissed.delete(workspaceTargetKey(target))
     batch(() => {
       if (!known) {
-        scopes.own(id, state.scope)
+        scopes.setOwner(id, state.scope)
         update((draft) => draft.tabs.push({ ...target, id, dirty: false, loading: true, failed: false }))
       } else if (target.targetPath) patch(id, { targetPath: target.targetPath })
       if (focus) activate(id)
@@ -127,12 +127,12 @@ export function createWorkspaceTabs(
     if (!tab) return true
     const isFresh = freshness.capture()
     set({ closingID: id, errorID: "" })
-    const isClosed = await closeContent(tab, discard, isFresh).catch(failed("close a tab"))
+    const isClosed = await closeContent(tab, discard, isFresh).catch(logFailure("close a tab"))
     batch(() => {
       if (isFresh()) set({ closingID: "", errorID: isClosed ? "" : id })
       // Runs even after a change of conversation: the page is closed, so its tab must disappear.
       if (isClosed) remove(tab)
-      if (isClosed && state.activeID === id) bringForward()
+      if (isClosed && state.activeID === id) ensureActiveTab()
     })
     return Boolean(isClosed)
   }
@@ -158,8 +158,8 @@ export function createWorkspaceTabs(
   }
 
   /** If the active tab is gone, activates the last one. */
-  function bringForward() {
-    const tab = active() ?? visible().at(-1)
+  function ensureActiveTab() {
+    const tab = activeTab() ?? visibleTabs().at(-1)
     if (tab) return activate(tab.id)
     set({ activeID: "" })
     reveal(null)
@@ -176,7 +176,7 @@ export function createWorkspaceTabs(
         const successor = left.find((other) => other.module === "latex" && !other.targetID) ?? left.at(-1)
         scopes.memoryOf(owner).activeID = successor?.id ?? ""
       }
-      if (!state.activeID || active()) return
+      if (!state.activeID || activeTab()) return
       set({ activeID: "" })
       selectModule("latex")
     })
@@ -211,8 +211,8 @@ export function createWorkspaceTabs(
   }
 
   /** Returns the visible documents, without reviews, whose state exists only in this page. */
-  function remembered() {
-    return visible().flatMap(({ id, module, targetID, title, place, manuscriptReview }): RememberedTab[] =>
+  function tabsToRemember() {
+    return visibleTabs().flatMap(({ id, module, targetID, title, place, manuscriptReview }): RememberedTab[] =>
       targetID && !manuscriptReview
         ? [{ module, targetID, title, place: place && { ...place }, active: id === state.activeID }]
         : []
@@ -223,22 +223,22 @@ export function createWorkspaceTabs(
   function restore(tabs: readonly RememberedTab[]) {
     for (const { active, place, ...target } of tabs) {
       const id = crypto.randomUUID()
-      scopes.own(id, state.scope)
+      scopes.setOwner(id, state.scope)
       memory().recent.set(target.module, id)
       const tab = { ...target, place, targetPath: place?.path, id, dirty: false, loading: true, failed: false }
       update((draft) => draft.tabs.push(tab))
       if (active) set({ activeID: id })
     }
-    const shown = active()
+    const shown = activeTab()
     if (shown) memory().recent.set(shown.module, shown.id)
   }
 
   /** Returns the tab of this module that was last active in the visible conversation. */
-  function recent(module: WorkspaceModule) {
+  function recentTab(module: WorkspaceModule) {
     // See the comment in `isLatexSelected`.
     void state.activeID
     const id = memory().recent.get(module)
-    return visible().find((tab) => tab.id === id)
+    return visibleTabs().find((tab) => tab.id === id)
   }
 
   /** Whether this is the last active LaTeX tab of its conversation. */
@@ -252,14 +252,14 @@ export function createWorkspaceTabs(
   return {
     state,
     editors,
-    visible,
-    active,
-    recent,
+    visibleTabs,
+    activeTab,
+    recentTab,
     find,
     open,
     openTask,
     activate,
-    bringForward,
+    ensureActiveTab,
     selectModule,
     patch,
     close,
@@ -267,7 +267,7 @@ export function createWorkspaceTabs(
     switchScope,
     adoptScope,
     clear,
-    remembered,
+    tabsToRemember,
     restore,
     isLatexSelected,
     scopeOf: scopes.ownerOf,

@@ -28,7 +28,7 @@ export const operationsOf = (input: JsonRecord): Operation[] =>
   }))
 
 /** Whether the operation shows a location to the user. */
-export const navigates = ({ name }: Operation) => name === "goto_latex_input" || name === "locate_latex_pdf"
+export const isNavigation = ({ name }: Operation) => name === "goto_latex_input" || name === "locate_latex_pdf"
 
 export type OperationsKind = NativeEffect | "search" | "other"
 

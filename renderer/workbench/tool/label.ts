@@ -1,6 +1,6 @@
 // Helpers for the texts of the product tools. These are tables beside the code, and so load with the first such call.
 
-import { characters } from "#renderer/kit/characters.ts"
+import { splitCharacters } from "#renderer/kit/characters.ts"
 
 export type Label = readonly [en: string, zh: string, zht: string]
 export type Labels = Readonly<Record<string, Label>>
@@ -16,7 +16,7 @@ export const localize = ([en, zh, zht]: Label, locale: string) =>
 export const rowOf = <Row>(table: Readonly<Record<string, Row>>, name: unknown) =>
   typeof name === "string" && Object.hasOwn(table, name) ? table[name] : undefined
 
-export const counted = (count: number, [en, zh, zht]: Label): Label => [
+export const formatCount = (count: number, [en, zh, zht]: Label): Label => [
   `${count} ${en}${count === 1 ? "" : "s"}`,
   `${count} ${zh}`,
   `${count} ${zht}`
@@ -29,6 +29,6 @@ const UNITS_A_CHARACTER = 16
 export function shorten(text: string, length = 80) {
   const line = text.trim().replace(/\s+/g, " ")
   if (line.length <= length) return line
-  const start = characters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
+  const start = splitCharacters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
   return start.length <= length ? line : `${start.slice(0, length - 1).join("")}…`
 }

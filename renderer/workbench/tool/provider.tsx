@@ -4,7 +4,7 @@ import { type Accessor, batch, createEffect, createMemo, createSignal, on, type 
 import type { Part, ToolPart } from "#common/message.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sameItems } from "#renderer/kit/same-items.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
@@ -45,8 +45,8 @@ export function watchSessionTools(workbenchSession: Accessor<string>) {
   createEffect(
     on(sessionID, (id) => {
       const openedAt = Date.now()
-      const heard = createMemo(() => (workbenchSession() === id ? calls() : []))
-      createEffect(on(loaded, (tools) => tools?.createToolAnnouncer({ calls: heard, openedAt, locale })))
+      const reportedCalls = createMemo(() => (workbenchSession() === id ? calls() : []))
+      createEffect(on(loaded, (tools) => tools?.createToolAnnouncer({ calls: reportedCalls, openedAt, locale })))
     })
   )
 }
@@ -64,7 +64,7 @@ async function load(calls: readonly ToolPart[]) {
     (await Promise.all([
       import("#renderer/workbench/tool/register.ts"),
       import("#renderer/workbench/tool/announce/announcer.ts")
-    ]).catch(failed("load the cards of the product tools"))) ?? []
+    ]).catch(logFailure("load the cards of the product tools"))) ?? []
   batch(() => {
     cards?.registerQuorvelSessionTools()
     setLoaded(announcer)

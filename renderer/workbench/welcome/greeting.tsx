@@ -10,7 +10,7 @@ const FADE_SECONDS = 0.6
 const REPLAYS = 2
 
 export function WrittenGreeting(props: { plan: WritingPlan }) {
-  const writing = createWritings(() => props.plan.write + HOLD_SECONDS + FADE_SECONDS)
+  const writing = createReplays(() => props.plan.write + HOLD_SECONDS + FADE_SECONDS)
   return (
     // `keyed` creates new elements, which restarts their animations.
     <Show when={writing()} keyed>
@@ -50,10 +50,10 @@ export function WrittenGreeting(props: { plan: WritingPlan }) {
 }
 
 /** Emits a new object for each repetition, and starts over when the window becomes visible again. */
-function createWritings(seconds: () => number) {
-  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
-  const [writing, setWriting] = createSignal({ replaysLeft: isCalm ? 0 : REPLAYS })
-  if (isCalm) return writing
+function createReplays(seconds: () => number) {
+  const isMotionReduced = matchMedia("(prefers-reduced-motion: reduce)").matches
+  const [writing, setWriting] = createSignal({ replaysLeft: isMotionReduced ? 0 : REPLAYS })
+  if (isMotionReduced) return writing
 
   createEffect(
     on([writing, seconds], ([{ replaysLeft }, length]) => {

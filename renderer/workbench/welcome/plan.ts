@@ -29,7 +29,7 @@ interface Stroke {
 }
 
 const FIRST_STROKE = 0.35
-const SHORTEST_STROKE = 0.08
+const MIN_STROKE = 0.08
 const BETWEEN_STROKES = 0.04
 const BETWEEN_CHARACTERS = 0.12
 const UNITS_PER_SECOND = 3000
@@ -51,7 +51,7 @@ export function writingPlan(text: string): WritingPlan | undefined {
     const strokes: Stroke[] = []
     for (const [index, points] of known.medians.entries()) {
       const d = `M${points.map((point) => point.join(" ")).join(" L")}`
-      const duration = Math.max(SHORTEST_STROKE, pathLength(points) / UNITS_PER_SECOND)
+      const duration = Math.max(MIN_STROKE, pathLength(points) / UNITS_PER_SECOND)
       strokes.push({ d, outline: known.strokes[index], delay: clock, duration })
       clock += duration + BETWEEN_STROKES
     }

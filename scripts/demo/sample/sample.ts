@@ -1,6 +1,6 @@
 // The content of the demo: a small project, and the answers of the scripted model.
 
-import type { Said } from "#test/stand-in/model.ts"
+import type { ReplyItem } from "#test/stand-in/model.ts"
 
 export interface Sample {
   /** The name of the project's folder. */
@@ -19,7 +19,7 @@ export interface Turn {
   asked: RegExp
   title: string
   /** The replies, one for each request to the model. Each gets the tool results since the question. */
-  replies: ((results: string[]) => Said[])[]
+  replies: ((results: string[]) => ReplyItem[])[]
 }
 
 export const reads = (...paths: string[]) => paths.map((filePath) => ({ call: "read", with: { filePath } }))

@@ -7,12 +7,12 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { Path } from "#server/runtime/global.ts"
-import { eventually, installed, type Machine, onMachine } from "#test/programs.ts"
+import { eventually, packageProgram, type Machine, onMachine } from "#test/programs.ts"
 import { folderWith } from "#test/tool.ts"
 
 type Files = Readonly<Record<string, string | Buffer>>
 
-const packages = { prettier: installed("prettier"), oxfmt: "/oxfmt", "@biomejs/biome": "/biome" }
+const packages = { prettier: packageProgram("prettier"), oxfmt: "/oxfmt", "@biomejs/biome": "/biome" }
 const manifest = (name: string) => ({ "package.json": JSON.stringify({ devDependencies: { [name]: "1" } }) })
 const format = (path: string) => Formatters.use((formatters) => formatters.file(path))
 

@@ -7,9 +7,9 @@ import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
-import { configured } from "#test/configured.ts"
 import { instanceIn } from "#test/instance.ts"
 import { newFolder, sh, stateOf } from "#test/repository.ts"
+import { withConfig } from "#test/with-config.ts"
 
 const hourMs = 60 * 60 * 1000
 const nobody = { files: new Map(), unfinished: new Set<string>(), heldSince: Infinity }
@@ -56,7 +56,7 @@ it.live.each(["loose", "packed"])("keeps %s objects that a step needs again whil
   })
   return Effect.scopedWith((scope) =>
     Effect.provideService(work, InstanceRef, { ...instanceIn(folder, scope), worktree: "/" })
-  ).pipe(configured(Snapshot.node, {}))
+  ).pipe(withConfig(Snapshot.node, {}))
 })
 
 it.live("frees what nobody needs even if there is no space left to pack the rest", () => {

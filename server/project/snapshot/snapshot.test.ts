@@ -8,10 +8,10 @@ import { MaxSnapshotFileBytes } from "#server/project/snapshot/store.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
-import { configured } from "#test/configured.ts"
 import { instanceIn } from "#test/instance.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
-import { until } from "#test/talk.ts"
+import { withConfig } from "#test/with-config.ts"
+import { until } from "#test/with-session.ts"
 
 const inFolder = <A, E>(directory: string, work: Effect.Effect<A, E, Snapshot>, root = directory) =>
   Effect.provideService(usually(directory, work, root), MaxSnapshotFileBytes, 2 * 1024 ** 2)
@@ -20,7 +20,7 @@ const usually = <A, E>(directory: string, work: Effect.Effect<A, E, Snapshot>, r
   Effect.scopedWith((scope) => {
     const worktree = existsSync(join(root, ".git")) ? root : "/"
     return Effect.provideService(work, InstanceRef, { ...instanceIn(directory, scope), worktree })
-  }).pipe(configured(Snapshot.node, {}))
+  }).pipe(withConfig(Snapshot.node, {}))
 
 const step = Effect.fnUntraced(function* (folder: string, script: string) {
   const snapshots = yield* Snapshot

@@ -2,7 +2,7 @@ import type { LanguageModelV4, LanguageModelV4CallOptions } from "@ai-sdk/provid
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { createOpenaiCompatible, type Settings } from "#server/provider/compatible/sdk.ts"
-import { type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 type SDK = ReturnType<typeof createOpenaiCompatible>
 
@@ -47,11 +47,11 @@ it.live("sends key, headers and user agent in both protocols", () =>
 )
 
 describe("the chat model", () => {
-  const delta = (delta: object): Said => ({ event: { choices: [{ delta }] } })
+  const delta = (delta: object): ReplyItem => ({ event: { choices: [{ delta }] } })
   const token = { reasoning_opaque: "t" }
   const call = { index: 0, id: "c", function: { name: "read", arguments: "{}" } }
 
-  it.live.each<readonly [when: string, said: readonly Said[], ends: string]>([
+  it.live.each<readonly [when: string, said: readonly ReplyItem[], ends: string]>([
     [
       "with reasoning",
       [delta({ reasoning_text: "嗯" }), delta({ reasoning_text: "哦", ...token }), "好"],

@@ -8,7 +8,7 @@ import { inferenceProfile } from "#server/provider/loader/bedrock.ts"
 import { snowflake } from "#server/provider/loader/snowflake.ts"
 import { Package, type PackageName } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { configured } from "#test/configured.ts"
+import { withConfig } from "#test/with-config.ts"
 
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -130,7 +130,7 @@ it.live.each(cases)("$provider calls $model", ({ provider, npm, model, api = "",
       })
     }).pipe(
       Effect.match({ onFailure: ({ message }) => message, onSuccess: () => "" }),
-      configured(Provider.node, { provider: { [provider]: entry } })
+      withConfig(Provider.node, { provider: { [provider]: entry } })
     )
     assert.match(requests[0] ?? failure, expected)
   })

@@ -11,8 +11,8 @@ import { Package, type PackageName } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { languageModels } from "#server/provider/sdk/language-model.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
-import { configured } from "#test/configured.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
+import { withConfig } from "#test/with-config.ts"
 
 const picture = "iVBORw0KGgoAAAANSUhEUg=="
 const prompt: LanguageModelV4Prompt = [
@@ -84,7 +84,7 @@ describe("a built-in package", () => {
             (error) => error
           )
         )
-      }).pipe(configured(Provider.node, { provider: { p } }))
+      }).pipe(withConfig(Provider.node, { provider: { p } }))
 
       assert.strictEqual(events.map((event) => (event.type === "text-delta" ? event.text : "")).join(""), "白鹭")
       assert.deepInclude(events.at(-1), { type: "finish", reason: "stop" })

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
-import { startServer, toldOf, toolStates } from "#test/server.ts"
+import { startServer, toolResultText, toolStates } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -57,7 +57,7 @@ it.live("tools answer the same whatever a denied file contains, and whether or n
     })
     const states = yield* toolStates(server, { permission })
     for (const [index, [, args, expected]] of calls.entries()) {
-      const message = toldOf(states[index])
+      const message = toolResultText(states[index])
       if (typeof expected === "string") assert.strictEqual(message, expected, JSON.stringify(args))
       else assert.match(message, expected, JSON.stringify(args))
     }
@@ -79,6 +79,6 @@ it.live("a patch can't rename a file that must not be read", () =>
     const patchText = "*** Begin Patch\n*** Update File: secret/key.txt\n*** Move to: key.txt\n*** End Patch"
     model.say({ call: "apply_patch", with: { patchText } }, "Done.")
     const [state] = yield* toolStates(server, { permission: fromConfig({ read: { "secret/*": "deny" } }) })
-    assert.match(toldOf(state), /^The user has specified a rule/)
+    assert.match(toolResultText(state), /^The user has specified a rule/)
   })
 )

@@ -1,7 +1,7 @@
 import { test } from "vitest"
 import { lookAtTheMainScreens } from "#test/app/day/screens.ts"
+import { expectCleanLogs } from "#test/clean-logs.ts"
 import { openDesk } from "#test/desk.ts"
-import { expectQuiet } from "#test/quiet.ts"
 
 test("no main screen has barriers for screen readers, the keyboard or weak eyesight", async () => {
   await using desk = await openDesk({ config: { permission: { bash: "ask" } } })
@@ -9,5 +9,5 @@ test("no main screen has barriers for screen readers, the keyboard or weak eyesi
   // After a reload, the page may not complain about requests that it has cancelled.
   await desk.page.reload()
   await desk.page.getByRole("button", { name: "新建对话", exact: true }).waitFor()
-  await expectQuiet(desk)
+  await expectCleanLogs(desk)
 })

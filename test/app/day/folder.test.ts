@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "#test/app/day/folder.ts"
+import { expectCleanLogs } from "#test/clean-logs.ts"
 import { openDesk } from "#test/desk.ts"
-import { expectQuiet } from "#test/quiet.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
 test("a new user connects a model, lets the agent work in the folder of a thesis, and looks at the results of a script", async () => {
@@ -25,5 +25,5 @@ test("a new user connects a model, lets the agent work in the folder of a thesis
   expect(await desk.editor.innerText()).toBe("你好")
 
   for (const step of [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]) await step(desk)
-  await expectQuiet(desk)
+  await expectCleanLogs(desk)
 })

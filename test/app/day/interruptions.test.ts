@@ -6,8 +6,8 @@ import {
   servicesKilledWhileTyping,
   sleepDuringAnAnswer
 } from "#test/app/day/interruptions.ts"
+import { expectCleanLogs } from "#test/clean-logs.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
-import { expectQuiet } from "#test/quiet.ts"
 
 /** Log entries about the killed process, and about connections to it. */
 const killed = [
@@ -26,7 +26,7 @@ async function live(...steps: ((desk: Desk) => Promise<void>)[]) {
   await desk.send("你好")
   await desk.page.getByText("好", { exact: true }).waitFor()
   for (const step of steps) await step(desk)
-  await expectQuiet(desk, { except: killed })
+  await expectCleanLogs(desk, { except: killed })
 }
 
 test("typed text survives when the local services are killed, and an answer survives when the computer sleeps", () =>

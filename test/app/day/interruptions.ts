@@ -10,7 +10,7 @@ import * as z from "zod/mini"
 import { ask, logOf } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 
-const patient = { timeout: 60_000 }
+const slow = { timeout: 60_000 }
 const withID = z.object({ value: z.object({ id: z.string() }) })
 /** A counter that makes the texts of each step unique, so that steps can be repeated in one conversation. */
 let steps = 0
@@ -22,11 +22,11 @@ export async function servicesKilledWhileTyping(desk: Desk) {
   for (const word of words) {
     process.kill(lastPid(desk, "local"), "SIGKILL")
     await paper.type(word)
-    await paper.saved.waitFor(patient)
+    await paper.saved.waitFor(slow)
   }
   // The last acknowledged change must survive the process that has acknowledged it.
   process.kill(lastPid(desk, "local"), "SIGKILL")
-  await expect.poll(paper.read, patient).toContain(words.join(""))
+  await expect.poll(paper.read, slow).toContain(words.join(""))
 }
 
 export async function sleepDuringAnAnswer(desk: Desk) {
@@ -36,7 +36,7 @@ export async function sleepDuringAnAnswer(desk: Desk) {
   const night = Promise.withResolvers<void>()
   desk.model.say([evening, { wait: night.promise }, morning])
   await desk.send("慢慢说")
-  await desk.page.getByText(evening, { exact: true }).waitFor(patient)
+  await desk.page.getByText(evening, { exact: true }).waitFor(slow)
   await paper.type(evening)
 
   const processes = processesBelow(desk.app.pid)
@@ -45,8 +45,8 @@ export async function sleepDuringAnAnswer(desk: Desk) {
   await sleep(3000)
   for (const pid of processes.reverse()) process.kill(pid, "SIGCONT")
 
-  await desk.page.getByText(evening + morning, { exact: true }).waitFor(patient)
-  await expect.poll(paper.read, patient).toContain(evening)
+  await desk.page.getByText(evening + morning, { exact: true }).waitFor(slow)
+  await expect.poll(paper.read, slow).toContain(evening)
 }
 
 /** The window reports the dead server, and its button restarts the app. */
@@ -79,9 +79,7 @@ async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
   const storage = desk.storage().root
   const asked = Promise.withResolvers<void>()
   const isStored = (files: string, text = "") =>
-    expect
-      .poll(() => globSync(join(storage, files)).some((file) => readFileSync(file).includes(text)), patient)
-      .toBe(true)
+    expect.poll(() => globSync(join(storage, files)).some((file) => readFileSync(file).includes(text)), slow).toBe(true)
 
   desk.model.say([
     said!,
@@ -89,34 +87,34 @@ async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
     { call: "bash", with: { command: "touch 不该有", description: "写" } }
   ])
   await desk.send("开始")
-  await desk.page.getByText(said!, { exact: true }).waitFor(patient)
+  await desk.page.getByText(said!, { exact: true }).waitFor(slow)
   await desk.send(queued!)
   await desk.editor.click()
   await desk.page.keyboard.insertText(unsent!)
   await isStored("data/kestrune/kestrune.db{,-wal}", said)
   await isStored("drafts.sqlite{,-wal}", unsent)
   asked.resolve()
-  await desk.page.getByRole("button", { name: "允许一次" }).waitFor(patient)
+  await desk.page.getByRole("button", { name: "允许一次" }).waitFor(slow)
   await paper.type(written!)
-  await paper.saved.waitFor(patient)
+  await paper.saved.waitFor(slow)
 
   await interrupt()
 
   const { page, editor, model } = desk
-  await page.getByText(said!, { exact: true }).waitFor(patient)
-  await expect.poll(() => editor.innerText(), patient).toBe(unsent)
+  await page.getByText(said!, { exact: true }).waitFor(slow)
+  await expect.poll(() => editor.innerText(), slow).toBe(unsent)
   expect(await (await openPaper(desk)).read()).toContain(written)
   expect(globSync(join(desk.project, "不该有"))).toEqual([])
   model.say(`收到${queued}`)
   await page.getByText(queued!, { exact: true }).waitFor()
   await page.getByRole("button", { name: "立即发送" }).click()
-  await page.getByText(`收到${queued}`, { exact: true }).waitFor(patient)
+  await page.getByText(`收到${queued}`, { exact: true }).waitFor(slow)
   await editor.fill("")
 }
 
 async function restartByButton(desk: Desk, title: string) {
   const box = desk.app.frame.getByRole("alertdialog").filter({ hasText: title })
-  await box.waitFor(patient)
+  await box.waitFor(slow)
   await desk.relaunched(() => box.getByRole("button", { name: "重启" }).click())
 }
 
@@ -130,7 +128,7 @@ async function openPaper({ page }: Desk) {
   await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:tool-result", { detail: ${detail} }))`)
   const source = page.locator(".cm-content:not([aria-readonly])")
   const saved = page.getByText("已保存", { exact: true })
-  await source.waitFor(patient)
+  await source.waitFor(slow)
   return {
     saved,
     async type(text: string) {

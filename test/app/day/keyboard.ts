@@ -11,7 +11,7 @@ const slow = { timeout: 30_000 }
 const CHAPTERS = [1, 2, 3]
 
 /** Presses the key until the element has the focus. */
-export async function reach(page: Page, target: Locator, key = "Tab") {
+export async function pressUntilFocused(page: Page, target: Locator, key = "Tab") {
   await target.first().waitFor()
   for (let presses = 0; !(await hasFocus(target)); presses++) {
     if (presses > 80) throw new Error(`${key} never reaches ${target}`)
@@ -24,9 +24,9 @@ const hasFocus = (target: Locator) =>
 
 async function choose({ page }: Desk, setting: RegExp, name: string, key: "ArrowDown" | "ArrowUp") {
   const option = page.getByRole("option", { name })
-  await reach(page, page.getByRole("button", { name: setting }))
+  await pressUntilFocused(page, page.getByRole("button", { name: setting }))
   await page.keyboard.press("Enter")
-  await reach(page, option, key)
+  await pressUntilFocused(page, option, key)
   await page.keyboard.press("Enter")
   await option.waitFor({ state: "detached" })
 }
@@ -97,11 +97,11 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
     await page.keyboard.press("ArrowUp")
   }
   await page.keyboard.press("Enter")
-  await reach(frame, frame.getByRole("dialog").getByRole("textbox").first())
+  await pressUntilFocused(frame, frame.getByRole("dialog").getByRole("textbox").first())
   await frame.keyboard.press("Control+a")
   await frame.keyboard.insertText(folder)
   await frame.keyboard.press("Enter")
-  await reach(frame, frame.getByRole("button", { name: "Choose", exact: true }))
+  await pressUntilFocused(frame, frame.getByRole("button", { name: "Choose", exact: true }))
   await frame.keyboard.press("Enter")
   await page.locator("main").getByRole("button", { name: "博士论文" }).waitFor()
 
@@ -130,10 +130,10 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await page.getByRole("textbox", { name: "Terminal input" }).and(page.locator(":focus")).waitFor()
   await page.keyboard.press("Control+`")
   await expect.poll(() => hasFocus(question), slow).toBe(true)
-  await reach(page, page.getByRole("button", { name: "Allow once" }))
+  await pressUntilFocused(page, page.getByRole("button", { name: "Allow once" }))
   await page.keyboard.press("Enter")
   await permission("rm -r .").waitFor()
-  await reach(page, page.getByRole("button", { name: "Deny" }))
+  await pressUntilFocused(page, page.getByRole("button", { name: "Deny" }))
   await page.keyboard.press("Enter")
   await page.getByText("Denied").waitFor()
   expect(conclusions()).toEqual(["新", "新", "新"])
@@ -148,7 +148,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   // The first file is the empty one that the command has created.
   await page.getByRole("button", { name: "Next file" }).waitFor()
   await page.keyboard.press("ArrowRight")
-  await reach(page, lines)
+  await pressUntilFocused(page, lines)
   await page.keyboard.press("ArrowDown")
   await page.keyboard.press("Enter")
   const comment = page.getByRole("textbox", { name: "Add a comment" })
@@ -192,7 +192,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   // In a narrow window, the list of files covers the conversation. Closing it returns the focus to the editor.
   await page.keyboard.press("Control+Backslash")
   const list = page.locator("#file-tree-panel")
-  await reach(page, list.getByRole("button", { name: "Close", exact: true }))
+  await pressUntilFocused(page, list.getByRole("button", { name: "Close", exact: true }))
   await page.keyboard.press("Enter")
   await list.waitFor({ state: "detached" })
   await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)

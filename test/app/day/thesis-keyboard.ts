@@ -2,7 +2,7 @@
 
 import type { Locator, Page } from "playwright-core"
 import { expect } from "vitest"
-import { reach } from "#test/app/day/keyboard.ts"
+import { pressUntilFocused } from "#test/app/day/keyboard.ts"
 import {
   BROKEN,
   closeWindow,
@@ -30,7 +30,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await keys.press("Enter")
   await enter(page.getByRole("button", { name: "导入", exact: true }))
   await enter(page.getByRole("menuitem", { name: "导入文件…" }), "ArrowDown")
-  await reach(app.frame, app.frame.getByLabel("位置"), "Shift+Tab")
+  await pressUntilFocused(app.frame, app.frame.getByLabel("位置"), "Shift+Tab")
   await dialogKeys.press("Control+a")
   await dialogKeys.insertText(await packThesis(desk))
   await dialogKeys.press("Enter")
@@ -94,7 +94,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await enter(button("更多"), "Shift+Tab")
   await open(page.getByRole("menuitem", { name: "下载" }))
   await enter(page.getByRole("menuitem", { name: "项目源码（ZIP）" }), "ArrowDown")
-  await reach(app.frame, app.frame.getByLabel("名称"))
+  await pressUntilFocused(app.frame, app.frame.getByLabel("名称"))
   await dialogKeys.press("Control+a")
   await dialogKeys.insertText("终稿.zip")
   await dialogKeys.press("Enter")
@@ -103,12 +103,12 @@ export async function writeThesisByKeyboard(desk: Desk) {
 }
 
 async function enter(target: Locator, key?: string) {
-  await reach(target.page(), target, key)
+  await pressUntilFocused(target.page(), target, key)
   await target.page().keyboard.press("Enter")
 }
 
 async function open(submenu: Locator) {
-  await reach(submenu.page(), submenu, "ArrowDown")
+  await pressUntilFocused(submenu.page(), submenu, "ArrowDown")
   await submenu.page().keyboard.press("ArrowRight")
 }
 
@@ -117,8 +117,8 @@ async function openChapter(page: Page) {
   await source.waitFor(slow)
   // The split view of source and PDF has hidden the list of files.
   await enter(button("展开目录"))
-  await reach(page, row("论文.tex"))
-  await reach(page, row("章节"), "ArrowUp")
+  await pressUntilFocused(page, row("论文.tex"))
+  await pressUntilFocused(page, row("章节"), "ArrowUp")
   await page.keyboard.press("ArrowRight")
   await enter(row("第二章"), "ArrowDown")
   await source.getByText("空间权重矩阵").waitFor(slow)
@@ -127,7 +127,7 @@ async function openChapter(page: Page) {
 /** Moves the cursor to the text with the editor's search. */
 async function goTo(page: Page, text: string) {
   const { source } = partsOf(page)
-  await reach(page, source, "Shift+Tab")
+  await pressUntilFocused(page, source, "Shift+Tab")
   await page.keyboard.press("Control+f")
   await page.keyboard.press("Control+a")
   await page.keyboard.insertText(text)

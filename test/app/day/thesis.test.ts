@@ -1,8 +1,8 @@
 import { writeThesisByKeyboard } from "#test/app/day/thesis-keyboard.ts"
 import { writeThesis } from "#test/app/day/thesis.ts"
+import { expectCleanLogs } from "#test/clean-logs.ts"
 import { openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
-import { expectQuiet } from "#test/quiet.ts"
 
 for (const [means, write] of [
   ["the mouse", writeThesis],
@@ -13,6 +13,6 @@ for (const [means, write] of [
     async () => {
       await using desk = await openDesk({ config: { permission: { "*": "allow" } } })
       await write(desk)
-      await expectQuiet(desk)
+      await expectCleanLogs(desk)
     }
   )

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { fileToWorkbook, spreadsheetBody } from "#desktop/cloud/import/sheet/convert.ts"
 import { movedFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
-import { understated, zipOf } from "#test/zip.ts"
+import { withFalseSize, zipOf } from "#test/zip.ts"
 
 test.for<[string, string | Buffer, unknown[][]]>([
   ["GB18030", Buffer.from("d0d5c3fb2cd6b5", "hex"), [["姓名", "值"]]],
@@ -86,7 +86,7 @@ test.for([
 test.for<[string, () => Promise<Uint8Array>, string]>([
   ["long.csv", async () => Buffer.alloc(9 * MEGABYTE, "a"), "表格数据约 9.0 MB"],
   ["wide.csv", async () => Buffer.from("1,2\n".repeat(80_000)), "表格转换后约"],
-  ["bomb.xlsx", async () => understated(await zipOf({ "a.png": new Uint8Array(65 * MEGABYTE) })), "解压后超过 64 MB"],
+  ["bomb.xlsx", async () => withFalseSize(await zipOf({ "a.png": new Uint8Array(65 * MEGABYTE) })), "解压后超过 64 MB"],
   ["text.xlsx", async () => Buffer.from("a,b"), "已损坏"],
   ["other.xlsx", () => zipOf({ "word/document.xml": "<a/>" }), "已损坏"]
 ])("refuses %s", async ([name, bytes, message]) => {

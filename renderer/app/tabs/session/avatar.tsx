@@ -2,7 +2,7 @@
 
 import { type Accessor, createMemo, Show } from "solid-js"
 import { ProjectAvatar } from "#renderer/kit/display/project-avatar.tsx"
-import { SessionProgressIndicatorV2 } from "#renderer/kit/display/session-progress.tsx"
+import { SessionProgressIndicator } from "#renderer/kit/display/session-progress.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
@@ -58,7 +58,7 @@ function SessionTabAvatarView(props: TabAvatarProps & { unread: boolean; loading
   return (
     <span data-component="session-tab-avatar" role={label() ? "img" : undefined} aria-label={label()}>
       <Show when={props.loading}>
-        <SessionProgressIndicatorV2 />
+        <SessionProgressIndicator />
       </Show>
       <Show when={!props.loading || props.revealProjectOnHover !== false}>
         <ProjectAvatar

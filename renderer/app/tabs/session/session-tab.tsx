@@ -4,7 +4,7 @@ import { TabPreviewPopover } from "#renderer/app/tabs/session/preview.tsx"
 import { createSessionTab } from "#renderer/app/tabs/session/session-tab-controller.ts"
 import { Tab, type TabProps } from "#renderer/app/tabs/window-tab.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { type SessionTab, tabHref } from "#renderer/state/tabs/window-tab.ts"
@@ -25,8 +25,8 @@ export function TabNavItem(props: TabProps & { tab: SessionTab }) {
   }
 
   return (
-    <MenuV2.Context onOpenChange={setMenuOpen}>
-      <MenuV2.Context.Trigger ref={setElement} disabled={editing()}>
+    <Menu.Context onOpenChange={setMenuOpen}>
+      <Menu.Context.Trigger ref={setElement} disabled={editing()}>
         <Tab
           {...props}
           href={tabHref(props.tab)}
@@ -46,23 +46,23 @@ export function TabNavItem(props: TabProps & { tab: SessionTab }) {
           }
           onRename={openRename}
         />
-      </MenuV2.Context.Trigger>
-      <MenuV2.Context.Portal>
-        <MenuV2.Context.Content>
-          <MenuV2.Item disabled={!session.canRename()} deferSelect onSelect={openRename}>
+      </Menu.Context.Trigger>
+      <Menu.Context.Portal>
+        <Menu.Context.Content>
+          <Menu.Item disabled={!session.canRename()} deferSelect onSelect={openRename}>
             {t("common.rename")}
-          </MenuV2.Item>
-          <MenuV2.Item deferSelect onSelect={props.onClose}>
+          </Menu.Item>
+          <Menu.Item deferSelect onSelect={props.onClose}>
             {t("common.closeTab")}
-          </MenuV2.Item>
-        </MenuV2.Context.Content>
-      </MenuV2.Context.Portal>
+          </Menu.Item>
+        </Menu.Context.Content>
+      </Menu.Context.Portal>
       <TabPreviewPopover
         trigger={element()}
         blocked={props.dragging || editing() || menuOpen() || !session.isLoaded()}
         data={session.preview()}
       />
-    </MenuV2.Context>
+    </Menu.Context>
   )
 }
 

@@ -2,7 +2,7 @@ import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
-import { DialogSelectDirectoryV2 } from "#renderer/dialogs/directory/dialog/directory-dialog.tsx"
+import { DialogBrowseDirectories } from "#renderer/dialogs/directory/dialog/directory-dialog.tsx"
 import { createFolders } from "#renderer/dialogs/directory/dialog/folders.ts"
 import { FolderTree } from "#renderer/dialogs/directory/dialog/tree.tsx"
 import { pickerMode } from "#renderer/dialogs/directory/mode.ts"
@@ -18,7 +18,7 @@ async function open(input: Partial<DirectoryPickerInput>) {
   })
   const onSelect = vi.fn()
   await openDialog(server, () => (
-    <DialogSelectDirectoryV2 server={server.connection} start={server.directory} onSelect={onSelect} {...input} />
+    <DialogBrowseDirectories server={server.connection} start={server.directory} onSelect={onSelect} {...input} />
   ))
   await expect.element(entry("论文")).toBeVisible()
   return { directory: server.directory, onSelect }
@@ -78,7 +78,7 @@ test("the dialog says at once that a server is unreachable", async () => {
   const away = { type: "http", http: { url: "http://lab.test" } } as const
   function Picker() {
     useServer().store(away)
-    return <DialogSelectDirectoryV2 server={away} onSelect={() => {}} />
+    return <DialogBrowseDirectories server={away} onSelect={() => {}} />
   }
   await openDialog(await startServer(), () => <Picker />, {
     async fetch(input, init) {

@@ -7,17 +7,17 @@ import { FolderTree } from "#renderer/dialogs/directory/dialog/tree.tsx"
 import { absoluteTreePath } from "#renderer/dialogs/directory/mode.ts"
 import { pickerParent } from "#renderer/dialogs/directory/path.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./directory-dialog.css"
 
-export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
+export function DialogBrowseDirectories(props: DirectoryPickerInput) {
   const dialog = useDialog()
   const { t } = useLanguage()
   const picker = createPathPicker(props)
@@ -51,7 +51,7 @@ export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
           <div data-slot="folder-state">
             <Switch>
               <Match when={slow()}>
-                <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+                <LoadingStatus>{t("common.loading")}</LoadingStatus>
               </Match>
               <Match when={folders.status() === "failed" || picker.isAway()}>
                 <Card variant="error" role="alert">
@@ -99,7 +99,7 @@ function PathField(props: { picker: ReturnType<typeof createPathPicker> }) {
   )
   return (
     <div data-slot="path-area">
-      <TextInputV2
+      <TextInput
         autofocus
         role="combobox"
         appearance="large"

@@ -2,13 +2,13 @@
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
 import type { IntegrationAttempt } from "#common/v2/provider.ts"
-import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
 import {
   type Answers,
   type ConnectableProvider,
   formatProviderAuthError,
   nextPrompt
 } from "#renderer/dialogs/provider/connection/rules.ts"
+import { useFinishConnection } from "#renderer/dialogs/provider/finish-connection.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SignInMethod } from "#renderer/sync/server/api/api.ts"
@@ -27,7 +27,7 @@ const POLL_MS = 1000
 export function createConnection(props: { provider: ConnectableProvider; directory: string | undefined }) {
   const sdk = useServerSDK()
   const platform = usePlatform()
-  const connecting = useConnecting()
+  const finishConnection = useFinishConnection()
   const { t } = useLanguage()
   const [methods, setMethods] = createSignal<readonly SignInMethod[]>([])
   const [step, setStep] = createSignal<Step>({ name: "pending" })
@@ -112,7 +112,7 @@ export function createConnection(props: { provider: ConnectableProvider; directo
       await stored
       if (!directory && (await protocol) === "v1") await client.global.dispose()
     }
-    return connecting(props.provider.name, reachFolders())
+    return finishConnection(props.provider.name, reachFolders())
   }
 
   createComputed(on(() => props.directory, loadMethods))

@@ -7,9 +7,9 @@ import {
   ProviderOAuthPrompts,
   ProviderOAuthStatus
 } from "#renderer/dialogs/provider/connection/oauth.tsx"
-import { type ConnectableProvider, methodDetails } from "#renderer/dialogs/provider/connection/rules.ts"
+import { type ConnectableProvider, splitMethodLabel } from "#renderer/dialogs/provider/connection/rules.ts"
 import { ProblemCard, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
-import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
+import { RestartWarning } from "#renderer/dialogs/provider/restart-warning.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -40,7 +40,7 @@ export function ProviderConnection(props: {
 
   function describe(method: SignInMethod) {
     if (method.type === "key") return { method, label: t("provider.connect.method.apiKey") }
-    const { label, hint } = methodDetails(method.label)
+    const { label, hint } = splitMethodLabel(method.label)
     return { method, label, hint: hint && t(`provider.connect.method.${hint}`) }
   }
 
@@ -88,7 +88,7 @@ export function ProviderConnection(props: {
   return (
     <>
       <Show when={stopsAnswers()}>
-        <WorkingWarning />
+        <RestartWarning />
       </Show>
       <Show when={connection.step()} keyed>
         {(step) => draw(step)}

@@ -12,7 +12,7 @@ import {
   type Problem,
   rejectsCredentials
 } from "#renderer/dialogs/provider/discover.ts"
-import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { exactFieldProps, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
 import { presetOf } from "#renderer/dialogs/provider/presets.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -51,7 +51,7 @@ export function ProviderApiKeyForm(props: KeyFormProps) {
     >
       <p>{t("provider.connect.apiKey.description", { provider: props.provider.name })}</p>
       <TextField
-        {...exactField(state.error)}
+        {...exactFieldProps(state.error)}
         autofocus
         name="apiKey"
         type="password"

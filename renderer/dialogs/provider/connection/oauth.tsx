@@ -10,11 +10,11 @@ import {
   formatProviderAuthError,
   nextPrompt
 } from "#renderer/dialogs/provider/connection/rules.ts"
-import { exactField, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { exactFieldProps, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
-import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface Attempt {
@@ -81,7 +81,7 @@ export function ProviderOAuthCodeForm(
     <ProviderForm onSubmit={submit} actions={<Continue disabled={busy()} />}>
       <Visit {...props} />
       <TextField
-        {...exactField(error())}
+        {...exactFieldProps(error())}
         autofocus
         name="code"
         label={t("provider.connect.oauth.code.label", { method: props.methodLabel })}
@@ -105,7 +105,7 @@ export function ProviderOAuthStatus(props: Attempt) {
         label={t("provider.connect.oauth.auto.confirmationCode")}
         value={confirmationCode(props.authorization.instructions)}
       />
-      <LoadingStatusV2>{t("provider.connect.status.waiting")}</LoadingStatusV2>
+      <LoadingStatus>{t("provider.connect.status.waiting")}</LoadingStatus>
     </div>
   )
 }

@@ -28,7 +28,7 @@ export const nextPrompt = (prompts: readonly ProviderAuthPrompt[], answers: Answ
   })
 
 /** Splits "ChatGPT Plus (browser)" into its name and the hint. */
-export function methodDetails(label: string) {
+export function splitMethodLabel(label: string) {
   const ending = /\s+\((browser|headless)\)$/i.exec(label)
   if (!ending) return { label }
   return { label: label.slice(0, ending.index), hint: /headless/i.test(ending[0]) ? "headless" : "browser" } as const

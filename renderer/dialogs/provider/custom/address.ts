@@ -3,7 +3,7 @@
 import { parseBaseURL } from "#common/model-discovery.ts"
 
 /** Also returns a name for an invalid address, so that the form shows one error and not three. */
-export function describeAddress(baseURL: string, isTaken: (id: string) => boolean) {
+export function deriveNameAndID(baseURL: string, isTaken: (id: string) => boolean) {
   const host = parseBaseURL(baseURL)?.host ?? ""
   const id = host.replace(/^(api|www)\./, "").replace(/[^a-z0-9]+/g, "-")
   // Taken from the typed text, as the parsed address spells Chinese letters as "xn--…".

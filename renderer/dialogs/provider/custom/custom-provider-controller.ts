@@ -3,8 +3,7 @@
 import { batch, createMemo, createSignal, untrack } from "solid-js"
 import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
-import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
-import { describeAddress, freeID } from "#renderer/dialogs/provider/custom/address.ts"
+import { deriveNameAndID, freeID } from "#renderer/dialogs/provider/custom/address.ts"
 import { createCustomProviderModelDiscovery } from "#renderer/dialogs/provider/custom/discovery.ts"
 import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"
 import { useSaveCustomProvider, useSaveEditedProvider } from "#renderer/dialogs/provider/custom/save.ts"
@@ -17,6 +16,7 @@ import {
   validateCustomProvider,
   validateCustomProviderHeaders
 } from "#renderer/dialogs/provider/custom/validate.ts"
+import { useFinishConnection } from "#renderer/dialogs/provider/finish-connection.ts"
 import { needsKey, type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -32,7 +32,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const sync = useServerSync()
   const { t } = useLanguage()
   const report = useRequestFailure()
-  const connecting = useConnecting(edited !== undefined)
+  const finishConnection = useFinishConnection(edited !== undefined)
   const store = edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
   const discovery = createCustomProviderModelDiscovery()
   const disabled = () => sync().data.config.disabled_providers ?? []
@@ -43,7 +43,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const [saving, setSaving] = createSignal(false)
   const preset = () => presetAt(form.baseURL)
   /** The name and id that apply if the user enters none. */
-  const derived = createMemo(() => describeAddress(form.baseURL, isTaken))
+  const derived = createMemo(() => deriveNameAndID(form.baseURL, isTaken))
   /** Without a model, submitting asks the service for its models first, so that a key and Enter are enough. */
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
   /** The stored key never reaches the page, so an empty field leaves it unchanged. */
@@ -145,7 +145,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   async function save(input: SaveInput) {
     setSaving(true)
     try {
-      await connecting(input.name, store(input))
+      await finishConnection(input.name, store(input))
     } catch (error) {
       report(error)
     }

@@ -2,7 +2,7 @@
 
 import { createEffect, For, on, Show } from "solid-js"
 import type { CustomProviderController, RowList } from "#renderer/dialogs/provider/custom/custom-provider-controller.ts"
-import { exactField } from "#renderer/dialogs/provider/form.tsx"
+import { exactFieldProps } from "#renderer/dialogs/provider/form.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
@@ -74,7 +74,7 @@ export function PairRows(props: { custom: CustomProviderController; list: RowLis
             <For each={["key", "value"] as const}>
               {(cell) => (
                 <TextField
-                  {...exactField(row.err[cell])}
+                  {...exactFieldProps(row.err[cell])}
                   hideLabel
                   label={t(`${cellTexts[props.list][cell]}.label`)}
                   placeholder={t(`${cellTexts[props.list][cell]}.placeholder`)}

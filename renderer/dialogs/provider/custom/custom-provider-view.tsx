@@ -6,9 +6,9 @@ import { createCustomProvider } from "#renderer/dialogs/provider/custom/custom-p
 import { DiscoveredModelList, PairRows } from "#renderer/dialogs/provider/custom/custom-provider-rows.tsx"
 import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"
 import type { Field } from "#renderer/dialogs/provider/custom/validate.ts"
-import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
+import { exactFieldProps, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
 import { needsKey, type Preset } from "#renderer/dialogs/provider/presets.ts"
-import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
+import { RestartWarning } from "#renderer/dialogs/provider/restart-warning.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
@@ -80,7 +80,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
     <For each={fields.names}>
       {(name) => (
         <TextField
-          {...exactField(form.err[name])}
+          {...exactFieldProps(form.err[name])}
           name={name}
           label={t(`provider.custom.field.${name}.label`)}
           placeholder={placeholder(name)}
@@ -125,7 +125,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
       problem={problem()}
       warning={
         <Show when={custom.restartsFolders()}>
-          <WorkingWarning />
+          <RestartWarning />
         </Show>
       }
       actions={

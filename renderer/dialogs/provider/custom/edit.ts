@@ -31,7 +31,7 @@ export function editableProvider(providerID: string, config: ConfigInfo) {
 }
 
 /** Returns the existing entry for a preset's address, whatever its id. */
-export function entryAt(preset: Preset, config: ConfigInfo) {
+export function findEntryOfPreset(preset: Preset, config: ConfigInfo) {
   const ids = Object.keys(config.provider ?? {}).filter((id) => !config.disabled_providers?.includes(id))
   const id = ids.find((id) => presetAt(config.provider?.[id]?.options?.baseURL ?? "") === preset)
   return id === undefined ? undefined : editableProvider(id, config)
@@ -42,7 +42,7 @@ export const keepsCredentials = (before: EditedProvider, baseURL: string) =>
   parseBaseURL(before.baseURL)?.origin === parseBaseURL(baseURL)?.origin
 
 /** Returns a patch that removes everything that could contain a secret, whether or not the page knows it. */
-export const withoutCredentials = ({ models }: EditedProvider) => ({
+export const credentialRemovalPatch = ({ models }: EditedProvider) => ({
   env: [],
   options: { apiKey: null, headers: null },
   models: Object.fromEntries(Object.keys(models).map((id) => [id, { headers: null }]))

@@ -2,7 +2,7 @@ import {
   type EditedProvider,
   editPatch,
   keepsCredentials,
-  withoutCredentials
+  credentialRemovalPatch
 } from "#renderer/dialogs/provider/custom/edit.ts"
 import type { SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -54,7 +54,8 @@ export function useSaveEditedProvider(before: EditedProvider) {
     const moves = !keepsCredentials(before, config.options.baseURL)
     // A stored key would take precedence over the environment variable.
     if (moves || (config.env && config.env[0] !== before.env)) await client.auth.remove({ providerID })
-    if (moves) await client.global.config.update({ config: { provider: { [providerID]: withoutCredentials(before) } } })
+    if (moves)
+      await client.global.config.update({ config: { provider: { [providerID]: credentialRemovalPatch(before) } } })
     await sync.updateConfig({ provider: { [providerID]: editPatch(before, input) } })
     if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
     // Servers other than ours read the keys of an open folder only once.

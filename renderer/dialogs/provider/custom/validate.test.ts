@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { describeAddress } from "#renderer/dialogs/provider/custom/address.ts"
+import { deriveNameAndID } from "#renderer/dialogs/provider/custom/address.ts"
 import { type Form, validateCustomProvider } from "#renderer/dialogs/provider/custom/validate.ts"
 
 const rows = (...pairs: [string, string][]) => pairs.map(([key, value]) => ({ row: key, key, value, err: {} }))
@@ -45,7 +45,7 @@ test.for([
   ["http://[::1]:8000", "[::1]:8000", "1-8000"],
   ["校内模型", "custom", "custom"]
 ] as const)("%s gets the name %s and the id %s", ([address, name, id]) => {
-  expect(describeAddress(address, (id) => id === "deepseek-com")).toEqual({ name, id })
+  expect(deriveNameAndID(address, (id) => id === "deepseek-com")).toEqual({ name, id })
 })
 
 test("an environment variable isn't stored as a key, and a typed model renames a discovered one in its place", () => {

@@ -1,6 +1,6 @@
 import { createMemo, Show } from "solid-js"
 import { Section, SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import * as fonts from "#renderer/kit/style/fonts.ts"
 import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
@@ -74,7 +74,7 @@ function FontSetting(props: { kind: keyof typeof FONTS }) {
   const title = () => t(`settings.general.row.${props.kind}.title`)
   return (
     <SettingsRow label={title()} description={t(`settings.general.row.${props.kind}.description`)}>
-      <TextInputV2
+      <TextInput
         data-action={font().action}
         aria-label={title()}
         spellcheck={false}

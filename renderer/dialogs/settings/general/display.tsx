@@ -3,8 +3,8 @@
 import { createSignal, onMount, Show } from "solid-js"
 import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 export function DisplaySection() {
@@ -39,7 +39,7 @@ function DesktopSwitch(props: DesktopSwitchProps) {
   const { t } = useLanguage()
   const [shown, setShown] = createSignal<boolean>()
   onMount(async () => {
-    const stored = await props.read().catch(failed(`read the setting ${props.row}`))
+    const stored = await props.read().catch(logFailure(`read the setting ${props.row}`))
     setShown((chosen) => chosen ?? stored ?? false)
   })
 

@@ -17,7 +17,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 const GENERAL = ["showTerminal", "reasoningSummaries", "shellToolPartsExpanded", "editToolPartsExpanded"] as const
 const ADVANCED = ["showFileTree", "showSearch", "showStatus", "showCustomAgents", "showGit"] as const
 
-export function SettingsGeneralV2(props: { sessionID: string | undefined; features: SettingsFeatures }) {
+export function SettingsGeneral(props: { sessionID: string | undefined; features: SettingsFeatures }) {
   const platform = usePlatform()
   const { t } = useLanguage()
   return (

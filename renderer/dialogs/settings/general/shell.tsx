@@ -2,10 +2,10 @@ import { createMemo, createResource, createSignal } from "solid-js"
 import type { ShellItem } from "#common/shell.ts"
 import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
@@ -33,7 +33,7 @@ export function ShellSetting() {
         label={label}
         onSelect={({ value }) => shell.select(value)}
       />
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={shell.asking()}
         title={t("settings.general.row.shell.confirm.title")}
         description={t("settings.server.restarts")}
@@ -50,7 +50,7 @@ function createShellSettingsController() {
   const sdk = useServerSDK()
   const sync = useServerSync()
   const { t } = useLanguage()
-  const [shells] = createResource(sdk, (server) => listShells(server).catch(failed("list the shells")))
+  const [shells] = createResource(sdk, (server) => listShells(server).catch(logFailure("list the shells")))
   const current = () => sync().data.config.shell ?? ""
   const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))
   /** A choice that the user has to confirm, because storing it ends running turns and terminals. */

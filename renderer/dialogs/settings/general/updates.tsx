@@ -3,8 +3,8 @@ import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 
@@ -61,7 +61,7 @@ function useUpdaterAction() {
   const fail = (description: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })
 
   async function check() {
-    const state = await updater?.check().catch(failed("check for updates"))
+    const state = await updater?.check().catch(logFailure("check for updates"))
     const reason = FAILURES.find((key) => key === state?.messageKey) ?? "desktop.updater.dialog.checkFailed.message"
     if (!state || state.status === "error") fail(t(reason))
     if (state?.status !== "up-to-date") return

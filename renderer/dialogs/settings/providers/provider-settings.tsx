@@ -9,7 +9,7 @@ import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.t
 import { EmptyList, Section, SettingsPage } from "#renderer/dialogs/settings/settings-page.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsDescription, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 type Controller = ReturnType<typeof createProviderSettings>
@@ -115,7 +115,7 @@ function RemovalDialog(props: { removal: Controller["removal"] }) {
   const { t } = useLanguage()
   const kind = () => (props.removal.provider()?.custom ? "remove" : "disconnect")
   return (
-    <ConfirmationDialogV2
+    <ConfirmationDialog
       {...props.removal.state}
       title={t(`settings.providers.${kind()}.title`)}
       description={

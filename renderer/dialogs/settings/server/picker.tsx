@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/server-row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
@@ -23,8 +23,8 @@ export function SettingsServerPicker() {
   return (
     <Show when={general.newLayoutDesigns() && servers.list().length > 1 && settings.server.selected()}>
       {(selected) => (
-        <MenuV2 placement="bottom-end">
-          <MenuV2.Trigger
+        <Menu placement="bottom-end">
+          <Menu.Trigger
             as={Button}
             size="small"
             variant="outline"
@@ -34,24 +34,24 @@ export function SettingsServerPicker() {
             <ServerHealthIndicator health={health(selected())} />
             <ServerRow conn={selected()} />
             <Icon name="chevron-down" size="small" />
-          </MenuV2.Trigger>
-          <MenuV2.Portal>
-            <MenuV2.Content class="qv-server-picker-menu">
-              <MenuV2.RadioGroup value={ServerConnection.key(selected())} onChange={settings.server.set}>
+          </Menu.Trigger>
+          <Menu.Portal>
+            <Menu.Content class="qv-server-picker-menu">
+              <Menu.RadioGroup value={ServerConnection.key(selected())} onChange={settings.server.set}>
                 <For each={servers.list()}>
                   {(server) => (
-                    <MenuV2.RadioItem value={ServerConnection.key(server)} disabled={isAway(server)} closeOnSelect>
+                    <Menu.RadioItem value={ServerConnection.key(server)} disabled={isAway(server)} closeOnSelect>
                       <span data-slot="server-option">
                         <ServerHealthIndicator health={health(server)} />
                         <ServerRow conn={server} status={health(server)} />
                       </span>
-                    </MenuV2.RadioItem>
+                    </Menu.RadioItem>
                   )}
                 </For>
-              </MenuV2.RadioGroup>
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
+              </Menu.RadioGroup>
+            </Menu.Content>
+          </Menu.Portal>
+        </Menu>
       )}
     </Show>
   )

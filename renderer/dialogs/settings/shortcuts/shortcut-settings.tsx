@@ -5,11 +5,11 @@ import { GROUPS } from "#renderer/dialogs/settings/shortcuts/catalog.ts"
 import { createKeybindSettingsController } from "#renderer/dialogs/settings/shortcuts/shortcut-settings-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
-import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
+import { Keybind } from "#renderer/kit/display/chip.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-export function SettingsKeybindsV2() {
+export function SettingsKeybinds() {
   const { t } = useLanguage()
   const { catalog, capture, settings } = createKeybindSettingsController()
   const [search, setSearch] = createSignal("")
@@ -33,7 +33,7 @@ export function SettingsKeybindsV2() {
           <Switch fallback={t("settings.shortcuts.unassigned")}>
             <Match when={isActive()}>{t("settings.shortcuts.pressKeys")}</Match>
             <Match when={catalog.keys(id).length > 0}>
-              <KeybindV2 keys={catalog.keys(id)} />
+              <Keybind keys={catalog.keys(id)} />
             </Match>
           </Switch>
         </Button>

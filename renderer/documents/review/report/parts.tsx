@@ -5,8 +5,8 @@ import { isRecord, recordOf } from "#common/json.ts"
 import { type ReviewDimension, reviewHasContent, reviewRemarks, type ReviewReportModel } from "#common/review/report.ts"
 import { ReviewBlock, ReviewContent, ReviewMember } from "#renderer/documents/review/report/report-content.tsx"
 import { ReviewScores, subScoresOf } from "#renderer/documents/review/report/scores.tsx"
-import { SelectV2 } from "#renderer/kit/menu/select.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { Select } from "#renderer/kit/menu/select.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 const OVERVIEW = "overview"
@@ -45,7 +45,7 @@ export function ReviewParts(props: PartsProps) {
         </section>
       </Show>
       <Show when={hasParts()}>
-        <TabsV2
+        <PanelTabs
           ref={root}
           value={shown()}
           // The tabs also report changes not made by the user, for example while the report moves to another parent.
@@ -53,7 +53,7 @@ export function ReviewParts(props: PartsProps) {
           orientation={props.expanded ? "vertical" : "horizontal"}
         >
           <Show when={props.expanded}>
-            <SelectV2
+            <Select
               class="qv-review-select"
               aria-label={t("quorvel.manuscript.dimensions")}
               options={keys()}
@@ -62,30 +62,30 @@ export function ReviewParts(props: PartsProps) {
               onSelect={props.onChoose}
             />
           </Show>
-          <TabsV2.List aria-label={t("quorvel.manuscript.dimensions")}>
-            <TabsV2.Trigger value={OVERVIEW} onClick={() => props.onChoose(OVERVIEW)}>
+          <PanelTabs.List aria-label={t("quorvel.manuscript.dimensions")}>
+            <PanelTabs.Trigger value={OVERVIEW} onClick={() => props.onChoose(OVERVIEW)}>
               {t("quorvel.manuscript.summary")}
-            </TabsV2.Trigger>
+            </PanelTabs.Trigger>
             <For each={dimensions()}>
               {(dimension) => (
-                <TabsV2.Trigger value={dimension.key} onClick={() => props.onChoose(dimension.key)}>
+                <PanelTabs.Trigger value={dimension.key} onClick={() => props.onChoose(dimension.key)}>
                   {dimension.label}
                   <small>{dimension.issues.length}</small>
-                </TabsV2.Trigger>
+                </PanelTabs.Trigger>
               )}
             </For>
-          </TabsV2.List>
+          </PanelTabs.List>
           {/* `keyed` recreates the panel for each part. One that closed while the report moved would stay visible. */}
           <Show when={shown()} keyed>
             {(part) => (
-              <TabsV2.Content value={part}>
+              <PanelTabs.Content value={part}>
                 <Show when={dimensions().find(({ key }) => key === part)} fallback={<Overview {...props.model} />}>
                   {(dimension) => <Dimension {...dimension()} />}
                 </Show>
-              </TabsV2.Content>
+              </PanelTabs.Content>
             )}
           </Show>
-        </TabsV2>
+        </PanelTabs>
       </Show>
     </>
   )

@@ -20,7 +20,7 @@ interface TextInputProps extends ComponentProps<"input"> {
 }
 
 /** Classes apply to the frame, all other attributes to the input. */
-export function TextInputV2(props: TextInputProps) {
+export function TextInput(props: TextInputProps) {
   const { t } = useI18n()
   const [frame, button, rest] = splitProps(
     props,

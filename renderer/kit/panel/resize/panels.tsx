@@ -19,7 +19,7 @@ const minimumRatio = 0.2
 const stackedUpToWidth = 850
 
 /** Two panes with a separator between them. A hidden pane stays mounted, with its caret and scroll position. */
-export function ResizablePanelsV2(props: ResizablePanelsProps) {
+export function ResizablePanels(props: ResizablePanelsProps) {
   const [, rest] = splitProps(props, [
     "mode",
     "ratio",

@@ -2,8 +2,8 @@ import { createSignal, Show } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
-import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
-import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
+import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
+import { ResizeSeparator } from "#renderer/kit/panel/resize/separator.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { mouse } from "#renderer/test/pointer.ts"
 
@@ -16,7 +16,7 @@ async function openSeparator() {
   await mount(() => (
     <div style={{ display: "flex", height: "200px", padding: "0 400px" }}>
       <Show when={dragKey()}>
-        <ResizeHandleV2
+        <ResizeSeparator
           reverse
           value={value()}
           min={240}
@@ -93,7 +93,7 @@ test("panes follow pointer and keys, are stacked when narrow, and stay mounted w
   const [width, setWidth] = createSignal(1000)
   const [mode, setMode] = createSignal<"split" | "second">("split")
   await mount(() => (
-    <ResizablePanelsV2
+    <ResizablePanels
       label="分栏"
       mode={mode()}
       ratio={ratio()}
@@ -102,7 +102,7 @@ test("panes follow pointer and keys, are stacked when narrow, and stay mounted w
     >
       <textarea />
       <p>PDF</p>
-    </ResizablePanelsV2>
+    </ResizablePanels>
   ))
   const source = page.getByRole("textbox").element()
   await mouse.move(separator.element())

@@ -3,7 +3,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { arrowSign, createDrag, type Direction, type Press } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
 
-interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
+interface ResizeSeparatorProps extends JSX.HTMLAttributes<HTMLDivElement> {
   value: number
   min: number
   max: number
@@ -21,7 +21,7 @@ interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
 }
 
 /** A separator that changes a length by pointer or arrow keys. The caller holds the value. */
-export function ResizeHandleV2(props: ResizeHandleV2Props) {
+export function ResizeSeparator(props: ResizeSeparatorProps) {
   const [, , rest] = splitProps(
     props,
     ["value", "min", "max", "onValueChange", "onValueCommit"],

@@ -43,7 +43,7 @@ export function generateNeutralAlphaScale(neutral: Scale, isDark: boolean): Scal
   return twelve((step) => blend(neutral[11], neutral[0], opacities[step]))
 }
 
-export function generateV2HueScale(seed: string, isDark: boolean): Scale {
+export function generateHueRamp(seed: string, isDark: boolean): Scale {
   const { l, c, h } = hexToOklch(seed)
   const lightness: Twelve<number> = [
     0.99,
@@ -64,7 +64,7 @@ export function generateV2HueScale(seed: string, isDark: boolean): Scale {
 }
 
 /** The greys of the default theme, tinted with the neutral colour at the light end and with the ink at the other. */
-export function generateV2NeutralScale(neutral: string, ink: string, isDark: boolean): Scale {
+export function generateGreyRamp(neutral: string, ink: string, isDark: boolean): Scale {
   const lightness: Twelve<number> = isDark
     ? [0.964, 0.921, 0.86, 0.785, 0.722, 0.62, 0.423, 0.352, 0.3, 0.264, 0.235, 0.19]
     : [0.995, 0.976, 0.955, 0.919, 0.864, 0.6, 0.514, 0.43, 0.355, 0.296, 0.247, 0.2]

@@ -2,17 +2,17 @@
 
 import { ref, type Tokens } from "#renderer/kit/theme/theme.ts"
 
-export function mapV2Semantics(isDark: boolean): Tokens {
+export function mapSemantics(isDark: boolean): Tokens {
   const all = Object.entries({ ...roles, ...elevations, ...kinds, ...avatars, ...agents })
   return Object.fromEntries(all.map(([name, [light, dark]]) => [name, isDark ? dark : light]))
 }
 
 type Table = Record<string, readonly [light: string, dark: string]>
 
-const veil = (token: string, percent: number) => `color-mix(in srgb, ${ref(token)} ${percent}%, transparent)`
+const withOpacity = (token: string, percent: number) => `color-mix(in srgb, ${ref(token)} ${percent}%, transparent)`
 
 /** Opaque, because a translucent blue turns grey on a warm background. */
-const wash = (token: string, percent: number) =>
+const mixWithBackground = (token: string, percent: number) =>
   `color-mix(in srgb, ${ref(token)} ${percent}%, ${ref("v2-background-bg-base")})`
 
 const roles: Table = {
@@ -30,26 +30,26 @@ const roles: Table = {
   "v2-text-text-contrast": ["#ffffff", "#ffffff"],
   "v2-text-text-accent": [ref("v2-blue-700"), ref("v2-blue-500")],
   "v2-text-text-accent-hover": [ref("v2-blue-800"), ref("v2-blue-400")],
-  "v2-border-border-weak": [veil("v2-grey-1000", 6), veil("v2-grey-100", 5)],
-  "v2-border-border-muted": [veil("v2-grey-1000", 10), veil("v2-grey-100", 9)],
-  "v2-border-border-base": [veil("v2-grey-1000", 17), veil("v2-grey-100", 15)],
+  "v2-border-border-weak": [withOpacity("v2-grey-1000", 6), withOpacity("v2-grey-100", 5)],
+  "v2-border-border-muted": [withOpacity("v2-grey-1000", 10), withOpacity("v2-grey-100", 9)],
+  "v2-border-border-base": [withOpacity("v2-grey-1000", 17), withOpacity("v2-grey-100", 15)],
   "v2-border-border-strong": [ref("v2-grey-600"), ref("v2-grey-600")],
   "v2-border-border-focus": [ref("v2-blue-600"), ref("v2-blue-500")],
-  "v2-overlay-simple-overlay-hover": [veil("v2-grey-1000", 5), veil("v2-grey-100", 5)],
-  "v2-overlay-simple-overlay-pressed": [veil("v2-grey-1000", 8), veil("v2-grey-100", 9)],
+  "v2-overlay-simple-overlay-hover": [withOpacity("v2-grey-1000", 5), withOpacity("v2-grey-100", 5)],
+  "v2-overlay-simple-overlay-pressed": [withOpacity("v2-grey-1000", 8), withOpacity("v2-grey-100", 9)],
   "v2-overlay-simple-overlay-contrast-hover": ["#00000014", "#00000014"],
   "v2-overlay-simple-overlay-contrast-pressed": ["#00000029", "#00000029"],
-  "v2-overlay-simple-overlay-scrim": [veil("v2-grey-1200", 30), "#00000099"],
+  "v2-overlay-simple-overlay-scrim": [withOpacity("v2-grey-1200", 30), "#00000099"],
   "v2-overlay-gradient-depth-overlay-depth-top": ["#00000000", "#00000000"],
   "v2-state-fg-info": [ref("v2-pink-600"), ref("v2-pink-500")],
   "v2-state-fg-success": [ref("v2-green-600"), ref("v2-green-500")],
   "v2-state-fg-warning": [ref("v2-yellow-600"), ref("v2-yellow-500")],
   "v2-state-fg-danger": [ref("v2-red-600"), ref("v2-red-500")],
-  "v2-state-bg-danger": [wash("v2-red-600", 6), wash("v2-red-600", 11)],
-  "v2-state-border-danger": [wash("v2-red-600", 28), wash("v2-red-600", 34)],
-  "v2-state-bg-warning": [wash("v2-yellow-500", 14), wash("v2-yellow-600", 9)],
-  "v2-state-border-warning": [wash("v2-yellow-600", 28), wash("v2-yellow-600", 28)],
-  "qv-accent-wash": [wash("v2-blue-600", 14), wash("v2-blue-800", 22)]
+  "v2-state-bg-danger": [mixWithBackground("v2-red-600", 6), mixWithBackground("v2-red-600", 11)],
+  "v2-state-border-danger": [mixWithBackground("v2-red-600", 28), mixWithBackground("v2-red-600", 34)],
+  "v2-state-bg-warning": [mixWithBackground("v2-yellow-500", 14), mixWithBackground("v2-yellow-600", 9)],
+  "v2-state-border-warning": [mixWithBackground("v2-yellow-600", 28), mixWithBackground("v2-yellow-600", 28)],
+  "qv-accent-wash": [mixWithBackground("v2-blue-600", 14), mixWithBackground("v2-blue-800", 22)]
 }
 
 const elevations: Table = {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
 import { hexToOklch, oklchToHex } from "#renderer/kit/theme/oklch.ts"
 import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
-import { pickGrey, resolveThemeVariantV2 } from "#renderer/kit/theme/tokens/v2.ts"
+import { pickGrey, resolvePrefixedTokens } from "#renderer/kit/theme/tokens/v2.ts"
 
 const { palette } = defaultTheme.light
 const { ink: _, ...basic } = palette
@@ -15,7 +15,7 @@ test("a variant has a palette or seeds", () => {
 
 test.for([{ palette }, { seeds }])("every reference in the tokens has a definition", (variant) => {
   for (const isDark of [false, true]) {
-    const tokens = { ...resolveThemeVariant(variant, isDark), ...resolveThemeVariantV2(variant, isDark) }
+    const tokens = { ...resolveThemeVariant(variant, isDark), ...resolvePrefixedTokens(variant, isDark) }
     const wanted = new Set(
       Object.values(tokens)
         .join()
@@ -36,13 +36,13 @@ test.for([
 })
 
 test("an accent that is nearly white still gives a ramp from light to dark", () => {
-  const tokens = resolveThemeVariantV2({ palette: { ...palette, interactive: "#e8f0ff" } }, false)
+  const tokens = resolvePrefixedTokens({ palette: { ...palette, interactive: "#e8f0ff" } }, false)
   const lightness = [100, 600, 1200].map((step) => hexToOklch(tokens[`v2-blue-${step}`]!).l)
   expect(lightness).toEqual([0.99, 0.72, 0.22].map((value) => expect.closeTo(value, 2)))
 })
 
 test("overrides take precedence over derived tokens", () => {
-  const tokens = resolveThemeVariantV2(
+  const tokens = resolvePrefixedTokens(
     { palette, overrides: { "text-weak": "#123" }, v2Overrides: { "v2-grey-300": "#abc" } },
     true
   )

@@ -2,15 +2,15 @@
 
 import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/oklch.ts"
 import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
-import { generateV2HueScale, generateV2NeutralScale, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
-import { mapV2Semantics } from "#renderer/kit/theme/tokens/semantics.ts"
+import { generateHueRamp, generateGreyRamp, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
+import { mapSemantics } from "#renderer/kit/theme/tokens/semantics.ts"
 
-export function resolveThemeVariantV2(variant: ThemeVariant, isDark: boolean): Tokens {
-  const primitives = generateV2Primitives(variant, isDark)
+export function resolvePrefixedTokens(variant: ThemeVariant, isDark: boolean): Tokens {
+  const primitives = generatePrimitives(variant, isDark)
   return {
     ...primitives,
-    ...mapV2Semantics(isDark),
-    ...mapV2Foreground(readPalette(variant).ink, isDark, primitives, variant.overrides),
+    ...mapSemantics(isDark),
+    ...mapForeground(readPalette(variant).ink, isDark, primitives, variant.overrides),
     ...variant.v2Overrides
   }
 }
@@ -26,7 +26,7 @@ export function pickGrey(primitives: Tokens, background: string, minContrast: nu
 
 const GREY_STEPS = [100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 1100, 1200]
 
-const V2_PRIMITIVES_DEFAULT = {
+const ALPHA_PRIMITIVES = {
   "v2-alpha-light-0": "#ffffff00",
   "v2-alpha-light-2": "#ffffff05",
   "v2-alpha-light-6": "#ffffff0f",
@@ -40,12 +40,12 @@ function readPalette(variant: ThemeVariant) {
   return { ...colors, ink: colors.ink ?? colors.neutral }
 }
 
-function generateV2Primitives(variant: ThemeVariant, isDark: boolean): Tokens {
+function generatePrimitives(variant: ThemeVariant, isDark: boolean): Tokens {
   const palette = readPalette(variant)
-  const ramp = (name: string, seed: string) => assignHueRamp(name, generateV2HueScale(seed, isDark))
+  const ramp = (name: string, seed: string) => assignHueRamp(name, generateHueRamp(seed, isDark))
   return {
-    ...V2_PRIMITIVES_DEFAULT,
-    ...assignHueRamp("grey", generateV2NeutralScale(palette.neutral, palette.ink, isDark)),
+    ...ALPHA_PRIMITIVES,
+    ...assignHueRamp("grey", generateGreyRamp(palette.neutral, palette.ink, isDark)),
     ...ramp("blue", palette.interactive),
     ...ramp("green", palette.success),
     ...ramp("yellow", palette.warning),
@@ -60,12 +60,12 @@ function generateV2Primitives(variant: ThemeVariant, isDark: boolean): Tokens {
 const assignHueRamp = (name: string, colors: Scale) =>
   Object.fromEntries(colors.map((color, index) => [`v2-${name}-${GREY_STEPS[index]}`, color]))
 
-function mapV2Foreground(ink: string, isDark: boolean, primitives: Tokens, overrides: Tokens = {}): Tokens {
+function mapForeground(ink: string, isDark: boolean, primitives: Tokens, overrides: Tokens = {}): Tokens {
   const { l } = hexToOklch(ink)
   const body = isDark
     ? shift(ink, { l: Math.max(0, 0.88 - l) * 0.4, c: 1.04 })
     : shift(ink, { l: -Math.max(0, l - 0.18) * 0.24, c: 1.02 })
-  const semantics = mapV2Semantics(isDark)
+  const semantics = mapSemantics(isDark)
   const background = (name: string) => resolveGreyRef(semantics[`v2-background-bg-${name}`], primitives)
   const icon = (on: string, minContrast: number, target: number) =>
     ref(`v2-grey-${pickGrey(primitives, background(on), minContrast, target)}`)

@@ -80,12 +80,12 @@ class ErrorMarker extends GutterMarker {
 }
 
 /** Comments rarely start right after a digit, and "%E4" is part of a URL. */
-const LOST = /(?<=^(?:[^%\\]|\\.)*\d)%(?![\dA-F]{2})(?=\s*\S).*/g
+const UNESCAPED_PERCENT = /(?<=^(?:[^%\\]|\\.)*\d)%(?![\dA-F]{2})(?=\s*\S).*/g
 
 /** Marks text that is missing in the PDF because an unescaped percent sign has turned it into a comment. */
-export function lostBehindPercent(title: string): Extension {
+export function markUnescapedPercent(title: string): Extension {
   const mark = Decoration.mark({ class: "qv-tex-error", attributes: { title } })
-  const finder = new MatchDecorator({ regexp: LOST, decoration: mark })
+  const finder = new MatchDecorator({ regexp: UNESCAPED_PERCENT, decoration: mark })
   const createMarks = (view: EditorView) => {
     const plugin = {
       marks: finder.createDeco(view),

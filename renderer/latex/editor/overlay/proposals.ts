@@ -50,7 +50,7 @@ export const latexReviewField = StateField.define<Review>({
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations)
 })
 
-const relocateAtRest = ViewPlugin.define((view) => {
+const relocateAfterPause = ViewPlugin.define((view) => {
   let timer: number | undefined
   function wait() {
     clearTimeout(timer)
@@ -65,7 +65,7 @@ const relocateAtRest = ViewPlugin.define((view) => {
   return { update: ({ docChanged }) => docChanged && wait(), destroy: () => clearTimeout(timer) }
 })
 
-export const latexProposals: Extension = [latexReviewField, relocateAtRest]
+export const latexProposals: Extension = [latexReviewField, relocateAfterPause]
 
 export const isDeciding = (state: EditorState) => Boolean(state.field(latexReviewField).options?.busy)
 

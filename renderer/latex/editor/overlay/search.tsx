@@ -18,7 +18,7 @@ import { type EditorState, type Extension, Prec } from "@codemirror/state"
 import { EditorView, keymap, type Panel, runScopeHandlers } from "@codemirror/view"
 import { createSignal } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { drawControls } from "#renderer/latex/editor/overlay/controls.ts"
@@ -85,7 +85,7 @@ function SearchControls(props: { view: EditorView; state: EditorState }) {
   return (
     <div data-component="latex-search" role="search" data-takes-escape on:keydown={onKeyDown}>
       <div data-slot="latex-search-fields">
-        <TextInputV2
+        <TextInput
           main-field="true"
           placeholder={t("quorvel.latex.search")}
           aria-label={t("quorvel.latex.search")}
@@ -93,7 +93,7 @@ function SearchControls(props: { view: EditorView; state: EditorState }) {
           onInput={(event) => ask(props.view, event.currentTarget.value, query().replace)}
           onKeyDown={findOnEnter}
         />
-        <TextInputV2
+        <TextInput
           placeholder={t("quorvel.latex.replace")}
           aria-label={t("quorvel.latex.replace")}
           value={query().replace}

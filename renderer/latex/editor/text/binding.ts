@@ -16,9 +16,9 @@ export const isUserEdit = (transaction: Transaction) =>
   transaction.docChanged && !transaction.annotation(Transaction.remote)
 
 /** Replaces only the part that differs, which preserves the cursor and the undo history. */
-export function adoptText(view: EditorView, text: string) {
+export function replaceText(view: EditorView, text: string) {
   const change = smallestChange(view.state.doc.toString(), text)
-  if (change) applyForeign(view, change)
+  if (change) applyRemoteChange(view, change)
 }
 
 export function bindSharedText(view: EditorView, shared: Y.Text) {
@@ -31,13 +31,13 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     const bringsEdit = edits.length > 0 && transaction.changed.has(edits)
     const bringsOnlyEdit = bringsEdit && edits.length === 1 && hasOneAuthor(transaction)
     const changes = view.state.changes(changesOfDelta(delta))
-    applyForeign(view, changes, isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAccepted(view.state, changes)))
+    applyRemoteChange(view, changes, isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAccepted(view.state, changes)))
     // Deferred, because another tab may be bound to the same text.
-    if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : takeOver)
+    if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : addUndoableEdits)
   }
 
   /** Also adds edits that arrived while the user was elsewhere. */
-  function takeOver() {
+  function addUndoableEdits() {
     if (shared.doc && undoableEdits(shared.doc).length > 0) resumeHistory(view, undefined, shared)
   }
 
@@ -54,14 +54,14 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     }, EDIT_ORIGIN)
   }
 
-  adoptText(view, shared.toString())
+  replaceText(view, shared.toString())
   shared.observe(pull)
   // Deferred, because a view can move the focus during its own update.
-  const takeOverLater = () => queueMicrotask(takeOver)
-  view.dom.addEventListener("focusin", takeOverLater)
+  const addUndoableEditsLater = () => queueMicrotask(addUndoableEdits)
+  view.dom.addEventListener("focusin", addUndoableEditsLater)
   function release() {
     shared.unobserve(pull)
-    view.dom.removeEventListener("focusin", takeOverLater)
+    view.dom.removeEventListener("focusin", addUndoableEditsLater)
   }
   return { shared, push, release }
 }
@@ -70,8 +70,8 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 const isInUse = (view: EditorView) => view.hasFocus || (isDeciding(view.state) && view.dom.checkVisibility())
 
 /** Undo covers the service's edits for the user and the accepted proposals, but never the text of other people. */
-function applyForeign(view: EditorView, changes: ChangeSpec, isHers = false) {
-  const history = isHers ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
+function applyRemoteChange(view: EditorView, changes: ChangeSpec, isUndoable = false) {
+  const history = isUndoable ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
   view.dispatch({ changes, annotations: [Transaction.remote.of(true), history], filter: false })
 }
 

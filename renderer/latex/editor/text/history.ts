@@ -8,7 +8,7 @@ import { changesOfDelta, smallestChange } from "#common/latex/change.ts"
 import { type UndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
 import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
 
-export interface Past {
+export interface UndoState {
   text: Text
   history: unknown
   /** The encoded shared document. It tells exactly what others have changed since. */
@@ -19,19 +19,19 @@ const resumed = new Compartment()
 
 export const undoHistory = [history(), resumed.of([])]
 
-export const pastOf = ({ state }: EditorView, shared?: Y.Text): Past => ({
+export const undoStateOf = ({ state }: EditorView, shared?: Y.Text): UndoState => ({
   text: state.doc,
   history: state.field(historyField),
   document: shared?.doc ? Y.encodeStateAsUpdate(shared.doc) : undefined
 })
 
-/** Expects a view that already shows the current text. Without a `past`, the view's own history continues. */
-export function resumeHistory(view: EditorView, past: Past | undefined, shared: Y.Text | undefined) {
+/** Expects a view that already shows the current text. Without a `previous` state, the view's own history continues. */
+export function resumeHistory(view: EditorView, previous: UndoState | undefined, shared: Y.Text | undefined) {
   const now = view.state.doc
   const edits = shared ? takeUndoableEdits(shared) : []
-  if (!past && edits.length === 0) return
-  const { text, history, document } = past ?? pastOf(view)
-  const { start, steps } = retrace(edits, now)
+  if (!previous && edits.length === 0) return
+  const { text, history, document } = previous ?? undoStateOf(view)
+  const { start, steps } = revertEdits(edits, now)
 
   let state = EditorState.create({
     doc: text,
@@ -60,7 +60,7 @@ export function takeUndoableEdits({ doc }: Y.Text) {
 }
 
 /** Reverts the edits, newest first, until one no longer fits the text. */
-function retrace(edits: readonly UndoableEdit[], now: Text) {
+function revertEdits(edits: readonly UndoableEdit[], now: Text) {
   const steps: { changes: ChangeSet; from: number }[] = []
   let start = now
   for (const { length, replaced } of edits.toReversed()) {

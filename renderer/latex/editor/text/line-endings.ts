@@ -52,7 +52,7 @@ function visibleReturns({ state: { doc }, viewport }: EditorView) {
 function stepOverReturn({ key }: KeyboardEvent, view: EditorView) {
   if (key !== "ArrowRight" && key !== "Delete") return
   const { doc, selection } = view.state
-  const moved = moveEnds(selection, (position) => (isInsideBreak(doc, position + 1) ? position + 1 : position))
+  const moved = mapSelection(selection, (position) => (isInsideBreak(doc, position + 1) ? position + 1 : position))
   if (!moved || (key === "Delete" && !selection.main.empty)) return
   view.dispatch({ selection: moved, filter: false })
   // If no command follows, as in a locked editor, this moves the cursor back.
@@ -61,7 +61,9 @@ function stepOverReturn({ key }: KeyboardEvent, view: EditorView) {
 
 function keepCursorBeforeReturn(transaction: Transaction) {
   const { newDoc, newSelection } = transaction
-  const selection = moveEnds(newSelection, (position) => (isInsideBreak(newDoc, position) ? position - 1 : position))
+  const selection = mapSelection(newSelection, (position) =>
+    isInsideBreak(newDoc, position) ? position - 1 : position
+  )
   return selection ? [transaction, { selection, sequential: true }] : transaction
 }
 
@@ -86,7 +88,7 @@ function keepBreaksWhole(transaction: Transaction) {
 }
 
 /** Returns undefined if no position changes. */
-function moveEnds({ ranges, mainIndex }: EditorSelection, move: (position: number) => number) {
+function mapSelection({ ranges, mainIndex }: EditorSelection, move: (position: number) => number) {
   if (ranges.every(({ from, to }) => move(from) === from && move(to) === to)) return undefined
   const moved = ranges.map(({ anchor, head, goalColumn }) =>
     EditorSelection.range(move(anchor), move(head), goalColumn)

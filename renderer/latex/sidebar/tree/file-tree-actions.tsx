@@ -4,7 +4,7 @@ import { type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -49,9 +49,9 @@ export function FileActions(props: { path: string; isMain: boolean; disabled: bo
         />
         <Show when={/\.tex$/i.test(props.path)}>
           <SmallMenu icon="more" label={t("quorvel.latex.fileActions")} disabled={props.disabled}>
-            <MenuV2.Item deferSelect onSelect={() => props.commands.setMain(props.path)}>
+            <Menu.Item deferSelect onSelect={() => props.commands.setMain(props.path)}>
               {t("quorvel.latex.setMain")}
-            </MenuV2.Item>
+            </Menu.Item>
           </SmallMenu>
         </Show>
       </Show>
@@ -63,28 +63,26 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
   const { t } = useLanguage()
   return (
     <SmallMenu icon={props.icon} label={props.label} disabled={props.disabled}>
-      <MenuV2.Item deferSelect onSelect={() => props.commands.create("file", props.folder)}>
+      <Menu.Item deferSelect onSelect={() => props.commands.create("file", props.folder)}>
         {t("quorvel.latex.createFile")}
-      </MenuV2.Item>
-      <MenuV2.Item deferSelect onSelect={() => props.commands.create("folder", props.folder)}>
+      </Menu.Item>
+      <Menu.Item deferSelect onSelect={() => props.commands.create("folder", props.folder)}>
         {t("quorvel.latex.createFolder")}
-      </MenuV2.Item>
-      <MenuV2.Separator />
+      </Menu.Item>
+      <Menu.Separator />
       {/* Not deferred, because browsers open a file picker only during a user gesture. */}
-      <MenuV2.Item onSelect={() => props.commands.pick("file", props.folder)}>
-        {t("quorvel.latex.uploadFiles")}
-      </MenuV2.Item>
-      <MenuV2.Item onSelect={() => props.commands.pick("folder", props.folder)}>
+      <Menu.Item onSelect={() => props.commands.pick("file", props.folder)}>{t("quorvel.latex.uploadFiles")}</Menu.Item>
+      <Menu.Item onSelect={() => props.commands.pick("folder", props.folder)}>
         {t("quorvel.latex.uploadFolder")}
-      </MenuV2.Item>
+      </Menu.Item>
     </SmallMenu>
   )
 }
 
 const SmallMenu = (props: ParentProps<MenuProps>) => (
-  <MenuV2 placement="bottom-end">
+  <Menu placement="bottom-end">
     <ControlHint value={props.label}>
-      <MenuV2.Trigger
+      <Menu.Trigger
         as={IconButton}
         variant="ghost"
         size="small"
@@ -93,8 +91,8 @@ const SmallMenu = (props: ParentProps<MenuProps>) => (
         disabled={props.disabled}
       />
     </ControlHint>
-    <MenuV2.Portal>
-      <MenuV2.Content>{props.children}</MenuV2.Content>
-    </MenuV2.Portal>
-  </MenuV2>
+    <Menu.Portal>
+      <Menu.Content>{props.children}</Menu.Content>
+    </Menu.Portal>
+  </Menu>
 )

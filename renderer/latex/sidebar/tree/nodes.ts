@@ -40,8 +40,8 @@ export function latexFileTree(rows: readonly FileRow[], mainFile: string | undef
     if (fileName) add(level, { id: fileID(path), path, label: fileName, meta: path === mainFile && mainLabel })
   }
 
-  roots.sort(inListOrder)
-  for (const node of byID.values()) node.children?.sort(inListOrder)
+  roots.sort(compareNodes)
+  for (const node of byID.values()) node.children?.sort(compareNodes)
   return { roots, byID }
 }
 
@@ -53,5 +53,5 @@ export function matchingRows(rows: readonly FileRow[], query: string) {
 /** Returns the ids of the folder and its parents, which must be expanded to show its content. */
 export const folderChain = (path: string) => (path ? [...parentPaths(path), path].map(folderID) : [])
 
-const inListOrder = (one: FileNode, other: FileNode) =>
+const compareNodes = (one: FileNode, other: FileNode) =>
   Number(!one.children) - Number(!other.children) || compareNames(one.label, other.label)

@@ -1,7 +1,7 @@
 import { createMemo, createSignal, type JSX, Show } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
-import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
+import { Tree } from "#renderer/kit/tree/tree.tsx"
 import {
   FileActions,
   type FileCommands,
@@ -92,7 +92,7 @@ export function LatexFileTree(props: FileTreeProps) {
 
   return (
     <div data-component="latex-file-tree">
-      <TreeV2
+      <Tree
         aria-label={t("quorvel.latex.projectFiles")}
         nodes={tree().roots}
         selectedId={fileID(props.selectedPath)}

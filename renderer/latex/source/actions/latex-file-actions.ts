@@ -5,14 +5,14 @@ import type { LatexEngine } from "#common/latex/engine.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
-import { accepted, refusals } from "#renderer/latex/source/actions/refusal.ts"
+import { unwrapResult, createErrorReports } from "#renderer/latex/source/actions/refusal.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import { latexTrash } from "#renderer/latex/source/file/record.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export function createLatexFileActions(
   tab: TabContext,
@@ -20,20 +20,20 @@ export function createLatexFileActions(
 ) {
   const { state, setState, whileSaving, isCurrent } = tab
   const { latex } = tab.props.bridge
-  const { refuse, reported } = refusals(tab)
+  const { refuse, withErrorReport } = createErrorReports(tab)
   const isIdle = () => isCurrent() && state.project !== undefined && !state.saving && !state.loading
   const mayWrite = () => isIdle() && tab.writable()
 
   async function setMain() {
     if (!mayWrite() || !/\.tex$/i.test(state.path)) return
-    accepted(await whileSaving(() => latex.setMain(state.projectID, state.path)))
+    unwrapResult(await whileSaving(() => latex.setMain(state.projectID, state.path)))
     await project.refreshProject()
   }
 
   /** Takes effect with the next compile. Allowed while a text is being saved. */
   async function setEngine(engine: LatexEngine) {
     if (!tab.writable()) return
-    accepted(await latex.updateEngine(state.projectID, engine))
+    unwrapResult(await latex.updateEngine(state.projectID, engine))
     await project.refreshProject()
   }
 
@@ -41,7 +41,7 @@ export function createLatexFileActions(
   async function loadTrash(more = false, open = true) {
     if (!isIdle()) return
     const listed = more ? state.trash : []
-    const rows = latexTrash(accepted(await whileSaving(() => latex.trash(state.projectID, listed.length))))
+    const rows = latexTrash(unwrapResult(await whileSaving(() => latex.trash(state.projectID, listed.length))))
     if (!rows) throw new Error("Invalid page of deleted files")
     if (!isCurrent()) return
     const trashMore = rows.length === LATEX_TRASH_PAGE_SIZE
@@ -61,7 +61,7 @@ export function createLatexFileActions(
   async function deleteFile() {
     const path = state.deletePath
     if (!canDelete(path)) return
-    accepted(await whileSaving(() => latex.deleteFile(state.projectID, path)))
+    unwrapResult(await whileSaving(() => latex.deleteFile(state.projectID, path)))
     if (!isCurrent()) return
     if (path === state.path) file.close()
     file.forgetDraft(path)
@@ -86,7 +86,7 @@ export function createLatexFileActions(
     if (!isCurrent()) return
     setState({ renameOpen: false })
     // An open text has already followed its row to the new path, unless the service gave the file a new id.
-    if (tab.hasFile(state.path)) await switching.catchUp()
+    if (tab.hasFile(state.path)) await switching.reloadIfOutdated()
     else if (file.dirty()) return refuse("deletedDraft")
     else if (isRenamed) await file.open(to)
     else file.close()
@@ -97,7 +97,7 @@ export function createLatexFileActions(
   async function move(from: string, to: string) {
     // No version check for a shared text, which gets a new version whenever somebody types. It follows its file.
     const version = file.joined() ? undefined : state.version
-    const answer = await latex.renameFile(state.projectID, from, to, version).catch(failed("rename a LaTeX file"))
+    const answer = await latex.renameFile(state.projectID, from, to, version).catch(logFailure("rename a LaTeX file"))
     await project.refreshFiles()
     return Boolean(
       answer?.ok && isRecord(answer.value) && answer.value["renamed"] === true && answer.value["path"] === to
@@ -118,11 +118,11 @@ export function createLatexFileActions(
     const path = latexTransferPath(typed)
     if (!path) return refuse("invalidPath")
     if (state.composing || state.conflict) return refuse("saveBeforeFiles")
-    if (!(await saver.settle())) return
+    if (!(await saver.ensureSaved())) return
     if (tab.isTaken(path)) return refuse("fileExists")
 
     await whileSaving(async () => {
-      accepted(await latex.createFile(state.projectID, path))
+      unwrapResult(await latex.createFile(state.projectID, path))
       await project.refreshFiles()
     })
     if (!isCurrent()) return
@@ -132,13 +132,13 @@ export function createLatexFileActions(
   }
 
   return {
-    setMain: reported("set the main file", setMain),
-    setEngine: reported("change a project's compiler", setEngine),
-    loadTrash: reported("list the deleted files", loadTrash),
+    setMain: withErrorReport("set the main file", setMain),
+    setEngine: withErrorReport("change a project's compiler", setEngine),
+    loadTrash: withErrorReport("list the deleted files", loadTrash),
     requestDelete,
-    deleteFile: reported("delete a LaTeX file", deleteFile),
-    renameFile: reported("rename a LaTeX file", renameFile),
-    restoreFile: reported("restore a LaTeX file", restoreFile),
-    createFile: reported("create a LaTeX file", createFile)
+    deleteFile: withErrorReport("delete a LaTeX file", deleteFile),
+    renameFile: withErrorReport("rename a LaTeX file", renameFile),
+    restoreFile: withErrorReport("restore a LaTeX file", restoreFile),
+    createFile: withErrorReport("create a LaTeX file", createFile)
   }
 }

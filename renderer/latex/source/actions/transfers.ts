@@ -3,11 +3,11 @@
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { LatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
-import { accepted, isDiskFull, refusals } from "#renderer/latex/source/actions/refusal.ts"
+import { unwrapResult, isDiskFull, createErrorReports } from "#renderer/latex/source/actions/refusal.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export interface UploadEntry {
   /** The path in the project, including the target folder. */
@@ -46,7 +46,7 @@ interface TransferParts extends Pick<LatexCompileController, "betweenCompiles"> 
 
 export function createLatexTransfers(tab: TabContext, { project, saver, createFile, betweenCompiles }: TransferParts) {
   const { state, setState, props, t } = tab
-  const { refuse, reported } = refusals(tab)
+  const { refuse, withErrorReport } = createErrorReports(tab)
   const [transfer, update] = createState<TransferState>({
     query: "",
     kind: "file",
@@ -76,11 +76,11 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     const path = latexTransferPath(state.newPath.trim())
     if (!path) return refuse("invalidPath")
     if (tab.isTaken(path)) return refuse("fileExists")
-    await prepared(() => tab.whileSaving(() => createFolder(path)))
+    await runTransfer(() => tab.whileSaving(() => createFolder(path)))
   }
 
   async function createFolder(path: string) {
-    const receipt = accepted(await props.bridge.latex.createFolder(state.projectID, path, props.accountID ?? ""))
+    const receipt = unwrapResult(await props.bridge.latex.createFolder(state.projectID, path, props.accountID ?? ""))
     if (receipt.outcome === "exists") return refuse("fileExists")
     if (receipt.path !== path) throw new Error("Another folder was made")
     if (!(await project.refreshFiles())) return
@@ -92,7 +92,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
   async function upload(entries: readonly UploadEntry[], isRetry = false) {
     const wanted = entries.filter(({ path }) => !latexUploadJunk(path))
     if (busy() || wanted.length === 0) return
-    await prepared(() => sendAll(wanted, isRetry ? transfer.succeeded : 0))
+    await runTransfer(() => sendAll(wanted, isRetry ? transfer.succeeded : 0))
   }
 
   async function sendAll(entries: readonly UploadEntry[], earlier: number) {
@@ -105,7 +105,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
       set({ path })
       const outcome = await send({ path, file }, occupied).catch((error: unknown) => {
         if (isDiskFull(error)) refuse("diskFull")
-        return failed("upload a file")(error)
+        return logFailure("upload a file")(error)
       })
       if (!isValid()) return
       update((draft) => {
@@ -114,7 +114,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
         else draft.failed.push({ path, file, reason: outcome ?? "failed" })
       })
     }
-    const files = await project.refreshFiles().catch(failed("list the files after an upload"))
+    const files = await project.refreshFiles().catch(logFailure("list the files after an upload"))
     if (files === null) set({ notice: t("quorvel.latex.refreshFilesFailed") })
   }
 
@@ -125,19 +125,19 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     const file = typeof entry.file === "function" ? await entry.file() : entry.file
     const content = { path, name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
     if (!isValid()) return "failed"
-    const receipt = accepted(await props.bridge.latex.uploadFile(state.projectID, content, props.accountID ?? ""))
+    const receipt = unwrapResult(await props.bridge.latex.uploadFile(state.projectID, content, props.accountID ?? ""))
     if (receipt.path !== path) throw new Error("Another file was stored")
     occupied.add(path.toLowerCase())
     return receipt.outcome
   }
 
   /** Runs a transfer when the open file is saved and no compile is running. */
-  async function prepared(work: () => Promise<unknown>) {
+  async function runTransfer(work: () => Promise<unknown>) {
     if (!isValid() || state.loading) return
     if (state.composing || state.conflict) return refuse("saveBeforeFiles")
     set({ preparing: true })
     try {
-      await betweenCompiles(async () => isValid() && (await saver.settle()) && isValid() && work())
+      await betweenCompiles(async () => isValid() && (await saver.ensureSaved()) && isValid() && work())
     } finally {
       set({ preparing: false, uploading: false, path: "" })
     }
@@ -147,7 +147,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     state: transfer,
     busy,
     startCreate,
-    create: reported("create a folder", create),
+    create: withErrorReport("create a folder", create),
     upload,
     retry: () => upload(transfer.failed, true),
     search: (query: string) => set({ query })

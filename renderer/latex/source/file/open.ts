@@ -9,7 +9,7 @@ import type { Project } from "#renderer/latex/source/project.ts"
 import { contentHash } from "#renderer/latex/source/shared/receipts.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { NO_FILE } from "#renderer/latex/source/source-state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type OpenFile = ReturnType<typeof createOpenFile>
 
@@ -57,7 +57,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
   }
 
   async function load(path: string, isOpen: () => boolean) {
-    const answer = await latex.read(state.projectID, path).catch(failed("read a LaTeX file"))
+    const answer = await latex.read(state.projectID, path).catch(logFailure("read a LaTeX file"))
     if (!isOpen()) return
     if (!answer?.ok) throw new Error("LaTeX file unavailable")
     const file = latexFile(answer.value)
@@ -76,20 +76,20 @@ export function createOpenFile(tab: TabContext, project: Project) {
   }
 
   async function ticketFor(id: string) {
-    const answer = await latex.collaboration(id).catch(failed("get a ticket for the shared text"))
+    const answer = await latex.collaboration(id).catch(logFailure("get a ticket for the shared text"))
     return answer?.ok && answer.value.url && answer.value.fileID ? answer.value : undefined
   }
 
   /** Reads the stored version of the open file. Returns undefined if that fails. */
   async function readStored() {
-    const answer = await latex.read(state.projectID, state.path).catch(failed("read a LaTeX file again"))
+    const answer = await latex.read(state.projectID, state.path).catch(logFailure("read a LaTeX file again"))
     const file = answer?.ok ? latexFile(answer.value) : undefined
     return file?.kind === "text" ? { content: file.content, version: file.version } : undefined
   }
 
   /** Reads the bytes of the open binary file. Returns undefined if that fails. */
   async function readAsset() {
-    const answer = await latex.asset(state.projectID, state.path).catch(failed("read a file for its preview"))
+    const answer = await latex.asset(state.projectID, state.path).catch(logFailure("read a file for its preview"))
     return answer?.ok ? answer.value : undefined
   }
 
@@ -118,7 +118,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
   }
 
   /** The collaboration server creates new versions when it stores the text. Only the file list has their numbers. */
-  const readVersion = () => project.refreshFiles().catch(failed("read the version of a LaTeX file"))
+  const readVersion = () => project.refreshFiles().catch(logFailure("read the version of a LaTeX file"))
   createEffect(() => {
     if (!sharing.session()?.storedHash()) return
     const timer = setTimeout(readVersion, READ_VERSION_AFTER_MS)

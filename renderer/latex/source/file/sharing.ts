@@ -2,21 +2,25 @@
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
-import { holdSession, type LatexCollaborationSession, PATIENCE_MS } from "#renderer/latex/source/shared/session.ts"
+import {
+  acquireSession,
+  type LatexCollaborationSession,
+  SYNC_TIMEOUT_MS
+} from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 
 export function createSharing({ state, setState, t }: TabContext) {
   const [admission, setAdmission] = createSignal<Admission>()
-  const session = createMemo(on(admission, (given) => given && holdSession(given)))
-  const [met, setMet] = createSignal<LatexCollaborationSession>()
+  const session = createMemo(on(admission, (given) => given && acquireSession(given)))
+  const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
-  const joined = createMemo(() => (met() === session() && !state.conflict ? session() : undefined))
+  const joined = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
   const problem = createMemo(() => {
     const problem = session()?.problem()
-    return problem ? translateSaid(t, problem.reason) || t(PROBLEM_TEXTS[problem.kind]) : ""
+    return problem ? translateMessage(t, problem.reason) || t(PROBLEM_TEXTS[problem.kind]) : ""
   })
 
   createComputed(() => setState({ syncStatus: session()?.status() ?? "idle" }))
@@ -24,8 +28,8 @@ export function createSharing({ state, setState, t }: TabContext) {
   createComputed(
     on([session, () => session()?.hasSynced()], ([live, hasSynced]) => {
       if (!live) return
-      if (hasSynced) return meet(live)
-      const timer = setTimeout(giveUp, PATIENCE_MS)
+      if (hasSynced) return mergeDraft(live)
+      const timer = setTimeout(giveUp, SYNC_TIMEOUT_MS)
       onCleanup(() => clearTimeout(timer))
     })
   )
@@ -36,13 +40,13 @@ export function createSharing({ state, setState, t }: TabContext) {
   })
 
   /** An old draft must not overwrite newer text by others without the user's consent. */
-  function meet(live: LatexCollaborationSession) {
+  function mergeDraft(live: LatexCollaborationSession) {
     const content = live.content()
     batch(() => {
       if (content === state.saved) live.replace(state.content)
       else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
-      setMet(live)
+      setMergedSession(live)
     })
   }
 

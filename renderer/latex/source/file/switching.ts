@@ -27,7 +27,7 @@ export function createSwitching(tab: TabContext, file: OpenFile, saver: LatexSav
   }
 
   /** Without a session, changes by others don't arrive. So an unchanged file is reloaded if a newer version exists. */
-  async function catchUp() {
+  async function reloadIfOutdated() {
     const listed = state.files.find(({ path }) => path === state.path)
     const isBusy = state.loading || state.composing || state.conflict || saver.saving()
     if (file.session() || file.dirty() || isBusy) return
@@ -44,5 +44,9 @@ export function createSwitching(tab: TabContext, file: OpenFile, saver: LatexSav
     setQuestion(undefined)
   }
 
-  return { openFile, catchUp, discardQuestion: { isOpen: () => question() !== undefined, answer: answerDiscard } }
+  return {
+    openFile,
+    reloadIfOutdated,
+    discardQuestion: { isOpen: () => question() !== undefined, answer: answerDiscard }
+  }
 }

@@ -7,17 +7,17 @@ import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 type ChangedFile = NonNullable<ReviewOutcome["files"]>[number]
 
-/** `settle` stores the open text. The editor must be locked meanwhile. */
-export function createLatexReviewing(
+/** `ensureSaved` stores the open text. The editor must be locked meanwhile. */
+export function createReviewOperations(
   { state, setState, isCurrent }: TabContext,
-  { project, file, settle }: { project: Project; file: OpenFile; settle: () => Promise<boolean> }
+  { project, file, ensureSaved }: { project: Project; file: OpenFile; ensureSaved: () => Promise<boolean> }
 ) {
   let sharedBefore = ""
 
   /** A shared text needs no lock: the service merges typing with its own changes. */
   async function prepareReview() {
     const session = file.joined()
-    if (!session) return settle()
+    if (!session) return ensureSaved()
     const isStored = (await session.waitForSync()) && (await session.waitForPersistence())
     sharedBefore = session.content()
     return isStored
@@ -26,12 +26,12 @@ export function createLatexReviewing(
   /** Returns whether the tab has applied the outcome. Rejects if the file list can't be loaded afterwards. */
   async function applyReview({ files = [] }: Pick<ReviewOutcome, "files">) {
     const changed = files.find(({ path }) => path === state.path)
-    if (changed && isCurrent() && !(await take(changed))) return false
+    if (changed && isCurrent() && !(await applyChange(changed))) return false
     if (files.length > 0 && isCurrent()) await project.refreshFiles()
     return isCurrent()
   }
 
-  async function take({ content, version, collab }: ChangedFile) {
+  async function applyChange({ content, version, collab }: ChangedFile) {
     const session = file.session()
     const isOpen = file.capture()
     if (session && !((await session.waitForSync()) && isOpen())) return false

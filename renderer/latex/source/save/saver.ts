@@ -6,7 +6,7 @@ import { type StoredText, versionIn } from "#renderer/latex/source/file/record.t
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 
@@ -76,14 +76,14 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   }
 
   /** For operations that need the stored text to match the visible one. */
-  async function settle() {
+  async function ensureSaved() {
     const isUndecided = () => state.composing || state.conflict !== undefined
     if (isUndecided()) return false
     if ((file.dirty() || running) && !(await save())) return false
     return tab.isCurrent() && !file.dirty() && !isUndecided()
   }
 
-  return { save, saving: () => running !== undefined, settle, loadRemote, keepLocal }
+  return { save, saving: () => running !== undefined, ensureSaved, loadRemote, keepLocal }
 }
 
 /**
@@ -125,7 +125,7 @@ function createLatexSaveQueue(
   async function write({ content, version }: StoredText) {
     const answer = await props.bridge.latex
       .save(state.projectID, state.path, content, version)
-      .catch(failed("save a LaTeX file"))
+      .catch(logFailure("save a LaTeX file"))
     if (answer?.ok === false && answer.code === "disk-full") return answer.code
     const stored = answer?.ok ? versionIn(answer.value) : 0
     return stored >= version ? { content, version: stored } : undefined

@@ -21,11 +21,11 @@ interface Listener {
 }
 
 const RECONNECT = { delay: 250, minDelay: 250, maxDelay: 3000 }
-const REJOIN_MS = { first: 1000, longest: 30_000 }
+const REJOIN_MS = { first: 1000, max: 30_000 }
 
 /** The connection ends with the reactive owner. */
 export function connectDocument(document: Doc, { ticket, renew }: Admission, listener: Listener) {
-  const socket = useSocket(ticket.url)
+  const socket = acquireSocket(ticket.url)
   let { token } = ticket
   let isTokenUsed = false
   let rejoin: number | undefined
@@ -66,7 +66,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
     clearTimeout(rejoin)
     rejoin = setTimeout(async () => {
       if (provider.isSynced || socket.status !== "connected") return
-      rejoinMs = Math.min(2 * rejoinMs, REJOIN_MS.longest)
+      rejoinMs = Math.min(2 * rejoinMs, REJOIN_MS.max)
       await provider.sendToken()
       provider.startSync()
     }, rejoinMs)
@@ -79,7 +79,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
   })
 }
 
-const useSocket = createRefCountMap(
+const acquireSocket = createRefCountMap(
   (url: string) => new HocuspocusProviderWebsocket({ url, ...RECONNECT }),
   (_url, socket) => socket.destroy()
 )

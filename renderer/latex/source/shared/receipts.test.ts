@@ -72,7 +72,7 @@ test.for<[string, Step[], boolean]>([
   const hashes = await Promise.all(steps.map(([, text]) => contentHash(text)))
   // Runs all steps synchronously, so that each one happens while hashes for the previous one are being computed.
   steps.forEach(([event, text], index) => receipts[event](event === "stored" ? hashes[index]! : text))
-  await receipts.compare()
+  await receipts.checkHash()
   expect(receipts.isSaved()).toBe(isSaved)
 })
 

@@ -19,12 +19,12 @@ export function createReceipts() {
   /** All texts since the user's last edit. Each contains that edit, so it is saved once any of them is stored. */
   let unconfirmed: UnconfirmedText[] = []
 
-  function doubt(text: string) {
+  function markUnsaved(text: string) {
     unconfirmed = [{ text }]
     setSaved(false)
   }
 
-  async function compare() {
+  async function checkHash() {
     const texts = unconfirmed
     const hash = storedHash()
     if (isSaved() || hash === undefined) return
@@ -39,26 +39,26 @@ export function createReceipts() {
     storedHash,
     /** The hash of the last text that could be stored. Unlike `storedHash`, it is kept when storing fails. */
     lastStoredHash: () => lastHash,
-    compare,
+    checkHash,
     /** Computes no hash, because it runs for every key press. */
-    edited: doubt,
+    edited: markUnsaved,
 
     /** Compares again, because an acknowledgement can arrive before its change. */
     received(text: string) {
       if (isSaved()) return
       if (unconfirmed.push({ text }) > MAX_UNCONFIRMED_TEXTS) unconfirmed.shift()
-      void compare()
+      void checkHash()
     },
 
     stored(hash: string) {
       setStoredHash((lastHash = hash))
-      void compare()
+      void checkHash()
     },
 
     /** The visible text is not stored, no matter who has typed it. */
     notStored(text: string) {
       setStoredHash(undefined)
-      doubt(text)
+      markUnsaved(text)
     }
   }
 }

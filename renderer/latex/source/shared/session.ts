@@ -18,12 +18,12 @@ interface Problem {
   reason: string
 }
 
-export const PATIENCE_MS = 10_000
+export const SYNC_TIMEOUT_MS = 10_000
 
 /** Keeps the file's session for the reactive owner. Tabs share it, because a socket can open a document only once. */
-export const holdSession = (admission: Admission) => holdRoot(admission).session
+export const acquireSession = (admission: Admission) => acquireRoot(admission).session
 
-const holdRoot = createRefCountMap(
+const acquireRoot = createRefCountMap(
   (admission: Admission) => createRoot((end) => ({ session: createLatexCollaborationSession(admission), end })),
   (_key: string, { end }) => end(),
   ({ ticket }) => JSON.stringify([ticket.url, ticket.userID, ticket.fileID])
@@ -79,7 +79,7 @@ function createLatexCollaborationSession(admission: Admission) {
   })
 
   /** Waits until `isDone`. The time limit restarts whenever `progress` changes. */
-  function until(isDone: () => boolean, limitMs: number, progress?: () => unknown) {
+  function waitUntil(isDone: () => boolean, limitMs: number, progress?: () => unknown) {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     createRoot((end) => {
       void promise.then(end)
@@ -114,12 +114,12 @@ function createLatexCollaborationSession(admission: Admission) {
       if (hasSynced() && !hasEnded()) document.transact(() => editText(text, next), EDIT_ORIGIN)
     },
 
-    waitForSync: (limitMs = PATIENCE_MS) => until(isInStep, limitMs),
+    waitForSync: (limitMs = SYNC_TIMEOUT_MS) => waitUntil(isInStep, limitMs),
 
     /** Doesn't time out while the server keeps storing new texts, because the user is still typing then. */
-    waitForPersistence(limitMs = PATIENCE_MS) {
-      void receipts.compare()
-      return until(receipts.isSaved, limitMs, receipts.storedHash)
+    waitForPersistence(limitMs = SYNC_TIMEOUT_MS) {
+      void receipts.checkHash()
+      return waitUntil(receipts.isSaved, limitMs, receipts.storedHash)
     }
   }
 }

@@ -2,7 +2,7 @@
 
 import { createSignal, For, onCleanup } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { BarePopover } from "#renderer/kit/popup/popover.tsx"
 import type { SplitLayout } from "#renderer/latex/toolbar/view/split.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -44,7 +44,7 @@ export function LatexSplitLayoutMenu(props: {
   const { t } = useLanguage()
   const leaveFocus = (event: Event) => event.preventDefault()
   return (
-    <PopoverV2
+    <BarePopover
       open={props.menu.open()}
       onOpenChange={(open) => open || props.menu.close()}
       anchorRef={() => props.anchor}
@@ -52,7 +52,7 @@ export function LatexSplitLayoutMenu(props: {
       gutter={6}
     >
       {/* Rendered without a portal, so that Tab moves from the button into the menu. */}
-      <PopoverV2.Content
+      <BarePopover.Content
         class="qv-latex-layouts"
         aria-label={t("quorvel.latex.splitLayout")}
         onOpenAutoFocus={leaveFocus}
@@ -74,7 +74,7 @@ export function LatexSplitLayoutMenu(props: {
             />
           )}
         </For>
-      </PopoverV2.Content>
-    </PopoverV2>
+      </BarePopover.Content>
+    </BarePopover>
   )
 }

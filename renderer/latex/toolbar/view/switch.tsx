@@ -1,6 +1,6 @@
 import { createSignal, For, type ParentProps } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"
@@ -34,7 +34,7 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
       <span data-slot="view-caption" aria-hidden="true">
         {t("quorvel.latex.viewMenu")}
       </span>
-      <SegmentedControlV2
+      <SegmentedControl
         aria-label={t("quorvel.latex.viewMenu")}
         value={props.mode}
         onChange={(mode) => mode && props.onModeChange(mode)}
@@ -42,17 +42,17 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
         <For each={["source", "preview", "split"] as const}>
           {(mode) => (
             <ControlHint value={t(`quorvel.latex.${mode}`)} placement={mode === "split" ? "top" : "bottom"}>
-              <SegmentedControlItemV2
+              <SegmentedControlItem
                 value={mode}
                 aria-label={t(`quorvel.latex.${mode}`)}
                 {...(mode === "split" && { ref: setSplitItem, ...menu.presence })}
               >
                 <Icon name={mode} />
-              </SegmentedControlItemV2>
+              </SegmentedControlItem>
             </ControlHint>
           )}
         </For>
-      </SegmentedControlV2>
+      </SegmentedControl>
       <LatexSplitLayoutMenu anchor={splitItem()} menu={menu} layout={props.splitLayout} onSelect={chooseLayout} />
       <span role="separator" aria-orientation="vertical" />
       <ControlHint value={t("quorvel.latex.syncToPdfHint")}>

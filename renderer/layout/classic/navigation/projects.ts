@@ -10,8 +10,8 @@ import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -34,7 +34,7 @@ export function createProjectNavigation(
   const navigate = useNavigate()
   const { t } = useLanguage()
   const pickDirectory = useDirectoryPicker()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const requests = createFreshness()
   /** The root of the project whose session is being searched. */
   const [opening, setOpening] = createSignal<string>()

@@ -5,8 +5,8 @@ import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
@@ -18,7 +18,7 @@ const REORDER_MS = 60_000
 
 export function createSessionNavigation(route: ClassicRoute, workspaces: WorkspaceList) {
   const bundle = useServerBundle({})
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const notification = useNotification()
   const { prefetchSession, warm } = createPrefetch(bundle)
   const [sortNow, setSortNow] = createSignal(Date.now())

@@ -60,7 +60,7 @@ export function createInlineEditorController() {
 
   const Text = (props: InlineEditorProps) => (
     <span
-      ref={(element) => props.stopPropagation && keepToItself(element)}
+      ref={(element) => props.stopPropagation && stopPointerEvents(element)}
       class={props.displayClass ?? props.class}
       title={props.value()}
       on:dblclick={() => props.openOnDblClick !== false && openEditor(props.id, props.value())}
@@ -89,7 +89,7 @@ export function createInlineEditorController() {
       <InlineInput
         ref={(element) => {
           field = element
-          if (props.stopPropagation) keepToItself(element)
+          if (props.stopPropagation) stopPointerEvents(element)
         }}
         class={props.class}
         aria-label={t("common.rename")}
@@ -120,7 +120,7 @@ export function createInlineEditorController() {
 }
 
 /** Uses native listeners, as those that start a drag are native too. */
-function keepToItself(element: HTMLElement) {
+function stopPointerEvents(element: HTMLElement) {
   for (const type of ["pointerdown", "mousedown", "mouseup", "click", "dblclick", "touchstart"])
     element.addEventListener(type, (event) => event.stopPropagation(), { passive: true })
 }

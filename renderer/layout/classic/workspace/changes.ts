@@ -6,7 +6,7 @@ import { pathKey, samePath } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -25,7 +25,7 @@ export function createWorkspaceChanges(
 ) {
   const currentBundle = useServerBundle({})
   const platform = usePlatform()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const { t } = useLanguage()
   let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))

@@ -2,7 +2,7 @@
 
 import { createResource, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { useClassicLayout, type WorkspaceQuestion } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -55,7 +55,7 @@ function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
   const { t } = useLanguage()
   const changes = createChanges(() => props.directory)
   return (
-    <ConfirmationDialogV2
+    <ConfirmationDialog
       open
       title={t("workspace.delete.title")}
       description={
@@ -88,7 +88,7 @@ function DialogResetWorkspace(props: WorkspaceDialogProps) {
     return count === 0 ? t("workspace.reset.archived.none") : plural("workspace.reset.archived", count)
   }
   return (
-    <ConfirmationDialogV2
+    <ConfirmationDialog
       open
       title={t("workspace.reset.title")}
       description={

@@ -50,13 +50,13 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   const pinned = take(organization.pinned.flatMap((id) => known.get(id) ?? []))
   const bySection = Map.groupBy(sessions, ({ id }) => organization.placements[id])
   const sections = organization.sections.flatMap(({ id, name }) =>
-    headed({ key: `section:${id}`, kind: "section", name }, take(bySection.get(id) ?? []))
+    groupWithHeading({ key: `section:${id}`, kind: "section", name }, take(bySection.get(id) ?? []))
   )
   const projects = sidebarProjects(sessions, [...input.opened, ...(draft ? [{ worktree: draft.directory }] : [])])
-  const archive = headed({ key: "archived", kind: "archived" }, archived.sort(compareSessionTime))
+  const archive = groupWithHeading({ key: "archived", kind: "archived" }, archived.sort(compareSessionTime))
 
   return [
-    ...headed({ key: "pinned", kind: "pinned" }, pinned),
+    ...groupWithHeading({ key: "pinned", kind: "pinned" }, pinned),
     ...sections,
     heading({ key: "projects", kind: "projects" }),
     ...projects.flatMap((project) => projectRows(project, take(project.sessions), input)),
@@ -88,7 +88,7 @@ function projectRows(project: SidebarProject, ordinary: readonly ListedSession[]
   return rows
 }
 
-const headed = (group: SidebarGroup, sessions: readonly ListedSession[]) =>
+const groupWithHeading = (group: SidebarGroup, sessions: readonly ListedSession[]) =>
   sessions.length > 0 ? [heading(group), ...sessionRows(group, sessions)] : []
 
 const heading = (group: SidebarGroup): SidebarRow => ({ key: group.key, group, kind: "heading" })

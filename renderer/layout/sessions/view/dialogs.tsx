@@ -2,9 +2,9 @@
 
 import { createEffect, createMemo, createUniqueId, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
-import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
+import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -33,18 +33,18 @@ export function SidebarSessionDialogs(props: { controller: SessionSidebarControl
   const isPromoting = createDelayedPending(() => props.controller.draftMenu.busy())
   return (
     <>
-      <ControlledDialogV2
+      <ControlledDialog
         containerClass="qv-session-dialog"
         open={isPromoting()}
         dismissible={false}
         title={t("quorvel.sessions.draft")}
         onOpenChange={() => {}}
       >
-        <LoadingStatusV2>{t("quorvel.sessions.preparing")}</LoadingStatusV2>
-      </ControlledDialogV2>
+        <LoadingStatus>{t("quorvel.sessions.preparing")}</LoadingStatus>
+      </ControlledDialog>
       <NameDialog kind="rename" menu={props.controller.menu} />
       <NameDialog kind="section" menu={props.controller.menu} />
-      <ConfirmationDialogV2
+      <ConfirmationDialog
         open={state().dialog === "delete"}
         title={t("quorvel.sessionMenu.deleteTitle")}
         description={t("quorvel.sessionMenu.deleteDescription")}
@@ -65,7 +65,7 @@ function NameDialog(props: { kind: keyof typeof FORMS; menu: Actions }) {
   const formID = createUniqueId()
   const isBusy = () => props.menu.state.busy
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       containerClass="qv-session-dialog"
       open={props.menu.state.dialog === props.kind}
       dismissible={!isBusy()}
@@ -89,7 +89,7 @@ function NameDialog(props: { kind: keyof typeof FORMS; menu: Actions }) {
       }
     >
       <NameForm id={formID} {...props} />
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }
 
@@ -108,7 +108,7 @@ function NameForm(props: { id: string; kind: keyof typeof FORMS; menu: Actions }
 
   return (
     <form id={props.id} onSubmit={submit}>
-      <TextInputV2
+      <TextInput
         ref={field}
         autofocus
         appearance="large"

@@ -1,7 +1,7 @@
 // The menu of a row. All rows share one, as a menu for each would cost more than the rows themselves.
 
 import { For, type ParentProps, untrack } from "solid-js"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import type { SidebarRow } from "#renderer/layout/sessions/list/sessions-rows.ts"
 import { DEFAULT_SECTION } from "#renderer/layout/sessions/organization.ts"
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
@@ -36,9 +36,9 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
     setTimeout(() => menu.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true })))
 
   return (
-    <MenuV2 open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
-      <MenuV2.Portal>
-        <MenuV2.Content
+    <Menu open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
+      <Menu.Portal>
+        <Menu.Content
           actionKeys
           class="qv-session-menu"
           aria-label={t(row.kind === "project" ? "quorvel.projectMenu.actions" : "quorvel.sessionMenu.actions")}
@@ -50,9 +50,9 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
           ) : (
             <SessionItems row={row} controller={controller} />
           )}
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -60,12 +60,12 @@ function ProjectItems(props: { directory: string; controller: SessionSidebarCont
   const { t } = useLanguage()
   return (
     <>
-      <MenuV2.Item deferSelect shortcut="N" onSelect={() => void props.controller.start(props.directory)}>
+      <Menu.Item deferSelect shortcut="N" onSelect={() => void props.controller.start(props.directory)}>
         {t("quorvel.sessions.start")}
-      </MenuV2.Item>
-      <MenuV2.Item deferSelect shortcut="E" onSelect={() => void props.controller.editProject(props.directory)}>
+      </Menu.Item>
+      <Menu.Item deferSelect shortcut="E" onSelect={() => void props.controller.editProject(props.directory)}>
         {t("dialog.project.edit.title")}
-      </MenuV2.Item>
+      </Menu.Item>
     </>
   )
 }
@@ -93,7 +93,7 @@ function SessionItems(props: {
   const isArchived = row.group.kind === "archived"
 
   const Item = (item: ParentProps<{ action: Action; shortcut?: string; danger?: boolean; title?: string }>) => (
-    <MenuV2.Item
+    <Menu.Item
       deferSelect
       shortcut={item.shortcut}
       title={item.title}
@@ -102,29 +102,29 @@ function SessionItems(props: {
       onSelect={() => void perform(item.action)}
     >
       {item.children}
-    </MenuV2.Item>
+    </Menu.Item>
   )
 
   const Submenu = (submenu: ParentProps<{ label: string }>) => (
-    <MenuV2.Sub overlap>
-      <MenuV2.SubTrigger disabled={controller.menuDisabled()}>{submenu.label}</MenuV2.SubTrigger>
-      <MenuV2.Portal>
-        <MenuV2.SubContent class="qv-session-submenu">{submenu.children}</MenuV2.SubContent>
-      </MenuV2.Portal>
-    </MenuV2.Sub>
+    <Menu.Sub overlap>
+      <Menu.SubTrigger disabled={controller.menuDisabled()}>{submenu.label}</Menu.SubTrigger>
+      <Menu.Portal>
+        <Menu.SubContent class="qv-session-submenu">{submenu.children}</Menu.SubContent>
+      </Menu.Portal>
+    </Menu.Sub>
   )
 
   return (
     <>
       <Submenu label={t("quorvel.sessionMenu.openIn")}>
-        <MenuV2.Item
+        <Menu.Item
           onSelect={() => (row.kind === "session" ? controller.open(row.session) : controller.openDraft(row.draft))}
         >
           {t("quorvel.sessionMenu.currentWindow")}
-        </MenuV2.Item>
+        </Menu.Item>
         <Item action={menu.openWindow}>{t("quorvel.sessionMenu.newWindow")}</Item>
       </Submenu>
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Item shortcut="P" action={({ id }) => organization.togglePin(id)}>
         {t(organization.pinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
       </Item>
@@ -137,7 +137,7 @@ function SessionItems(props: {
       <Item shortcut="F" action={menu.fork}>
         {t("quorvel.sessionMenu.fork")}
       </Item>
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Submenu label={t("quorvel.sessionMenu.move")}>
         <Item action={({ id }) => organization.move(id, DEFAULT_SECTION)}>
           {t("quorvel.sessionMenu.defaultSection")}
@@ -149,10 +149,10 @@ function SessionItems(props: {
             </Item>
           )}
         </For>
-        <MenuV2.Separator />
+        <Menu.Separator />
         <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
       </Submenu>
-      <MenuV2.Separator />
+      <Menu.Separator />
       <Item shortcut="A" action={isArchived ? menu.restore : menu.archive}>
         {t(isArchived ? "quorvel.sessionMenu.restore" : "common.archive")}
       </Item>

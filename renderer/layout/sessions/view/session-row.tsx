@@ -2,7 +2,7 @@
 
 import { Match, type ParentProps, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -99,7 +99,7 @@ function SidebarSessionLink(props: RowProps<"session">) {
         <Switch>
           <Match when={props.controller.activity.working(props.row.key)}>
             <Status kind="generating">
-              <LoaderV2 width={14} height={14} />
+              <Loader width={14} height={14} />
             </Status>
           </Match>
           <Match when={props.controller.activity.unread(props.row.key)}>

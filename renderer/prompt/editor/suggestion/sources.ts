@@ -11,7 +11,7 @@ import {
   referenceRow,
   resourceRow,
   serverCommandRow,
-  translated
+  translateRow
 } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
@@ -51,7 +51,7 @@ export function useSuggestionSources(controls: () => PromptInputControls): Sugge
       ...(references.data ?? []).filter(({ hidden }) => !hidden).map(referenceRow),
       ...controls()
         .agents.available.filter(({ hidden, mode }) => !hidden && mode !== "primary")
-        .map((agent) => translated(agentRow(agent), t)),
+        .map((agent) => translateRow(agentRow(agent), t)),
       ...Object.values(resources.data ?? {}).map(resourceRow),
       ...[...new Set(openFiles())].map(fileRow)
     ],
@@ -60,7 +60,7 @@ export function useSuggestionSources(controls: () => PromptInputControls): Sugge
       ...command.options
         .filter(({ slash, disabled }) => slash && !disabled)
         .map((one) => appCommandRow(one, command.keybindParts(one.id), () => command.trigger(one.id, "slash"))),
-      ...sync().data.command.map((one) => translated(serverCommandRow(one), t))
+      ...sync().data.command.map((one) => translateRow(serverCommandRow(one), t))
     ]
   }
 }

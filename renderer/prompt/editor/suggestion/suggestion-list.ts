@@ -1,9 +1,9 @@
 import { type Accessor, createComputed, createEffect, createMemo } from "solid-js"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
-import type { PromptInputV2State } from "#renderer/prompt/editor/machine.ts"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import type { PromptInputState } from "#renderer/prompt/editor/machine.ts"
+import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 
-type Rows = readonly PromptInputV2Suggestion[]
+type Rows = readonly PromptInputSuggestion[]
 
 export interface SuggestionSources {
   /** Called when the "@" list opens. */
@@ -16,7 +16,7 @@ export interface SuggestionSources {
 
 /** The rows of the open list, ranked by its query. While no list is open, nothing is read or searched. */
 export function createSuggestionList(
-  popover: Accessor<PromptInputV2State["popover"]>,
+  popover: Accessor<PromptInputState["popover"]>,
   sources: SuggestionSources,
   maxMentions?: number
 ) {
@@ -29,11 +29,11 @@ export function createSuggestionList(
   function contextRows(query: string) {
     const fixed = sources.context()
     if (!query.trim()) return fixed
-    const isNew = (row: PromptInputV2Suggestion) => !fixed.some(({ id }) => id === row.id)
+    const isNew = (row: PromptInputSuggestion) => !fixed.some(({ id }) => id === row.id)
     return sources.searchContextFiles(query).then((found) => [...fixed, ...found.filter(isNew)])
   }
 
-  const list = useFilteredList<PromptInputV2Suggestion>({
+  const list = useFilteredList<PromptInputSuggestion>({
     items: (query) => (type() === "closed" ? [] : type() === "context" ? contextRows(query) : sources.commands()),
     key: (row) => row.id,
     get filterKeys() {

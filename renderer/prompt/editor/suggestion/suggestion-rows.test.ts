@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { createTranslator } from "#renderer/kit/language/texts.ts"
-import { serverCommandRow, translated } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import { serverCommandRow, translateRow } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import chinese from "#renderer/prompt/editor/texts/zh.ts"
 import skill from "../../../../desktop/plugin/skills/academic-browser/SKILL.md?raw"
 
@@ -11,5 +11,5 @@ test("the built-in skill is described in the user's language", () => {
     () => chinese,
     () => "zh"
   )
-  expect(translated(row, t).description).toBe("查找、核对和下载学术文献")
+  expect(translateRow(row, t).description).toBe("查找、核对和下载学术文献")
 })

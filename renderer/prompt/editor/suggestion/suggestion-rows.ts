@@ -9,7 +9,7 @@ import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { DIRECTORY_MIME } from "#renderer/prompt/editor/surface/markup.ts"
 import { type AgentMention, type FileMention, textPart } from "#renderer/prompt/state/parts.ts"
 
-export interface PromptInputV2Suggestion {
+export interface PromptInputSuggestion {
   id: string
   kind: "command" | "agent" | "file" | "reference" | "resource"
   label: string
@@ -25,14 +25,14 @@ export interface PromptInputV2Suggestion {
   action?: () => void
 }
 
-type Row = PromptInputV2Suggestion
+type Row = PromptInputSuggestion
 
 export const fileRow = (path: string): Row => ({
   id: `file:${path}`,
   kind: "file",
   label: path,
   path,
-  mention: { ...labelled(path), type: "file", path }
+  mention: { ...mentionText(path), type: "file", path }
 })
 
 export const agentRow = ({ name, description }: AgentInfo): Row => ({
@@ -40,7 +40,7 @@ export const agentRow = ({ name, description }: AgentInfo): Row => ({
   kind: "agent",
   label: name,
   description,
-  mention: { ...labelled(name), type: "agent", name }
+  mention: { ...mentionText(name), type: "agent", name }
 })
 
 export const referenceRow = ({ name, path, description }: ReferenceInfo): Row => ({
@@ -49,18 +49,18 @@ export const referenceRow = ({ name, path, description }: ReferenceInfo): Row =>
   label: name,
   description,
   path,
-  mention: { ...labelled(name), type: "file", path, mime: DIRECTORY_MIME, filename: name }
+  mention: { ...mentionText(name), type: "file", path, mime: DIRECTORY_MIME, filename: name }
 })
 
 export function resourceRow({ client, name, uri, mimeType: mime = "text/plain" }: McpResource): Row {
-  const { content: value, start, end } = labelled(name)
+  const { content: value, start, end } = mentionText(name)
   const source = { type: "resource", text: { value, start, end }, clientName: client, uri } as const
   return {
     id: `resource:${client}:${uri}`,
     kind: "resource",
     label: name,
     description: client,
-    mention: { ...labelled(name), type: "file", path: uri, url: uri, mime, filename: name, source }
+    mention: { ...mentionText(name), type: "file", path: uri, url: uri, mime, filename: name, source }
   }
 }
 
@@ -94,9 +94,9 @@ const BUILT_IN_DESCRIPTIONS = new Map<string | undefined, "general" | "explore" 
   ]
 ])
 
-export function translated(row: Row, t: Translator["t"]): Row {
+export function translateRow(row: Row, t: Translator["t"]): Row {
   const name = BUILT_IN_DESCRIPTIONS.get(row.description)
   return name ? { ...row, description: t(`prompt.suggestion.${name}`) } : row
 }
 
-const labelled = (name: string) => textPart(`@${name}`)
+const mentionText = (name: string) => textPart(`@${name}`)

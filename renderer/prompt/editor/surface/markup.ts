@@ -26,7 +26,7 @@ const LONG_PIECES = /[^]{1000,}?\n(?=[^\n])|[^]+/g
 
 const GROUP_SIZE = 4
 
-export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
+export function renderPromptInputEditor(element: HTMLElement, parts: readonly InlinePart[]) {
   const filled = parts.filter((part) => part.content)
   element.replaceChildren(...filled.flatMap(nodesOf))
   // A final line feed starts a new line for the caret only if something follows it.
@@ -40,7 +40,7 @@ export function markupOf(parts: readonly InlinePart[]) {
   return holder.innerHTML
 }
 
-export function parsePromptInputV2Editor(element: HTMLElement): InlinePart[] {
+export function parsePromptInputEditor(element: HTMLElement): InlinePart[] {
   const parts: InlinePart[] = []
   let [buffer, position] = ["", 0]
   const flush = () => buffer && parts.push(textPart(buffer))

@@ -4,7 +4,7 @@ import { cdp, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { editorSelection, setEditorCursor } from "#renderer/prompt/editor/surface/caret.ts"
-import { parsePromptInputV2Editor } from "#renderer/prompt/editor/surface/markup.ts"
+import { parsePromptInputEditor } from "#renderer/prompt/editor/surface/markup.ts"
 import { createSurface } from "#renderer/prompt/editor/surface/surface.ts"
 import { type FileMention, type InlinePart, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
@@ -44,7 +44,7 @@ test.for([
 ] as const)("%j is read as %j, and caret offsets match that text", ([markup, text]) => {
   const { element } = open()
   element.innerHTML = markup
-  expect(promptText(parsePromptInputV2Editor(element))).toBe(text)
+  expect(promptText(parsePromptInputEditor(element))).toBe(text)
   for (let offset = 0; offset <= text.length; offset++) {
     setEditorCursor(element, offset)
     expect(editorSelection(element)?.end).toBe(offset)

@@ -2,7 +2,7 @@
 
 import { batch, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { EditorHandle } from "#renderer/prompt/composer/handle.ts"
-import { createPromptInputV2Store } from "#renderer/prompt/editor/prompt-editor-store.ts"
+import { createPromptEditorStore } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import {
   editorLength,
   editorSelection,
@@ -14,8 +14,8 @@ import {
   CARET_ANCHOR,
   markupOf,
   restoreCaretAnchors,
-  parsePromptInputV2Editor,
-  renderPromptInputV2Editor
+  parsePromptInputEditor,
+  renderPromptInputEditor
 } from "#renderer/prompt/editor/surface/markup.ts"
 import { type InlinePart, promptLength, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/stored.ts"
@@ -31,7 +31,7 @@ interface SurfaceInput {
 
 /** Lasts until the reactive owner is disposed. */
 export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMove }: SurfaceInput) {
-  const store = createPromptInputV2Store(prompt)
+  const store = createPromptEditorStore(prompt)
   const [composing, setComposing] = createSignal(false)
   const inlineParts = () => inlinePartsOf(prompt)
   const caret = () => editorSelection(element)?.end
@@ -52,7 +52,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   function show() {
     if (isShown()) return
     shown = { of: prompt.capture(), parts: JSON.stringify(inlineParts()) }
-    renderPromptInputV2Editor(element, inlineParts())
+    renderPromptInputEditor(element, inlineParts())
     // Moving the element makes the browser discard the undo and redo steps of the earlier content.
     if (element.isConnected) element.parentNode?.moveBefore?.(element, element.nextSibling)
     if (document.activeElement === element) setCaret(store.cursor())
@@ -60,7 +60,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
 
   function read() {
     restoreCaretAnchors(element)
-    const parts = parsePromptInputV2Editor(element)
+    const parts = parsePromptInputEditor(element)
     shown = { of: prompt.capture(), parts: JSON.stringify(parts) }
     store.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
     onInput()
@@ -70,8 +70,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   function leaveComposition() {
     if (!composing() || !shown) return
     setComposing(false)
-    const left = createPromptInputV2Store(shown.of)
-    const parts = parsePromptInputV2Editor(element)
+    const left = createPromptEditorStore(shown.of)
+    const parts = parsePromptInputEditor(element)
     const isReplaced = JSON.stringify(inlinePartsOf(shown.of)) !== shown.parts
     if (isReplaced) left.addText(composed)
     else left.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
@@ -115,7 +115,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     setCaret(caret() ?? store.cursor())
   }
 
-  function keepPlain(event: InputEvent) {
+  function preventFormatting(event: InputEvent) {
     if (/^format|^insert(FromDrop|Paragraph|.*List|Link|HorizontalRule)/.test(event.inputType)) event.preventDefault()
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
   }
@@ -127,7 +127,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     event.preventDefault()
     event.clipboardData?.setData(
       "text/plain",
-      promptText(parsePromptInputV2Editor(element)).slice(range.start, range.end)
+      promptText(parsePromptInputEditor(element)).slice(range.start, range.end)
     )
     if (event.type === "cut") document.execCommand("delete")
   }
@@ -171,7 +171,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     untrack(leaveComposition)
     listening.abort()
   })
-  element.addEventListener("beforeinput", keepPlain, options)
+  element.addEventListener("beforeinput", preventFormatting, options)
   element.addEventListener("input", () => composing() || read(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
   element.addEventListener("compositionupdate", ({ data }) => (composed = data), options)

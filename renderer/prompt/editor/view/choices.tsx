@@ -5,13 +5,13 @@ import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { ChoiceButton, Hint, PromptInputV2Select } from "#renderer/prompt/editor/view/controls.tsx"
-import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/model-popover.tsx"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { ChoiceButton, Hint, PromptInputSelect } from "#renderer/prompt/editor/view/controls.tsx"
+import { ModelSelectorPopover } from "#renderer/prompt/model/model-popover.tsx"
 import { agentName, agentNote } from "#renderer/state/model/agent-name.ts"
 
 interface Controlled {
-  controller: PromptInputV2Controller
+  controller: PromptController
 }
 
 /** Represents "no variant" in the list of variants. */
@@ -24,7 +24,7 @@ export function AgentControl(props: Controlled) {
   // Shown while loading too, or the controls behind it would move.
   return (
     <Show when={agents().loading || agents().visible}>
-      <PromptInputV2Select
+      <PromptInputSelect
         action="prompt-agent"
         title={t("ui.promptInput.chooseAgent")}
         keybind={command.keybindParts("agent.cycle")}
@@ -40,7 +40,7 @@ export function AgentControl(props: Controlled) {
   )
 }
 
-export function PromptInputV2ModelControl(props: Controlled) {
+export function PromptInputModelControl(props: Controlled) {
   const command = useCommand()
   const { t } = useLanguage()
   const model = () => props.controller.model
@@ -63,7 +63,7 @@ export function PromptInputV2ModelControl(props: Controlled) {
 
   return (
     <Hint title={t("command.model.choose")} keybind={command.keybindParts("model.choose")}>
-      <ModelSelectorPopoverV2 model={model().selection} trigger={Trigger} onClose={props.controller.restoreFocus} />
+      <ModelSelectorPopover model={model().selection} trigger={Trigger} onClose={props.controller.restoreFocus} />
     </Hint>
   )
 }
@@ -79,7 +79,7 @@ export function VariantControl(props: Controlled) {
   }
   return (
     <Show when={!props.controller.model.loading && variant().list().length > 0}>
-      <PromptInputV2Select
+      <PromptInputSelect
         action="prompt-model-variant"
         title={t("ui.promptInput.chooseVariant")}
         keybind={command.keybindParts("model.variant.cycle")}

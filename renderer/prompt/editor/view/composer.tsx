@@ -6,12 +6,12 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
-import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/attachment/strip.tsx"
+import { PromptContextItems, PromptInputAttachments } from "#renderer/prompt/attachment/strip.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { AgentControl, PromptInputV2ModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
-import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { AgentControl, PromptInputModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
+import { PromptInputAddMenu, PromptInputSubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
 import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
 import { SuggestionRow } from "#renderer/prompt/editor/view/popover.tsx"
 import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/prompt-frame.tsx"
@@ -19,16 +19,16 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import "./composer.css"
 
 interface Controlled {
-  controller: PromptInputV2Controller
+  controller: PromptController
 }
 
 /** `--prompt-min-height` on an ancestor sets the height of the empty editor. */
-export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boolean; class?: string }) {
+export function PromptInputComposer(props: Controlled & { borderUnderlay?: boolean; class?: string }) {
   const slots = useComposerSlots()
   return (
     <>
       <ImmersiveEditorButton working={props.controller.working()} />
-      <PromptInputV2
+      <MessageBox
         controller={props.controller}
         borderUnderlay={props.borderUnderlay}
         class={props.class}
@@ -36,7 +36,7 @@ export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boo
         choices={
           <>
             <AgentControl controller={props.controller} />
-            <PromptInputV2ModelControl controller={props.controller} />
+            <PromptInputModelControl controller={props.controller} />
             <VariantControl controller={props.controller} />
             <Dynamic component={slots.approvalControl} />
             <Dynamic component={slots.knowledgeControl} />
@@ -69,8 +69,8 @@ function ImmersiveEditorButton(props: { working: boolean }) {
   )
 }
 
-interface PromptInputV2Props {
-  controller: PromptInputV2Controller
+interface MessageBoxProps {
+  controller: PromptController
   /** The message box is placed on the border of a dock. */
   borderUnderlay?: boolean | undefined
   class?: string | undefined
@@ -79,7 +79,7 @@ interface PromptInputV2Props {
   quotaControl: JSX.Element
 }
 
-function PromptInputV2(props: PromptInputV2Props) {
+function MessageBox(props: MessageBoxProps) {
   const preview = useImagePreview()
   const { t } = useLanguage()
 
@@ -99,7 +99,7 @@ function PromptInputV2(props: PromptInputV2Props) {
       class={props.class}
     >
       <PromptContextItems items={props.controller.contextFiles()} remove={props.controller.removeContext} />
-      <PromptInputV2Attachments
+      <PromptInputAttachments
         attachments={props.controller.attachments()}
         reading={props.controller.readingAttachments()}
         comments={props.controller.comments()}
@@ -113,12 +113,12 @@ function PromptInputV2(props: PromptInputV2Props) {
       <PromptField controller={props.controller} placeholder={placeholder()} />
       <div data-component="prompt-controls">
         <div data-slot="choices" hidden={props.controller.mode() === "shell"}>
-          <PromptInputV2AddMenu controller={props.controller} />
+          <PromptInputAddMenu controller={props.controller} />
           {props.choices}
         </div>
         <ShellMode controller={props.controller} />
         {props.quotaControl}
-        <PromptInputV2SubmitButton controller={props.controller} />
+        <PromptInputSubmitButton controller={props.controller} />
       </div>
       <PromptDragOverlay controller={props.controller} />
     </PromptFrame>

@@ -2,22 +2,22 @@
 
 import { For, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Button, type ButtonProps, IconButton } from "#renderer/kit/control/button.tsx"
-import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
+import { Keybind } from "#renderer/kit/display/chip.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import "./controls.css"
 
 interface Controlled {
-  controller: PromptInputV2Controller
+  controller: PromptController
 }
 
 const menuPlacement = { placement: "top-start", gutter: 6 } as const
 
-export function PromptInputV2AddMenu(props: Controlled) {
+export function PromptInputAddMenu(props: Controlled) {
   const command = useCommand()
   const { t } = useLanguage()
   const entries = [
@@ -27,8 +27,8 @@ export function PromptInputV2AddMenu(props: Controlled) {
   ] as const
   return (
     <Hint title={t("ui.promptInput.add")} keybind={command.keybindParts("file.attach")}>
-      <MenuV2 {...menuPlacement}>
-        <MenuV2.Trigger
+      <Menu {...menuPlacement}>
+        <Menu.Trigger
           as={IconButton}
           data-action="prompt-attach"
           icon="plus"
@@ -36,28 +36,28 @@ export function PromptInputV2AddMenu(props: Controlled) {
           aria-label={t("ui.promptInput.add")}
         />
         <ReturningMenu onClose={props.controller.restoreFocus}>
-          <MenuV2.Item shortcut={command.keybind("file.attach")} onSelect={props.controller.pick}>
+          <Menu.Item shortcut={command.keybind("file.attach")} onSelect={props.controller.pick}>
             {t("prompt.action.attachFile")}
-          </MenuV2.Item>
-          <MenuV2.Separator />
+          </Menu.Item>
+          <Menu.Separator />
           <For each={entries}>
             {(entry) => (
-              <MenuV2.Item
+              <Menu.Item
                 deferSelect
                 shortcut={entry.shortcut}
                 onSelect={() => props.controller.dispatch({ type: entry.event })}
               >
                 {t(entry.label)}
-              </MenuV2.Item>
+              </Menu.Item>
             )}
           </For>
         </ReturningMenu>
-      </MenuV2>
+      </Menu>
     </Hint>
   )
 }
 
-export function PromptInputV2Select(props: {
+export function PromptInputSelect(props: {
   /** The trigger's `data-action`. */
   action: string
   title: string
@@ -75,8 +75,8 @@ export function PromptInputV2Select(props: {
   const labelOf = (option: string) => props.labelOf(option).replace(/^\p{Ll}/u, (letter) => letter.toUpperCase())
   return (
     <Hint title={props.title} keybind={props.keybind}>
-      <MenuV2 {...menuPlacement}>
-        <MenuV2.Trigger
+      <Menu {...menuPlacement}>
+        <Menu.Trigger
           as={ChoiceButton}
           data-action={props.action}
           aria-label={`${props.title} ${labelOf(props.current)}`}
@@ -84,31 +84,31 @@ export function PromptInputV2Select(props: {
           disabled={props.disabled}
         >
           {props.currentIcon}
-        </MenuV2.Trigger>
+        </Menu.Trigger>
         <ReturningMenu onClose={props.onClose}>
-          <MenuV2.RadioGroup value={props.current} onChange={(option) => props.onSelect(option)}>
+          <Menu.RadioGroup value={props.current} onChange={(option) => props.onSelect(option)}>
             <For each={props.options}>
               {(option) => (
-                <MenuV2.RadioItem value={option} closeOnSelect>
+                <Menu.RadioItem value={option} closeOnSelect>
                   <Show when={props.noteOf?.(option)} fallback={labelOf(option)}>
                     {(note) => (
                       <>
-                        <MenuV2.ItemLabel as="div">{labelOf(option)}</MenuV2.ItemLabel>
-                        <MenuV2.ItemDescription as="div">{note()}</MenuV2.ItemDescription>
+                        <Menu.ItemLabel as="div">{labelOf(option)}</Menu.ItemLabel>
+                        <Menu.ItemDescription as="div">{note()}</Menu.ItemDescription>
                       </>
                     )}
                   </Show>
-                </MenuV2.RadioItem>
+                </Menu.RadioItem>
               )}
             </For>
-          </MenuV2.RadioGroup>
+          </Menu.RadioGroup>
         </ReturningMenu>
-      </MenuV2>
+      </Menu>
     </Hint>
   )
 }
 
-export function PromptInputV2SubmitButton(props: Controlled) {
+export function PromptInputSubmitButton(props: Controlled) {
   const { t } = useLanguage()
   const isShell = () => props.controller.mode() === "shell"
   const isStopping = () => props.controller.working() && props.controller.blank()
@@ -179,7 +179,7 @@ export const Hint = (props: ParentProps<{ title: string; keybind: readonly strin
       <span data-slot="tooltip-keybind">
         {props.title}
         <Show when={props.keybind.length > 0}>
-          <KeybindV2 keys={props.keybind} variant="ghost" />
+          <Keybind keys={props.keybind} variant="ghost" />
         </Show>
       </span>
     }
@@ -197,10 +197,10 @@ function ReturningMenu(props: ParentProps<{ onClose: () => void }>) {
       props.onClose()
   }
   return (
-    <MenuV2.Portal>
-      <MenuV2.Content style={{ "min-width": "180px" }} onCloseAutoFocus={closed}>
+    <Menu.Portal>
+      <Menu.Content style={{ "min-width": "180px" }} onCloseAutoFocus={closed}>
         {props.children}
-      </MenuV2.Content>
-    </MenuV2.Portal>
+      </Menu.Content>
+    </Menu.Portal>
   )
 }

@@ -4,13 +4,13 @@ import { createMemo } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeSuggestionID } from "#renderer/prompt/editor/machine.ts"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import { optionID } from "#renderer/prompt/editor/view/popover.tsx"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import "./field.css"
 
 export function PromptField(props: {
-  controller: PromptInputV2Controller
+  controller: PromptController
   placeholder: string
   /** Set on the editable element. */
   "data-component"?: string
@@ -22,7 +22,7 @@ export function PromptField(props: {
     <div
       data-component="prompt-field"
       data-mode={props.controller.mode()}
-      data-departing={flag(props.controller.departingText())}
+      data-departing={flag(props.controller.firstMessageText())}
     >
       <div
         ref={(element) => props.controller.attach(element)}
@@ -44,7 +44,7 @@ export function PromptField(props: {
         onPaste={(event) => props.controller.onPaste(event)}
       />
       <div data-slot="placeholder" aria-hidden="true" hidden={!isEmpty()}>
-        {props.controller.departingText() || props.placeholder}
+        {props.controller.firstMessageText() || props.placeholder}
       </div>
     </div>
   )

@@ -7,7 +7,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import "./popover.css"
 
 interface Search {
@@ -18,16 +18,16 @@ interface Search {
 export const optionID = (listID: string, id: string | undefined) =>
   id && `${listID}-${encodeURIComponent(id.toWellFormed())}`
 
-export function PromptInputV2Popover(props: {
+export function PromptInputPopover(props: {
   id: string
-  items: readonly PromptInputV2Suggestion[]
-  row: Component<{ item: PromptInputV2Suggestion }>
+  items: readonly PromptInputSuggestion[]
+  row: Component<{ item: PromptInputSuggestion }>
   activeID: string | undefined
   /** Shown below the rows, or instead of them. */
   note: string | undefined
   search: Search | undefined
-  onActiveChange: (item: PromptInputV2Suggestion) => void
-  onSelect: (item: PromptInputV2Suggestion) => void
+  onActiveChange: (item: PromptInputSuggestion) => void
+  onSelect: (item: PromptInputSuggestion) => void
 }) {
   const { t } = useLanguage()
   const activeOption = () => optionID(props.id, props.activeID)
@@ -78,9 +78,9 @@ export function PromptInputV2Popover(props: {
   )
 }
 
-export const SuggestionRow = (props: { item: PromptInputV2Suggestion }) => (
+export const SuggestionRow = (props: { item: PromptInputSuggestion }) => (
   <>
-    <PromptInputV2SuggestionIcon item={props.item} />
+    <PromptInputSuggestionIcon item={props.item} />
     <span data-slot="label">{props.item.kind === "file" ? getFilename(props.item.label) : props.item.label}</span>
     <span data-slot="description">
       {props.item.kind === "file" ? getDirectory(props.item.label) : props.item.description}
@@ -89,7 +89,7 @@ export const SuggestionRow = (props: { item: PromptInputV2Suggestion }) => (
   </>
 )
 
-export function PromptInputV2SuggestionIcon(props: { item: PromptInputV2Suggestion }) {
+export function PromptInputSuggestionIcon(props: { item: PromptInputSuggestion }) {
   const path = () => props.item.path ?? props.item.label
   const isFolder = () => props.item.kind === "reference" || /[/\\]$/.test(path())
   return (

@@ -5,15 +5,15 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeSuggestionID } from "#renderer/prompt/editor/machine.ts"
-import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
-import { PromptInputV2Popover } from "#renderer/prompt/editor/view/popover.tsx"
+import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputPopover } from "#renderer/prompt/editor/view/popover.tsx"
 import "./prompt-frame.css"
 
 interface ListProps {
-  controller: PromptInputV2Controller
+  controller: PromptController
   /** Renders the content of a row. */
-  row: Component<{ item: PromptInputV2Suggestion }>
+  row: Component<{ item: PromptInputSuggestion }>
   /** Shown instead of the rows. */
   emptyList: string
 }
@@ -68,7 +68,7 @@ function Suggestions(props: ListProps) {
   }
 
   return (
-    <PromptInputV2Popover
+    <PromptInputPopover
       id={props.controller.listID}
       items={props.controller.suggestions()}
       row={props.row}
@@ -81,7 +81,7 @@ function Suggestions(props: ListProps) {
   )
 }
 
-export function PromptDragOverlay(props: { controller: PromptInputV2Controller }) {
+export function PromptDragOverlay(props: { controller: PromptController }) {
   const { t } = useLanguage()
   return (
     <Show when={props.controller.state.drag}>

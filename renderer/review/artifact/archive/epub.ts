@@ -1,7 +1,7 @@
 import { type Archive, zipPath } from "#renderer/review/artifact/archive/zip.ts"
-import { dataAddress } from "#renderer/review/artifact/artifact-content.ts"
+import { toDataURL } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactMime } from "#renderer/review/artifact/kind.ts"
-import { percentDecoded } from "#renderer/review/artifact/pictures.ts"
+import { decodePercent } from "#renderer/review/artifact/pictures.ts"
 
 const MAX_CHAPTERS = 200
 
@@ -30,7 +30,7 @@ async function renderChapter(archive: Archive, path: string) {
     const name = /^(?![a-z]+:|[/\\]).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
     // A missing picture must not make the whole book fail.
     if (name && archive.names.includes(name)) {
-      image.setAttribute("src", await dataAddress(await archive.read(name), artifactMime(source)))
+      image.setAttribute("src", await toDataURL(await archive.read(name), artifactMime(source)))
     } else image.removeAttribute("src")
   }
   const body = chapter.querySelector("body")
@@ -39,4 +39,4 @@ async function renderChapter(archive: Archive, path: string) {
 }
 
 const resolve = (from: string, reference: string) =>
-  zipPath(from.slice(0, from.lastIndexOf("/") + 1), percentDecoded(reference))
+  zipPath(from.slice(0, from.lastIndexOf("/") + 1), decodePercent(reference))

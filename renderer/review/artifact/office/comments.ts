@@ -1,6 +1,6 @@
 import styles from "./comments.css?raw"
 
-const SMALLEST_PX = 12
+const MIN_FONT_PX = 12
 const STEP = 0.95
 /** The last step is for pages drawn at an eighth of their size. */
 const STEPS = 40
@@ -12,7 +12,7 @@ const STEPS = 40
 export function commentStyles() {
   const sizes = Array.from({ length: STEPS }, (_, step) => {
     const density = (STEP ** step * devicePixelRatio * 0.999).toFixed(4)
-    return `@media (max-resolution: ${density}dppx) { :root { --smallest: ${(SMALLEST_PX / STEP ** (step + 1)).toFixed(2)}px } }`
+    return `@media (max-resolution: ${density}dppx) { :root { --smallest: ${(MIN_FONT_PX / STEP ** (step + 1)).toFixed(2)}px } }`
   })
   return [styles, ...sizes].join("\n")
 }

@@ -1,9 +1,9 @@
 import "./pane.css"
 import { createMemo, createSignal, ErrorBoundary, on, Show } from "solid-js"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
@@ -57,7 +57,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
           {(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}
         </Show>
         <Show when={isWaiting()}>
-          <LoadingStatusV2>{t("quorvel.artifact.loading")}</LoadingStatusV2>
+          <LoadingStatus>{t("quorvel.artifact.loading")}</LoadingStatus>
         </Show>
         <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
           <Show when={shown()} keyed>
@@ -127,13 +127,13 @@ function PaneHeader(props: { pane: ArtifactPaneController; path: string | undefi
           <ZoomStepper percent={state().zoom} disabled={state().busy} onChange={props.pane.zoom} />
         </Show>
         <Show when={props.hasSource}>
-          <SegmentedControlV2
+          <SegmentedControl
             value={state().source ? "source" : "preview"}
             onChange={(mode) => props.pane.showSource(mode === "source")}
           >
-            <SegmentedControlItemV2 value="preview">{t("quorvel.artifact.preview")}</SegmentedControlItemV2>
-            <SegmentedControlItemV2 value="source">{t("quorvel.artifact.source")}</SegmentedControlItemV2>
-          </SegmentedControlV2>
+            <SegmentedControlItem value="preview">{t("quorvel.artifact.preview")}</SegmentedControlItem>
+            <SegmentedControlItem value="source">{t("quorvel.artifact.source")}</SegmentedControlItem>
+          </SegmentedControl>
         </Show>
       </header>
     </Show>

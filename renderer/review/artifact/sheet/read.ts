@@ -1,5 +1,5 @@
 import { isOleContainer, isText } from "#common/office/signature.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { decodeText } from "#renderer/review/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/review/artifact/sheet/delimited.ts"
@@ -13,7 +13,7 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
     const text = decodeText(bytes)
     return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
-  if (extension === "xls" && isText(bytes)) return [toSheet("", writtenRows(decodeText(bytes)), String)]
+  if (extension === "xls" && isText(bytes)) return [toSheet("", readTextRows(decodeText(bytes)), String)]
   const sheets =
     extension === "ods"
       ? await (await import("#renderer/review/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)
@@ -23,15 +23,15 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
 }
 
 /** Literature databases and offices export HTML tables or plain text as .xls files, which Excel opens too. */
-function writtenRows(text: string) {
+function readTextRows(text: string) {
   if (!/<table[\s>]|^\s*<\?xml/i.test(text)) return delimitedRows(text, separatorOf(text))
   const rows = new DOMParser().parseFromString(text, "text/html").querySelectorAll("tr")
   if (rows.length === 0) throw new Error("document")
-  return inColumns(Array.from(rows, (row) => Array.from(row.cells)))
+  return expandMergedCells(Array.from(rows, (row) => Array.from(row.cells)))
 }
 
 /** Puts the text of a merged cell into the first place that it covers, and leaves the others empty. */
-function inColumns(rows: HTMLTableCellElement[][]) {
+function expandMergedCells(rows: HTMLTableCellElement[][]) {
   const texts: string[][] = rows.map(() => [])
   for (const [index, cells] of rows.entries()) {
     const row = texts[index]!
@@ -50,5 +50,5 @@ function inColumns(rows: HTMLTableCellElement[][]) {
 /** Formats are optional: without them the plain values are shown. The workbook reader reports a broken file. */
 async function numberFormatsOf(bytes: Uint8Array) {
   const { readNumberFormats } = await import("#renderer/review/artifact/sheet/number-formats.ts")
-  return (await readNumberFormats(bytes).catch(failed("read the number formats of a workbook"))) ?? undefined
+  return (await readNumberFormats(bytes).catch(logFailure("read the number formats of a workbook"))) ?? undefined
 }

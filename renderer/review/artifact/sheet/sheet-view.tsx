@@ -7,7 +7,7 @@ import {
   cellKey,
   columnName,
   columnWidths,
-  isFigure,
+  isNumericText,
   isTitle,
   MAX_COLUMNS,
   MAX_ROWS,
@@ -114,7 +114,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
 }
 
 const Cell = (props: { text: string | undefined; span?: number | undefined }) => (
-  <td title={props.text} colSpan={props.span} data-figure={flag(isFigure(props.text ?? ""))}>
+  <td title={props.text} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
     {props.text}
   </td>
 )

@@ -30,9 +30,9 @@ export const columnName = (index: number): string =>
 
 /** Whether the row holds only a title, which runs over the empty cells to its right as in a spreadsheet program. */
 export const isTitle = ([first = "", ...others]: readonly string[]) =>
-  first !== "" && !isFigure(first) && !others.some(Boolean)
+  first !== "" && !isNumericText(first) && !others.some(Boolean)
 
-export const isFigure = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
+export const isNumericText = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
 
 /** Returns widths in em, guessed from the first rows, as widths that follow the visible rows change while scrolling. */
 export function columnWidths({ rows, spans }: Sheet) {

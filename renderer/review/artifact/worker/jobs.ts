@@ -8,28 +8,28 @@ import type { JobAnswer } from "#renderer/review/artifact/worker/serve.ts"
 
 const TIME_LIMIT_MS = 30_000
 
-export const tiffPreview = job<{ bytes: Uint8Array; page: number }, { blob: Blob; pages: number }>(
+export const tiffPreview = createWorkerJob<{ bytes: Uint8Array; page: number }, { blob: Blob; pages: number }>(
   () => new Worker(new URL("./tiff.ts", import.meta.url), { type: "module" })
 )
 
-export const shrinkPicture = job<LargePicture, string>(
+export const shrinkPicture = createWorkerJob<LargePicture, string>(
   () => new Worker(new URL("./picture.ts", import.meta.url), { type: "module" })
 )
 
-export const renderMarkdown = job<string, string>(
+export const renderMarkdown = createWorkerJob<string, string>(
   () => new Worker(new URL("./markdown.ts", import.meta.url), { type: "module" })
 )
 
-export const readWorkbook = job<{ bytes: Uint8Array; formats: NumberFormats | undefined }, Sheet[]>(
+export const readWorkbook = createWorkerJob<{ bytes: Uint8Array; formats: NumberFormats | undefined }, Sheet[]>(
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
 
 export const readOldOfficeFile = <Kind extends OldKind>(kind: Kind, bytes: Uint8Array, signal: AbortSignal) =>
-  job<{ kind: Kind; bytes: Uint8Array }, OldFile<Kind>>(
+  createWorkerJob<{ kind: Kind; bytes: Uint8Array }, OldFile<Kind>>(
     () => new Worker(new URL("./old-office.ts", import.meta.url), { type: "module" })
   )({ kind, bytes }, signal)
 
-export function job<Input, Output>(spawn: () => Worker) {
+export function createWorkerJob<Input, Output>(spawn: () => Worker) {
   return (input: Input, signal: AbortSignal) => {
     signal.throwIfAborted()
     const { promise, resolve, reject } = Promise.withResolvers<Output>()

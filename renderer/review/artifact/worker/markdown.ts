@@ -1,12 +1,12 @@
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
-import { convert } from "#renderer/review/markdown/worker/convert.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
+import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"
 
-serve(async (text: string) => {
+serveWorkerJob(async (text: string) => {
   // The YAML header of a manuscript, with title and bibliography, would be parsed as rules, paragraphs and headings.
   const withHead = text.replace(
     /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/u,
     "~~~~yaml\n$1~~~~\n"
   )
-  const { html } = await convert(withHead, { isStandalone: true })
+  const { html } = await convertMarkdown(withHead, { isStandalone: true })
   return html
 })

@@ -1,6 +1,6 @@
 // Reads office files from before 2007. Each kind loads only its own library.
 
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
 
 const READERS = {
   word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
@@ -12,4 +12,4 @@ const READERS = {
 export type OldKind = keyof typeof READERS
 export type OldFile<Kind extends OldKind> = Awaited<ReturnType<(typeof READERS)[Kind]>>
 
-serve(({ kind, bytes }: { kind: OldKind; bytes: Uint8Array }): Promise<unknown> => READERS[kind](bytes))
+serveWorkerJob(({ kind, bytes }: { kind: OldKind; bytes: Uint8Array }): Promise<unknown> => READERS[kind](bytes))

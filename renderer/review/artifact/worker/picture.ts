@@ -1,4 +1,4 @@
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
 
 export interface LargePicture {
   url: string
@@ -9,7 +9,7 @@ export interface LargePicture {
 }
 
 /** Returns a small copy as a data URL. */
-serve(async ({ url, width, height, scale }: LargePicture) => {
+serveWorkerJob(async ({ url, width, height, scale }: LargePicture) => {
   const small = await createImageBitmap(await (await fetch(url)).blob(), {
     resizeWidth: Math.round(width * scale),
     resizeHeight: Math.round(height * scale),

@@ -1,5 +1,5 @@
 import UTIF from "utif2"
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
 
 const MAX_PIXELS = 20_000_000
 const MAX_PAGES = 200
@@ -7,7 +7,7 @@ const MAX_PAGES = 200
 // For CMYK pictures the decoder reads `window`, which a worker lacks.
 Object.assign(globalThis, { window: globalThis })
 
-serve(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: number }) => {
+serveWorkerJob(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: number }) => {
   checkPages(new DataView(bytes.buffer))
   const directories = UTIF.decode(bytes.buffer)
   const directory = directories[page]

@@ -10,12 +10,12 @@ import {
   type Sheet,
   toSheet
 } from "#renderer/review/artifact/sheet/sheet.ts"
-import { serve } from "#renderer/review/artifact/worker/serve.ts"
+import { serveWorkerJob } from "#renderer/review/artifact/worker/serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
 const MAX_CELLS = 20_000_000
 
-serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: NumberFormats | undefined }) => {
+serveWorkerJob(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: NumberFormats | undefined }) => {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
   const file = await rewriteParts(bytes, parts, /worksheets\//, withAddresses)
   let cells = 0
@@ -83,7 +83,7 @@ const ERROR_CELL =
 
 /** The reader drops #N/A and #DIV/0!, as if the cell were empty. */
 function showErrors(sheet: Sheet, xml: string) {
-  for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) put(sheet, tag, error)
+  for (const [tag, error = ""] of xml.matchAll(ERROR_CELL)) setCell(sheet, tag, error)
 }
 
 const UNCOMPUTED_CELL =
@@ -91,11 +91,11 @@ const UNCOMPUTED_CELL =
 
 /** Shows formulas without a stored value: scripts write such cells, and spreadsheet programs compute them later. */
 function showUncomputed(sheet: Sheet, xml: string) {
-  for (const [tag, formula = ""] of xml.matchAll(UNCOMPUTED_CELL)) put(sheet, tag, `=${unescapeXML(formula)}`)
+  for (const [tag, formula = ""] of xml.matchAll(UNCOMPUTED_CELL)) setCell(sheet, tag, `=${unescapeXML(formula)}`)
 }
 
 /** Sets a cell's text. Adds missing rows, as the reader drops rows at the end in which it found no value. */
-function put(sheet: Sheet, tag: string, text: string) {
+function setCell(sheet: Sheet, tag: string, text: string) {
   const { row, column } = placeOf(tag)
   if (row >= MAX_ROWS || column >= MAX_COLUMNS) return void (sheet.cut = true)
   while (sheet.rows.length <= row) sheet.rows.push([])

@@ -99,7 +99,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
   }
 
   /** Scrolls until the line is drawn, and then calls `then`, unless the user has scrolled elsewhere meanwhile. */
-  function reach({ lineNumber, side }: LinePlace, then: () => void, align: ScrollLogicalPosition = "center") {
+  function scrollToLine({ lineNumber, side }: LinePlace, then: () => void, align: ScrollLogicalPosition = "center") {
     if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
     lease.virtualizer.scrollSpanIntoView({
       align,
@@ -126,7 +126,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     unfold,
     draw,
     rowIndex,
-    reach,
+    scrollToLine,
     select: (range: SelectedLineRange | null) => view.setSelectedLines(range, { notify: false }),
     dispose() {
       view.cleanUp()

@@ -6,7 +6,7 @@ import { WorkerPoolManager } from "@pierre/diffs/worker"
 import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { createComputed } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import shadowStyle from "./shadow.css?inline"
 
@@ -46,7 +46,7 @@ let pool: WorkerPoolManager | undefined
  * pool asks for it, it uses the light JavaScript engine instead of the workers' slow WebAssembly one.
  */
 preloadHighlighter({ themes: [CODE_THEME], langs: [], preferredHighlighter: "shiki-js" }).catch(
-  failed("load the highlighter")
+  logFailure("load the highlighter")
 )
 
 /** Returns the pool, which starts on first use and lives as long as the page. */

@@ -12,7 +12,7 @@ import {
   paintMatches,
   scan
 } from "#renderer/review/file/find/matches.ts"
-import { closeOtherFinds, type FindHost, noteUsed, registerFind } from "#renderer/review/file/find/registry.ts"
+import { closeOtherFinds, type FindHost, markLastUsed, registerFind } from "#renderer/review/file/find/registry.ts"
 
 export type FileFind = ReturnType<typeof createFileFind>
 
@@ -58,7 +58,7 @@ export function createFileFind(
 
   function showCurrent() {
     const match = matches()[index()]
-    if (!centreCurrent() && match) view()?.reach(match, centreCurrent)
+    if (!centreCurrent() && match) view()?.scrollToLine(match, centreCurrent)
   }
 
   /** Returns whether the current match's row is drawn. */
@@ -77,7 +77,7 @@ export function createFileFind(
 
   function focus() {
     closeOtherFinds(host)
-    noteUsed(host)
+    markLastUsed(host)
     setOpen(true)
     // The search bar may be rendered only at the end of the running update.
     queueMicrotask(() => {
@@ -112,9 +112,9 @@ export function createFileFind(
       refresh({ reset: true })
       showCurrent()
     },
-    onFocus: () => noteUsed(host),
+    onFocus: () => markLastUsed(host),
     onPointerDown() {
-      noteUsed(host)
+      markLastUsed(host)
       if (!wrapper().contains(document.activeElement)) wrapper().focus({ preventScroll: true, focusVisible: false })
     },
     onInputKeyDown(event: KeyboardEvent) {

@@ -24,7 +24,7 @@ export function registerFind(host: FindHost) {
   }
 }
 
-export const noteUsed = (host: FindHost) => void (lastUsed = host)
+export const markLastUsed = (host: FindHost) => void (lastUsed = host)
 
 export function closeOtherFinds(host: FindHost) {
   for (const other of hosts) if (other !== host && other.isOpen()) other.close()

@@ -38,7 +38,7 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
     const anchor = stretch && range && before ? before.anchor : head
     selection.select(rangeBetween(anchor, head))
     last = { anchor, head, range: selection.current() }
-    drawn.reach(head, () => {}, "nearest")
+    drawn.scrollToLine(head, () => {}, "nearest")
   }
 
   /** Replaces the browser's own "select all", which would take only the drawn rows, and everything around them. */

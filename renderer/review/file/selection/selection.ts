@@ -18,9 +18,9 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   /** The line in which the selection of text began. */
   let anchor: LinePlace | undefined
   /** The lines of selected text whose rows aren't all in the DOM any more. */
-  let longText: Selected = null
+  let partlyDrawnLines: Selected = null
   /** The selected text of `lines`. The editor of a comment takes the focus, which ends the browser's own selection. */
-  let shortText: (SelectedText & { lines: Selected }) | undefined
+  let selectedText: (SelectedText & { lines: Selected }) | undefined
   let textDrag: AbortController | undefined
   let frame = 0
   onCleanup(() => {
@@ -36,7 +36,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function remember(range: Selected) {
     lastSelection = normalize(range)
-    if (shortText && !equalSelectedLines(shortText.lines, lastSelection)) forgetText()
+    if (selectedText && !equalSelectedLines(selectedText.lines, lastSelection)) forgetText()
   }
 
   function apply(range: Selected) {
@@ -46,12 +46,12 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function markText() {
     const root = view()?.root()
-    if (shortText && root) markSelectedText(root, shortText)
+    if (selectedText && root) markSelectedText(root, selectedText)
   }
 
   function forgetText() {
-    if (shortText) markSelectedText()
-    shortText = undefined
+    if (selectedText) markSelectedText()
+    selectedText = undefined
   }
 
   function report(range: Selected) {
@@ -76,7 +76,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const line = target instanceof Node && lineOfNode(target)
     if (event.button !== 0 || !line) return
     if (!event.shiftKey) anchor = line
-    longText = null
+    partlyDrawnLines = null
     forgetText()
     textDrag?.abort()
     const { signal } = (textDrag = new AbortController())
@@ -91,7 +91,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     if (!text) return undefined
     const { from, to, isCut } = text
     const range = drawn.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
-    longText = isCut ? normalize(range) : null
+    partlyDrawnLines = isCut ? normalize(range) : null
     if (!props.enableLineSelection) return undefined
     if (!equalSelectedLines(range, lastSelection)) {
       apply(range)
@@ -105,7 +105,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const range = followText()
     const root = view()?.root()
     if (!range || !root) return
-    if (!longText) shortText = { ...selectedTextIn(root), lines: lastSelection }
+    if (!partlyDrawnLines) selectedText = { ...selectedTextIn(root), lines: lastSelection }
     markText()
     props.onLineSelectionEnd?.(lastSelection)
   }
@@ -114,8 +114,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function onCopy(event: ClipboardEvent) {
     const drawn = view()
     const field = event.target
-    const isShown = !props.enableLineSelection || equalSelectedLines(longText, lastSelection)
-    const text = longText && isShown && drawn ? textOfLines(longText, drawn) : shortText?.text
+    const isShown = !props.enableLineSelection || equalSelectedLines(partlyDrawnLines, lastSelection)
+    const text = partlyDrawnLines && isShown && drawn ? textOfLines(partlyDrawnLines, drawn) : selectedText?.text
     const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
     if (text === undefined || (isTextField && field.selectionStart !== field.selectionEnd)) return
     event.preventDefault()
@@ -126,7 +126,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function selectAll(range: SelectedLineRange) {
     getSelection()?.removeAllRanges()
     report(range)
-    longText = lastSelection
+    partlyDrawnLines = lastSelection
   }
 
   createEffect(() => {

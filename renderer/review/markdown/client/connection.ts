@@ -5,7 +5,7 @@ import {
   MarkdownWorkerSupersededError,
   MarkdownWorkerUnavailableError
 } from "#renderer/review/markdown/client/errors.ts"
-import type { Question, WorkerAnswer } from "#renderer/review/markdown/protocol.ts"
+import type { WorkerQuestion, WorkerAnswer } from "#renderer/review/markdown/protocol.ts"
 
 const RESTARTS = 3
 const SILENCE_LIMIT_MS = 10_000
@@ -13,7 +13,7 @@ const SILENCE_LIMIT_MS = 10_000
 export type MarkdownWorker = Pick<Worker, "postMessage" | "terminate" | "onmessage" | "onmessageerror" | "onerror">
 
 interface Pending extends PromiseWithResolvers<WorkerAnswer> {
-  question: Question
+  question: WorkerQuestion
   repeated: boolean
 }
 
@@ -24,7 +24,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
   let restarts = 0
   let watchdog: number | undefined
 
-  async function ask<Type extends Question["type"]>(question: Question & { type: Type }) {
+  async function ask<Type extends WorkerQuestion["type"]>(question: WorkerQuestion & { type: Type }) {
     const entry = { question, repeated: false, ...Promise.withResolvers<WorkerAnswer>() }
     pending.set(question.id, entry)
     send(entry)

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
 import { heal } from "#renderer/review/markdown/dialect/heal.ts"
-import { type Cut, project } from "#renderer/review/markdown/dialect/projection.ts"
-import { convert } from "#renderer/review/markdown/worker/convert.ts"
+import { type ProjectionState, project } from "#renderer/review/markdown/dialect/projection.ts"
+import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"
 import { sampleAnswer } from "#renderer/test/answer.ts"
 
 /** Returns the HTML without its paragraph, and each formula as «its TeX». */
 async function read(text: string) {
-  const { html, formulas } = await convert(text)
+  const { html, formulas } = await convertMarkdown(text)
   const tex = (key: string) => /<annotation[^>]*>([^<]*)/.exec(formulas[key] ?? "")?.[1]?.trim()
   return html
     .replace(/<span data-formula="(\w+)"><\/span>/g, (_, key: string) => `«${tex(key)}»`)
@@ -72,7 +72,7 @@ test.for([
 })
 
 function stream(text: string, step: number) {
-  let cut: Cut | undefined
+  let cut: ProjectionState | undefined
   for (let end = step; end < text.length; end += step) cut = project(cut, text.slice(0, end), true)
   return project(cut, text, true)
 }
@@ -112,14 +112,14 @@ test.for(["a long dump of %j without a line break is parsed in time", "a*b, ", "
     const text = entry.repeat(180_000 / entry.length)
     const start = performance.now()
     project(undefined, text, true)
-    await convert(text)
+    await convertMarkdown(text)
     // The worker is replaced if it doesn't answer for that long.
     expect(performance.now() - start).toBeLessThan(10_000)
   }
 )
 
 test("a draft has neither highlighted code nor typeset formulas", async () => {
-  const { html, formulas } = await convert("若 $a<b$：\n\n```python\nprint(1)\n```", { isDraft: true })
+  const { html, formulas } = await convertMarkdown("若 $a<b$：\n\n```python\nprint(1)\n```", { isDraft: true })
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
     '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
     {}

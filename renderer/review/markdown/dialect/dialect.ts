@@ -6,7 +6,7 @@ import { drawingTags, htmlTags, isLink, linkedFile } from "#renderer/review/mark
 
 /** GitHub's markdown with formulas. Cutting and converting a text both use it, so they agree on where a block ends. */
 export const createDialect = (...more: MarkedExtension[]) =>
-  new Marked({ gfm: true, breaks: true }, math, chinese, notes, tags, definitions, files, ...more)
+  new Marked({ gfm: true, breaks: true }, math, chinese, footnotes, tags, definitions, fileLinks, ...more)
 
 /** Returns the top-level tokens and where each begins, without parsing inline content. */
 export function lexBlocks(text: string) {
@@ -40,7 +40,7 @@ const definitions: MarkedExtension = {
 }
 
 /** A footnote stays where it is written. Only its mark becomes a superscript, in the text and before the note. */
-const notes: MarkedExtension = {
+const footnotes: MarkedExtension = {
   extensions: [
     {
       name: "noteMark",
@@ -92,7 +92,7 @@ const isAllowed = (name: string, context: string) =>
   htmlTags.includes(name.toLowerCase()) || (drawingTags.includes(name.toLowerCase()) && /<\/svg>|<svg\s/.test(context))
 
 /** Accepts links to files as models write them: [终稿](论文 终稿.docx) and [第二章](D:\论文\二.tex). */
-const files: MarkedExtension = {
+const fileLinks: MarkedExtension = {
   tokenizer: {
     link(source) {
       const link = Tokenizer.prototype.link.call(this, source)

@@ -5,17 +5,17 @@ import { fenceLanguage, lexBlocks } from "#renderer/review/markdown/dialect/dial
 import { heal } from "#renderer/review/markdown/dialect/heal.ts"
 import {
   completedProjection,
-  continues,
+  beginsWith,
   type MarkdownProjection,
   type ProjectedBlock
 } from "#renderer/review/markdown/protocol.ts"
 
-export interface Cut extends MarkdownProjection {
+export interface ProjectionState extends MarkdownProjection {
   /** The link definitions so far, keyed by their label in brackets. */
   definitions: ReadonlyMap<string, { line: string; block: number }>
 }
 
-const nothing: Cut = { text: "", blocks: [], definitions: new Map() }
+const emptyState: ProjectionState = { text: "", blocks: [], definitions: new Map() }
 
 /**
  * A displayed formula may contain blank lines, so its parts look like paragraphs until it closes. This many blocks at
@@ -23,14 +23,14 @@ const nothing: Cut = { text: "", blocks: [], definitions: new Map() }
  */
 const FORMULA_REACH = 8
 
-export function project(previous: Cut | undefined, source: string, live: boolean): Cut {
+export function project(previous: ProjectionState | undefined, source: string, live: boolean): ProjectionState {
   const text = source.includes("\r") ? source.replace(/\r\n?/g, "\n") : source
-  const known = previous && continues(text, previous.text) ? previous : undefined
-  if (live) return extend(known ?? nothing, text)
-  return known ? finish(extend(known, text)) : { ...nothing, ...completedProjection(text) }
+  const known = previous && beginsWith(text, previous.text) ? previous : undefined
+  if (live) return extend(known ?? emptyState, text)
+  return known ? finish(extend(known, text)) : { ...emptyState, ...completedProjection(text) }
 }
 
-function extend(previous: Cut, text: string): Cut {
+function extend(previous: ProjectionState, text: string): ProjectionState {
   const suffix = text.slice(previous.text.length)
   const tail = previous.blocks.at(-1)
   if (tail?.mode === "code" && !tail.complete && tail.raw.includes("\n") && !closesFence(tail.raw, suffix)) {
@@ -40,7 +40,7 @@ function extend(previous: Cut, text: string): Cut {
 
   const settled = settledCount(previous.blocks)
   const unsettled = previous.blocks.slice(settled).map((block) => block.raw)
-  const pieces = cut(settled > 0 ? unsettled.join("") + suffix : text)
+  const pieces = splitBlocks(settled > 0 ? unsettled.join("") + suffix : text)
   const definitions = new Map([...previous.definitions].filter(([, { block }]) => block < settled))
   for (const [index, { token, raw }] of pieces.entries()) {
     const label = token?.type === "def" && `[${token.tag}]`
@@ -50,21 +50,23 @@ function extend(previous: Cut, text: string): Cut {
   let blocks = previous.blocks.slice(0, settled)
   if (linesOf(definitions) !== linesOf(previous.definitions)) {
     blocks = blocks.map((block) =>
-      block.mode === "code" ? block : reuse(block, prose(block.raw, "full", definitions))
+      block.mode === "code" ? block : reuse(block, proseBlock(block.raw, "full", definitions))
     )
   }
   for (const [index, { token, raw }] of pieces.entries()) {
     const last = index === pieces.length - 1
-    const block = token?.type === "code" ? code(token, raw, last) : prose(raw, last ? "live" : "full", definitions)
+    const block =
+      token?.type === "code" ? codeBlock(token, raw, last) : proseBlock(raw, last ? "live" : "full", definitions)
     blocks.push(reuse(previous.blocks[blocks.length], block))
   }
   return { text, blocks, definitions }
 }
 
-function finish(streamed: Cut): Cut {
+function finish(streamed: ProjectionState): ProjectionState {
   const tail = streamed.blocks.at(-1)
   if (!tail || tail.complete) return streamed
-  const finished = tail.mode === "code" ? { ...tail, complete: true } : prose(tail.raw, "full", streamed.definitions)
+  const finished =
+    tail.mode === "code" ? { ...tail, complete: true } : proseBlock(tail.raw, "full", streamed.definitions)
   return { ...streamed, blocks: streamed.blocks.with(-1, finished) }
 }
 
@@ -79,7 +81,7 @@ const opensFormula = (raw: string) =>
   raw.split("$$").length % 2 === 0 || raw.lastIndexOf("\\[") > raw.lastIndexOf("\\]")
 
 /** Returns one piece per token. The content of an HTML element stays in the piece that opens it. */
-function cut(text: string): { token: Token | undefined; raw: string }[] {
+function splitBlocks(text: string): { token: Token | undefined; raw: string }[] {
   const starts: { token: Token; start: number }[] = []
   let depth = 0
   for (const { token, start } of lexBlocks(text)) {
@@ -93,13 +95,13 @@ function cut(text: string): { token: Token | undefined; raw: string }[] {
   return starts.map(({ token, start }, index) => ({ token, raw: text.slice(start, starts[index + 1]?.start) }))
 }
 
-function prose(raw: string, mode: "full" | "live", definitions: Cut["definitions"]): ProjectedBlock {
+function proseBlock(raw: string, mode: "full" | "live", definitions: ProjectionState["definitions"]): ProjectedBlock {
   const folded = definitions.size > 0 ? raw.toLowerCase().replace(/\s+/g, " ") : ""
   const used = [...definitions].flatMap(([label, { line }]) => (folded.includes(label) ? [`${line}\n\n`] : []))
   return { mode, raw, src: used.join("") + (mode === "live" ? heal(raw) : raw) }
 }
 
-function code(token: Token, raw: string, last: boolean): ProjectedBlock {
+function codeBlock(token: Token, raw: string, last: boolean): ProjectedBlock {
   const language = fenceLanguage("lang" in token ? token.lang : undefined)
   if (last && isOpen(raw)) return { mode: "code", raw, src: openCode(raw), language }
   return { mode: "code", raw, src: "text" in token ? token.text : "", language, complete: true }
@@ -131,7 +133,8 @@ function openCode(raw: string) {
   return indent > 0 ? text.replace(new RegExp(`^ {1,${indent}}`, "gm"), "") : text
 }
 
-const linesOf = (definitions: Cut["definitions"]) => Array.from(definitions.values(), ({ line }) => line).join("\n")
+const linesOf = (definitions: ProjectionState["definitions"]) =>
+  Array.from(definitions.values(), ({ line }) => line).join("\n")
 
 const reuse = (known: ProjectedBlock | undefined, next: ProjectedBlock) =>
   known?.mode === next.mode && known.raw === next.raw && known.src === next.src && known.complete === next.complete

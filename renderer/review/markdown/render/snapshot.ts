@@ -1,5 +1,6 @@
 // Renders the blocks of a projection, each of them once.
 
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected } from "#renderer/review/markdown/client/errors.ts"
 import type { Conversion, MarkdownProjection, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
@@ -11,10 +12,9 @@ import {
   type RenderResult
 } from "#renderer/review/markdown/render/block.ts"
 import { sanitizeMarkdown } from "#renderer/review/markdown/render/sanitize.ts"
-import { createRecent } from "#renderer/review/recent.ts"
 
 /** Sanitized HTML of finished blocks by their source, for the whole page. */
-const conversions = createRecent<Conversion>(500)
+const conversions = createLRUCache<Conversion>(500)
 
 /** Returns the whole text at once: converted if that is cached, or else as it was written. */
 export function initialResult(text: string, owner: string): RenderResult {

@@ -1,11 +1,12 @@
 // Renders one growing text: cuts every version into blocks, converts the newest, and decides what to show meanwhile.
 
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import {
   completedProjection,
-  continues,
+  beginsWith,
   type MarkdownProjection,
   plainTokens,
   type ProjectedBlock
@@ -18,7 +19,6 @@ import {
   type RenderResult
 } from "#renderer/review/markdown/render/block.ts"
 import { createSnapshotRenderer, draftResult, initialResult } from "#renderer/review/markdown/render/snapshot.ts"
-import { createRecent } from "#renderer/review/recent.ts"
 
 interface Submission {
   text: string
@@ -35,7 +35,7 @@ const PLAIN_TEXT_DELAY_MS = 40
 const FIRST_PLAIN_TEXT_DELAY_MS = 300
 
 /** By cache key. A streamed answer that scrolls out of the list and back is formatted at once, at its former height. */
-const lastStreamed = createRecent<RenderResult>(20)
+const lastStreamed = createLRUCache<RenderResult>(20)
 let generations = 0
 
 /** A text that doesn't continue the previous one starts a new generation, and the old one's results are dropped. */
@@ -43,7 +43,7 @@ export function createMarkdownRenderQueue(show: Show) {
   let current: { last: Submission; generation: ReturnType<typeof createGeneration> } | undefined
 
   function submit(next: Submission) {
-    if (!current || current.last.cacheKey !== next.cacheKey || !continues(next.text, current.last.text)) {
+    if (!current || current.last.cacheKey !== next.cacheKey || !beginsWith(next.text, current.last.text)) {
       current?.generation.dispose()
       current = { last: next, generation: createGeneration(next, show) }
     }
@@ -126,7 +126,7 @@ const isConverted = (block: RenderedBlock) => (block.mode === "code" ? block.gen
 
 function rememberedResult({ text, cacheKey, live }: Submission) {
   const known = cacheKey ? lastStreamed.get(cacheKey) : undefined
-  return known && (live ? continues(text, known.text) : text === known.text) ? known : undefined
+  return known && (live ? beginsWith(text, known.text) : text === known.text) ? known : undefined
 }
 
 /** Returns undefined if a newer version has superseded this one, or the text as a single block if the worker fails. */
@@ -146,7 +146,7 @@ function pendingBlocks(result: RenderResult, projection: MarkdownProjection, own
   if (result.text === projection.text) return result.blocks
   return projection.blocks.map((block, index) => {
     const current = result.blocks[index]
-    const extended = current && continues(block.raw, current.raw) && extend(current, block)
+    const extended = current && beginsWith(block.raw, current.raw) && extend(current, block)
     if (extended) return extended
     const key = markdownBlockKey(owner, index, block)
     return block.mode === "code" ? plainCode(key, block) : plainProse(key, block.raw)
@@ -160,6 +160,6 @@ function extend(current: RenderedBlock, { mode, raw, src }: ProjectedBlock): Ren
     return { ...current, raw, tail: raw.slice(current.raw.length).trimEnd() }
   }
   const shown = [...current.stable, ...current.unstable].map(([text]) => text).join("")
-  if (mode !== "code" || !continues(src, shown)) return undefined
+  if (mode !== "code" || !beginsWith(src, shown)) return undefined
   return { ...current, raw, unstable: [...current.unstable, ...plainTokens(src.slice(shown.length))] }
 }

@@ -5,10 +5,10 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 import type { ProseBlock, RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { placeCitations } from "#renderer/review/markdown/screen/citations.ts"
 import { divideCode, ensureCodeWrapper, updateCodeBlock } from "#renderer/review/markdown/screen/code.ts"
-import { leaveOutFarPieces, rememberHeights } from "#renderer/review/markdown/screen/far.ts"
 import { markInlineCode } from "#renderer/review/markdown/screen/inline-code.ts"
 import { divideLongTexts } from "#renderer/review/markdown/screen/long-text.ts"
 import { HOSTS, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
+import { skipOffscreenPieces, rememberHeights } from "#renderer/review/markdown/screen/offscreen-pieces.ts"
 
 interface Shown {
   element: HTMLElement
@@ -50,7 +50,7 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
       unmountAll(surplus)
     }
     if (renumber) hooks.cite([...new Set(shown.flatMap((entry) => entry.cited))])
-    if (isFirst) stopWatching = leaveOutFarPieces(root, text())
+    if (isFirst) stopWatching = skipOffscreenPieces(root, text())
   }
 
   function appendEntry(): Shown {

@@ -1,8 +1,8 @@
 import { createSignal, Show, useContext } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { BarePopover } from "#renderer/kit/popup/popover.tsx"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
 import { useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
@@ -23,26 +23,26 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
   }
 
   return (
-    <PopoverV2
+    <BarePopover
       placement="top-start"
       gutter={6}
       open={isOpen()}
       onOpenChange={(open) => setOpen(open && !openSource(props.source))}
     >
-      <PopoverV2.Trigger
+      <BarePopover.Trigger
         class="markdown-citation-chip"
         aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}
         // The trigger would cancel the press, and the browser would then report the click as one by keyboard.
         on:pointerdown={(event) => event.stopPropagation()}
       >
         {props.number}
-      </PopoverV2.Trigger>
-      <PopoverV2.Portal>
-        <PopoverV2.Content class="markdown-citation-preview" tabIndex={0} onOpenAutoFocus={focusCard}>
+      </BarePopover.Trigger>
+      <BarePopover.Portal>
+        <BarePopover.Content class="markdown-citation-preview" tabIndex={0} onOpenAutoFocus={focusCard}>
           <Show when={props.source.library}>
-            {(name) => <small>{t("ui.citation.library", { name: translateSaid(t, name()) })}</small>}
+            {(name) => <small>{t("ui.citation.library", { name: translateMessage(t, name()) })}</small>}
           </Show>
-          <PopoverV2.Title class="markdown-citation-title">{props.source.title}</PopoverV2.Title>
+          <BarePopover.Title class="markdown-citation-title">{props.source.title}</BarePopover.Title>
           <Show when={byline()}>{(text) => <p>{text()}</p>}</Show>
           <Show when={props.source.source}>{(text) => <small>{text()}</small>}</Show>
           <Show when={props.source.excerpt}>{(text) => <blockquote>{text()}</blockquote>}</Show>
@@ -61,8 +61,8 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
               </a>
             )}
           </Show>
-        </PopoverV2.Content>
-      </PopoverV2.Portal>
-    </PopoverV2>
+        </BarePopover.Content>
+      </BarePopover.Portal>
+    </BarePopover>
   )
 }

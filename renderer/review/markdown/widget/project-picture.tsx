@@ -1,12 +1,12 @@
 import { createContext, createSignal, onMount, Show, untrack, useContext } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { getFilename } from "#renderer/kit/path.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { Picture } from "#renderer/review/artifact/picture.tsx"
 import { type ReadFile, readPicture } from "#renderer/review/artifact/pictures.ts"
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
-import { createRecent } from "#renderer/review/recent.ts"
 import "./project-picture.css"
 
 /** Reads a file of the project. If it is undefined, only the captions of pictures are shown. */
@@ -20,7 +20,7 @@ interface Size {
 const MAX_HEIGHT = 360
 
 /** Sizes by path. A picture that scrolls out and back has its place before it is loaded again. */
-const sizes = createRecent<Size>(200)
+const sizes = createLRUCache<Size>(200)
 
 /** A picture of the project with its caption, which is a link to the file. */
 export function ProjectPicture(props: { path: string; alt: string }) {
@@ -32,7 +32,7 @@ export function ProjectPicture(props: { path: string; alt: string }) {
   onMount(async () => {
     const { path } = props
     const isShown = read && artifactKind(path) === "image"
-    const address = isShown && (await readPicture(path, read).catch(failed(`read the picture ${path}`)))
+    const address = isShown && (await readPicture(path, read).catch(logFailure(`read the picture ${path}`)))
     if (address) setSource(address)
     else setSize(undefined)
   })

@@ -18,14 +18,14 @@ interface Options {
 /** The HTML of code, formulas and checkboxes. It is made before the rest, because some libraries load on demand. */
 const prepared = new WeakMap<object, string>()
 
-export async function convert(text: string, options: Options = {}): Promise<Conversion> {
+export async function convertMarkdown(text: string, options: Options = {}): Promise<Conversion> {
   const { isDraft = false, isStandalone = false, onProgress } = options
   const tokens = parser.lexer(text)
   const formulas: Record<string, string> = {}
   const all: Token[] = []
   parser.walkTokens(tokens, (token) => void all.push(token))
   for (const token of all) {
-    if (isTable(token)) alignFigures(token)
+    if (isTable(token)) alignNumericColumns(token)
     if (token.type === "code") {
       onProgress?.()
       const language = fenceLanguage(token.lang) ?? "text"
@@ -38,9 +38,9 @@ export async function convert(text: string, options: Options = {}): Promise<Conv
       prepared.set(token, escapeHTML(token.raw.trim()))
       continue
     }
-    const { typeset } = await import("#renderer/review/markdown/worker/formula.ts")
+    const { typesetFormula } = await import("#renderer/review/markdown/worker/formula.ts")
     const key = `${checksum(token.raw.trim())}`
-    const formula = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
+    const formula = typesetFormula(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
     formulas[key] = formula
     prepared.set(token, `<span data-formula="${key}">${isStandalone ? formula : ""}</span>`)
   }
@@ -77,13 +77,14 @@ async function codeHTML(code: string, language: string, isDraft: boolean) {
 const isTable = (token: Token): token is Tokens.Table => token.type === "table"
 
 /** Matches a number with its unit, significance stars and bracketed error, or a dash for a missing one. */
-const figure = /^[*$\s]*(?:[(<>≤≥≈~±+−¥€£-]*\s?\.?\d[\d\s.,%‰±()*†×^{}$eE+−\\-]*[a-zA-Z°℃]{0,3}\**|[—–/-]*|n\/?a)$/i
+const numericText =
+  /^[*$\s]*(?:[(<>≤≥≈~±+−¥€£-]*\s?\.?\d[\d\s.,%‰±()*†×^{}$eE+−\\-]*[a-zA-Z°℃]{0,3}\**|[—–/-]*|n\/?a)$/i
 
 /** Aligns columns of figures to the right, unless the table sets an alignment. The first column names the rows. */
-function alignFigures({ header, rows }: Tokens.Table) {
+function alignNumericColumns({ header, rows }: Tokens.Table) {
   for (const [column, head] of header.entries()) {
     const cells = rows.flatMap((row) => row[column] ?? [])
     if (column === 0 || head.align || !cells.some(({ text }) => /\d/.test(text))) continue
-    if (cells.every(({ text }) => figure.test(text))) for (const cell of [head, ...cells]) cell.align = "right"
+    if (cells.every(({ text }) => numericText.test(text))) for (const cell of [head, ...cells]) cell.align = "right"
   }
 }

@@ -1,11 +1,11 @@
 import katex, { ParseError } from "katex"
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 import { escapeHTML } from "#renderer/review/markdown/html.ts"
-import { createRecent } from "#renderer/review/recent.ts"
 
 /** Cached, as a growing block is converted again with every delta. */
-const cache = createRecent<string>(500)
+const cache = createLRUCache<string>(500)
 
-export function typeset(tex: string, display: boolean) {
+export function typesetFormula(tex: string, display: boolean) {
   const key = `${display}:${tex}`
   return cache.get(key) ?? cache.set(key, render(tex, display))
 }

@@ -2,7 +2,7 @@
 
 import type { GrammarState } from "shiki/core"
 import { languageNamed } from "#renderer/review/highlight/languages.ts"
-import { continues, type Highlighting, type HighlightToken } from "#renderer/review/markdown/protocol.ts"
+import { beginsWith, type Highlighting, type HighlightToken } from "#renderer/review/markdown/protocol.ts"
 
 export interface CodeStream {
   language: string
@@ -24,7 +24,7 @@ export async function highlightWhole(code: string, requested: string): Promise<H
 
 export async function highlightMore(previous: CodeStream | undefined, code: string, requested: string) {
   const { language, tokenize } = await chooseLanguage(languageNamed(requested.toLowerCase()))
-  const known = previous?.language === language && continues(code, previous.source) ? previous : undefined
+  const known = previous?.language === language && beginsWith(code, previous.source) ? previous : undefined
   const start = known?.source.length ?? 0
   const end = code.lastIndexOf("\n") + 1
   const finished = end > start ? tokenize(code.slice(start, end - 1), known?.state) : { lines: [], state: known?.state }

@@ -6,7 +6,7 @@ import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
 
 const BOLD = 2
 /** Longer lines are minified code or data, and some grammars take seconds for them. */
-const LONGEST_LINE = 2000
+const MAX_LINE_LENGTH = 2000
 /** A grammar compiles its patterns on its first line. With the default limit, a busy machine colors only half of it. */
 const LINE_LIMIT_MS = 5000
 
@@ -22,7 +22,12 @@ export async function loadTokenizer(lang: string) {
   const highlighter = await core
   if (!highlighter.getLoadedLanguages().includes(lang)) await highlighter.loadLanguage(grammar)
   return (code: string, state: GrammarState | undefined) => {
-    const options = { lang, theme: CODE_THEME, tokenizeMaxLineLength: LONGEST_LINE, tokenizeTimeLimit: LINE_LIMIT_MS }
+    const options = {
+      lang,
+      theme: CODE_THEME,
+      tokenizeMaxLineLength: MAX_LINE_LENGTH,
+      tokenizeTimeLimit: LINE_LIMIT_MS
+    }
     const { tokens, grammarState } = highlighter.codeToTokens(code, {
       ...options,
       ...(state && { grammarState: state })

@@ -1,18 +1,18 @@
 // The markdown worker: cuts, converts and highlights texts off the page's main thread.
 
-import { type Cut, project } from "#renderer/review/markdown/dialect/projection.ts"
+import { type ProjectionState, project } from "#renderer/review/markdown/dialect/projection.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import type {
   HighlightRequest,
   ProjectRequest,
-  Question,
+  WorkerQuestion,
   WorkerAnswer,
   WorkerRequest
 } from "#renderer/review/markdown/protocol.ts"
-import { convert } from "#renderer/review/markdown/worker/convert.ts"
+import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"
 import { type CodeStream, highlightMore, highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
-const projections = new Map<string, Cut>()
+const projections = new Map<string, ProjectionState>()
 /** Wrapped in objects, so that a request that ends after "dispose" writes into one that is no longer used. */
 const streams = new Map<string, { stream?: CodeStream }>()
 
@@ -27,13 +27,13 @@ addEventListener("message", ({ data: request }: MessageEvent<WorkerRequest>) => 
   projections.delete(request.key)
 })
 
-async function answer(request: Question) {
+async function answer(request: WorkerQuestion) {
   const { id } = request
   const onProgress = () => post({ type: "progress", id })
   try {
     if (request.type === "project") post({ type: "project", id, ...runProject(request) })
     else if (request.type === "parse")
-      post({ type: "parse", id, ...(await convert(request.text, { isDraft: request.isDraft, onProgress })) })
+      post({ type: "parse", id, ...(await convertMarkdown(request.text, { isDraft: request.isDraft, onProgress })) })
     else post({ type: "highlight", id, ...(await highlight(request)) })
   } catch (error) {
     post({ type: "error", id, message: error instanceof Error ? error.message : String(error) })

@@ -7,7 +7,7 @@ import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
-import { promptsArrived, stopSession } from "#renderer/prompt/send/send.ts"
+import { untilPromptsArrived, stopSession } from "#renderer/prompt/send/send.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
@@ -116,7 +116,7 @@ async function requestRevert(server: SendingServer, session: SessionAddress, mes
   const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
 
   if (server.sync.session.data.session_working(sessionID)) await halt(server, session)
-  await promptsArrived(sessionID)
+  await untilPromptsArrived(sessionID)
   for (const delayMs of RETRY_DELAYS_MS) {
     try {
       return await request()

@@ -3,13 +3,13 @@ import { page, userEvent } from "vitest/browser"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import { formatCommentNote } from "#renderer/prompt/send/comment-note.ts"
 import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
-import { button, intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { button, interceptFetch, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { userMessages } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 
-async function withThreeTurns(onRevert: Parameters<typeof intercepting>[1] = (pass) => pass()) {
+async function withThreeTurns(onRevert: Parameters<typeof interceptFetch>[1] = (pass) => pass()) {
   const server = await startServer()
   const sessionID = await createSession(server)
   for (const text of ["一", "二", "三"]) {
@@ -17,7 +17,7 @@ async function withThreeTurns(onRevert: Parameters<typeof intercepting>[1] = (pa
     await server.client.session.prompt({ sessionID, parts: [{ type: "text", text }] })
   }
   const ids = (await userMessages(server, sessionID)).map(({ info }) => info.id)
-  const platform = createTestPlatform({ fetch: intercepting(/^POST .*\/revert$/, onRevert) })
+  const platform = createTestPlatform({ fetch: interceptFetch(/^POST .*\/revert$/, onRevert) })
   const window = await openDocks(server, sessionID, { platform })
   const point = () => ids.indexOf(window.sync().data.info[sessionID]?.revert?.messageID ?? "")
   return { ...window, server, sessionID, ids, point }
@@ -119,7 +119,7 @@ test("undoing a message that is still being sent waits until the server has rece
   const gate = Promise.withResolvers<void>()
   const server = await startServer()
   const sessionID = await createSession(server)
-  const fetch = intercepting(/^POST .*\/prompt_async$/, (pass) => gate.promise.then(pass))
+  const fetch = interceptFetch(/^POST .*\/prompt_async$/, (pass) => gate.promise.then(pass))
   const window = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
   window.type("请读这份扫描件")
   await page.getByRole("textbox").click()

@@ -31,8 +31,8 @@ type Kind = "revert" | "restore"
 interface Move {
   kind: Kind
   /** Resolves when the server has moved the revert point, or has refused. Files may still be restored then. */
-  ended: Promise<boolean>
-  over: Promise<void>
+  outcome: Promise<boolean>
+  finished: Promise<void>
 }
 
 /** The running operation of each session. Kept here because it continues after its page is closed. */
@@ -49,7 +49,7 @@ export function createRevertActions(input: {
   const prompt = usePrompt()
   const keepTyped = useKeepTyped()
   const { t } = useLanguage()
-  const returnComments = useReturnedComments()
+  const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
 
   const sessionID = () => params.id ?? ""
@@ -90,15 +90,15 @@ export function createRevertActions(input: {
   }
 
   /** Keeps the typed text for the history, unless an earlier revert has put it into the editor. */
-  function keepOwn(state: PromptState) {
+  function keepTypedText(state: PromptState) {
     const typed = clonePromptParts(state.current())
     if (state.dirty() && !turns().some((id) => arePromptsEqual(typed, promptOf(id)))) keepTyped(typed)
   }
 
   function showInEditor(state: PromptState, messageID: string | undefined) {
     if (messageID && !sync().data.part[messageID]) return
-    keepOwn(state)
-    returnComments(partsOf(messageID))
+    keepTypedText(state)
+    restoreComments(partsOf(messageID))
     if (!messageID) return state.reset()
     state.setMode(commandOf(messageID) === undefined ? "normal" : "shell")
     const parts = promptOf(messageID)
@@ -114,8 +114,8 @@ export function createRevertActions(input: {
     const earlierID = staged()?.messageID
     if (moving()) return
     const outcome = Promise.withResolvers<boolean>()
-    const over = Promise.withResolvers<void>()
-    updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise, over: over.promise }))
+    const finished = Promise.withResolvers<void>()
+    updateMoves((draft) => (draft[session.sessionID] = { kind, outcome: outcome.promise, finished: finished.promise }))
     input.onMove()
     await moveRevertPoint(
       {
@@ -133,9 +133,9 @@ export function createRevertActions(input: {
     )
     // Has no effect if `onMoved` was called.
     outcome.resolve(false)
-    if (!(await outcome.promise) && !keepPrompt) owner.run(() => returnComments(partsOf(earlierID)))
+    if (!(await outcome.promise) && !keepPrompt) owner.run(() => restoreComments(partsOf(earlierID)))
     updateMoves((draft) => delete draft[session.sessionID])
-    over.resolve()
+    finished.resolve()
   }
 
   /** Whether the app was killed while files were being restored. Reverting to the same point again completes that. */
@@ -151,7 +151,7 @@ export function createRevertActions(input: {
   async function redo() {
     // A redo may follow while the undo is still running.
     const session = sessionID()
-    if (moving()?.kind === "revert") await moving()?.over
+    if (moving()?.kind === "revert") await moving()?.finished
     if (session !== sessionID()) return
     const nextBoundary = boundary() + 1
     if (canRedo()) await move("restore", nextBoundary, { keepPrompt: nextBoundary < turns().length, follow: true })
@@ -168,7 +168,7 @@ export function createRevertActions(input: {
     if (index >= 0) await move("restore", index + 1)
   }
 
-  const setAside = createMemo(() =>
+  const revertedTurns = createMemo(() =>
     (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
       id,
       // A compaction is a turn without a text by the user.
@@ -179,7 +179,7 @@ export function createRevertActions(input: {
   )
   const dock: RevertDock = {
     get items() {
-      return setAside()
+      return revertedTurns()
     },
     get restoring() {
       return moving()?.kind === "restore"
@@ -203,8 +203,8 @@ export function createRevertActions(input: {
     canRedo,
     revert,
     restore,
-    revertDock: () => (setAside().length > 0 ? dock : undefined),
-    pendingMove: () => moving()?.ended
+    revertDock: () => (revertedTurns().length > 0 ? dock : undefined),
+    pendingMove: () => moving()?.outcome
   }
 }
 
@@ -212,7 +212,7 @@ export function createRevertActions(input: {
 const RETURNED = "returned:"
 
 /** Restores the comments of a reverted message, both in their files and in the prompt. */
-function useReturnedComments() {
+function useRestoreComments() {
   const { context } = usePrompt()
   const comments = useComments()
 

@@ -26,7 +26,7 @@ const NOTHING: SessionBill = {
 
 const SETTLE_MS = 500
 const POLL_MS = 15_000
-const MOST_DOUBLINGS = 3
+const MAX_DOUBLINGS = 3
 
 export const { provider: SessionBillingProvider, useOptional: useSessionBilling } = createSimpleContext({
   name: "SessionBilling",
@@ -62,7 +62,7 @@ function createSessionBilling(props: Props) {
       .catch((error: unknown) => console.warn("Could not ask what the session has cost", error))
     isAsking = false
     if (!isFresh()) return refresh()
-    failures = answer?.ok ? 0 : Math.min(failures + 1, MOST_DOUBLINGS)
+    failures = answer?.ok ? 0 : Math.min(failures + 1, MAX_DOUBLINGS)
     setReport(answer?.ok ? answer.value : undefined)
     setFailed(!answer?.ok)
     schedule(POLL_MS * 2 ** failures)

@@ -6,7 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
@@ -59,7 +59,7 @@ export function SessionPermissionDock(props: {
     // Where an import goes is said by the program, all else by the assistant.
     const { destination } = props.request.metadata
     return permissionSubjects(props.request, title()).map((subject) =>
-      subject === destination ? translateSaid(t, subject) : subject
+      subject === destination ? translateMessage(t, subject) : subject
     )
   }
 

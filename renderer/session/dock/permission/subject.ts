@@ -22,13 +22,13 @@ const DESCRIBED = [
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
-  const known = DESCRIBED.find((name) => name === request.permission) ?? productAsk(request)?.purpose
+  const known = DESCRIBED.find((name) => name === request.permission) ?? describeProductRequest(request)?.purpose
   return known && (`session.permission.wants.${known}` as const)
 }
 
 /** Shows a command as a whole, because its patterns lack the pipes and redirections. */
 export function permissionSubjects(request: PermissionRequest, title?: string) {
-  const product = productAsk(request, title)
+  const product = describeProductRequest(request, title)
   if (product) return product.subjects
   const { permission, patterns, metadata } = request
   const named = patterns.filter((pattern) => pattern !== "*")
@@ -107,7 +107,7 @@ const DETAILS = [
 ]
 
 /** Returns undefined if another tool asks. `title` is the title of the tool's card. */
-function productAsk({ permission, patterns, metadata }: PermissionRequest, title?: string) {
+function describeProductRequest({ permission, patterns, metadata }: PermissionRequest, title?: string) {
   const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
   if (!purpose) return undefined
   const parameters = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }

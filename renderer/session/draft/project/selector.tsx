@@ -2,7 +2,7 @@ import { For, Show } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ProjectAvatar } from "#renderer/kit/display/project-avatar.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
@@ -31,10 +31,10 @@ export function PromptProjectSelector(props: Props) {
   }
 
   return (
-    <MenuV2 placement="bottom-start" open={props.controller.open()} onOpenChange={props.controller.setOpen}>
+    <Menu placement="bottom-start" open={props.controller.open()} onOpenChange={props.controller.setOpen}>
       <ProjectTrigger controller={props.controller} />
-      <MenuV2.Portal>
-        <MenuV2.Content
+      <Menu.Portal>
+        <Menu.Content
           id="prompt-project-menu"
           // Returns the focus to the search field, because the menu takes it when it opens and when the pointer leaves
           // an option.
@@ -69,11 +69,11 @@ export function PromptProjectSelector(props: Props) {
             </Show>
           </div>
           <ProjectOptions controller={props.controller} />
-          <MenuV2.Separator />
+          <Menu.Separator />
           <AddAction controller={props.controller} />
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+        </Menu.Content>
+      </Menu.Portal>
+    </Menu>
   )
 }
 
@@ -97,7 +97,7 @@ function ProjectTrigger(props: Props) {
   }
 
   return (
-    <MenuV2.Trigger
+    <Menu.Trigger
       as={Button}
       variant="ghost"
       size="compact"
@@ -109,7 +109,7 @@ function ProjectTrigger(props: Props) {
     >
       <CurrentPlace controller={props.controller} />
       <Icon name="chevron-down" size="small" />
-    </MenuV2.Trigger>
+    </Menu.Trigger>
   )
 }
 
@@ -133,27 +133,27 @@ function ProjectOptions(props: Props) {
   const projectsOf = (key: string) => props.controller.projects().filter(({ server }) => server?.key === key)
 
   const item = (project: PromptProject) => (
-    <MenuV2.RadioItem
+    <Menu.RadioItem
       value={projectKey(project)}
       title={project.worktree}
       onSelect={() => props.controller.select(project)}
       {...highlighted(props.controller, projectKey(project))}
     >
       <ProjectName project={project} />
-    </MenuV2.RadioItem>
+    </Menu.RadioItem>
   )
 
   return (
-    <MenuV2.RadioGroup data-slot="project-options" value={props.controller.selectedValue()}>
+    <Menu.RadioGroup data-slot="project-options" value={props.controller.selectedValue()}>
       <Show when={props.controller.showManaged()}>
-        <MenuV2.RadioItem
+        <Menu.RadioItem
           value={MANAGED_KEY}
           onSelect={props.controller.selectManaged}
           {...highlighted(props.controller, MANAGED_KEY)}
         >
           <Icon name="comment" />
           {t("quorvel.mode.managed")}
-        </MenuV2.RadioItem>
+        </Menu.RadioItem>
       </Show>
       <Show
         when={props.controller.servers().length > 1}
@@ -161,17 +161,17 @@ function ProjectOptions(props: Props) {
       >
         <For each={props.controller.servers().filter(({ key }) => projectsOf(key).length > 0)}>
           {(server) => (
-            <MenuV2.Group>
-              <MenuV2.GroupLabel>{server.name}</MenuV2.GroupLabel>
+            <Menu.Group>
+              <Menu.GroupLabel>{server.name}</Menu.GroupLabel>
               <For each={projectsOf(server.key)}>{item}</For>
-            </MenuV2.Group>
+            </Menu.Group>
           )}
         </For>
       </Show>
       <Show when={props.controller.projects().length === 0 && !props.controller.showManaged()}>
         <p role="status">{t("session.new.project.noMatch")}</p>
       </Show>
-    </MenuV2.RadioGroup>
+    </Menu.RadioGroup>
   )
 }
 
@@ -187,27 +187,27 @@ function AddAction(props: Props) {
     <Show
       when={props.controller.servers().length > 1}
       fallback={
-        <MenuV2.Item onSelect={() => props.controller.add()} {...highlighted(props.controller, ADD_KEY)}>
+        <Menu.Item onSelect={() => props.controller.add()} {...highlighted(props.controller, ADD_KEY)}>
           <Label />
-        </MenuV2.Item>
+        </Menu.Item>
       }
     >
-      <MenuV2.Sub>
-        <MenuV2.SubTrigger
+      <Menu.Sub>
+        <Menu.SubTrigger
           {...highlighted(props.controller, ADD_KEY)}
           // The menu opens a submenu only for a focused entry, so the default behaviour isn't prevented here.
           onPointerMove={() => props.controller.setActive(ADD_KEY)}
         >
           <Label />
-        </MenuV2.SubTrigger>
-        <MenuV2.Portal>
-          <MenuV2.SubContent>
+        </Menu.SubTrigger>
+        <Menu.Portal>
+          <Menu.SubContent>
             <For each={props.controller.servers()}>
-              {(server) => <MenuV2.Item onSelect={() => props.controller.add(server.key)}>{server.name}</MenuV2.Item>}
+              {(server) => <Menu.Item onSelect={() => props.controller.add(server.key)}>{server.name}</Menu.Item>}
             </For>
-          </MenuV2.SubContent>
-        </MenuV2.Portal>
-      </MenuV2.Sub>
+          </Menu.SubContent>
+        </Menu.Portal>
+      </Menu.Sub>
     </Show>
   )
 }

@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PreparationFailure } from "#renderer/session/draft/readiness/preparation.ts"
 import type { NewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
@@ -18,9 +18,9 @@ export function NewSessionReadinessStatus(props: { readiness: NewSessionReadines
   return (
     <>
       <Show when={isWaiting()}>
-        <LoadingStatusV2>
+        <LoadingStatus>
           {t(state().phase === "connecting" ? "quorvel.sessions.connecting" : "quorvel.sessions.preparing")}
-        </LoadingStatusV2>
+        </LoadingStatus>
       </Show>
       <Show when={state().error}>
         {(code) => <FailureLine onRetry={props.readiness.retry}>{describe(code())}</FailureLine>}

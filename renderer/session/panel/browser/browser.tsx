@@ -2,9 +2,9 @@
 
 import { createEffect, createMemo, createSignal, createUniqueId, Match, Switch } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionFilePanelV2 } from "#renderer/review/panel/shell.tsx"
-import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
-import { SessionFileListV2 } from "#renderer/review/tree/file-tree-list.tsx"
+import { SessionFilePanel } from "#renderer/review/panel/shell.tsx"
+import { SessionReviewSidebar } from "#renderer/review/panel/sidebar.tsx"
+import { SessionFileList } from "#renderer/review/tree/file-tree-list.tsx"
 import { createFileSearch } from "#renderer/session/panel/browser/search.ts"
 import { DirectoryTree } from "#renderer/session/panel/browser/tree.tsx"
 import { ActiveFile } from "#renderer/session/panel/file/active.tsx"
@@ -21,9 +21,9 @@ export function SessionFileBrowserTab(props: { panel: PanelController }) {
   const { t } = useLanguage()
   const path = createMemo(() => file.pathFromTab(props.panel.activeFileTab() ?? ""))
   return (
-    <SessionFilePanelV2 sidebar={<Sidebar panel={props.panel} active={path()} />}>
+    <SessionFilePanel sidebar={<Sidebar panel={props.panel} active={path()} />}>
       <ActiveFile panel={props.panel} fallback={<ChooseFileNotice title={t("command.file.open")} />} />
-    </SessionFilePanelV2>
+    </SessionFilePanel>
   )
 }
 
@@ -54,7 +54,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
   }
 
   return (
-    <SessionReviewV2Sidebar
+    <SessionReviewSidebar
       open={props.active === undefined || state().sidebarOpened()}
       transition={state().sidebarTransition()}
       title={placeName(project(), t)}
@@ -84,7 +84,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
           <Note>{t("palette.failed")}</Note>
         </Match>
         <Match when={search.files().length > 0}>
-          <SessionFileListV2
+          <SessionFileList
             id={resultsID}
             optionID={optionID}
             files={search.files()}
@@ -96,6 +96,6 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
           />
         </Match>
       </Switch>
-    </SessionReviewV2Sidebar>
+    </SessionReviewSidebar>
   )
 }

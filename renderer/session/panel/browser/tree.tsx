@@ -1,6 +1,6 @@
 import { createEffect, Match, on, Switch } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { type FileTreeProps, FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { type FileTreeProps, FileTree } from "#renderer/review/tree/tree.tsx"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -14,7 +14,7 @@ export function DirectoryTree(props: Omit<FileTreeProps, "allowed">) {
   return (
     <Switch fallback={<Loading />}>
       <Match when={tree.children("").length > 0}>
-        <FileTreeV2 {...props} />
+        <FileTree {...props} />
       </Match>
       <Match when={tree.state("")?.error}>
         <Failure onRetry={() => void tree.refresh("")}>{t("session.files.listFailed")}</Failure>

@@ -11,7 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
 import { createScrollSync } from "#renderer/session/panel/file/scroll.ts"
-import { withText } from "#renderer/session/panel/file/text.ts"
+import { decodeFileText } from "#renderer/session/panel/file/text.ts"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useLineComments } from "#renderer/session/review/comments.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
@@ -34,7 +34,7 @@ export function SessionFileView(props: FileViewProps) {
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const content = createMemo(() => {
     const read = file.get(props.path)?.content
-    return read && withText(props.path, read)
+    return read && decodeFileText(props.path, read)
   })
   // Code needs no preview, which would show the same lines without the comments.
   const isOwnPreview = () => isPlain() && content()?.type === "text"

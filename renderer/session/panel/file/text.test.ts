@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { withText } from "#renderer/session/panel/file/text.ts"
+import { decodeFileText } from "#renderer/session/panel/file/text.ts"
 
 test.for([
   ["正文.tex", "1tDOxA==", "中文"],
@@ -11,5 +11,5 @@ test.for([
   ["图.png", "1tDOxA==", undefined]
 ] as const)("the file %s with the bytes %s is decoded as %s", ([path, content, text]) => {
   const file = { type: "binary", encoding: "base64", content, mimeType: "text/plain" } as const
-  expect(withText(path, file)).toEqual(text === undefined ? file : { type: "text", content: text })
+  expect(decodeFileText(path, file)).toEqual(text === undefined ? file : { type: "text", content: text })
 })

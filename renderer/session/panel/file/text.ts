@@ -5,7 +5,7 @@ import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
 /** Decodes texts in old Chinese encodings, which arrive as bytes. Returns other content unchanged. */
-export function withText(path: string, content: FileContent): FileContent {
+export function decodeFileText(path: string, content: FileContent): FileContent {
   const isLarge = content.omittedSize !== undefined || content.content.length > MAX_SHOWN_BYTES
   if (content.type === "text" || isLarge || !holdsText(path)) return content
   const text = decodeText(artifactBytes(content))

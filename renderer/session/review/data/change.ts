@@ -27,7 +27,7 @@ export function listChanges(
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
-      file: fromDirectory(directories, file),
+      file: toSessionPath(directories, file),
       repositoryPath: file,
       additions,
       deletions,
@@ -50,7 +50,7 @@ export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
 
 /** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
-export function fromDirectory({ directory, worktree }: Directories, file: string) {
+export function toSessionPath({ directory, worktree }: Directories, file: string) {
   const here = normalizePath(directory)
   const root = normalizePath(worktree)
   if (!root || !here.startsWith(`${root}/`)) return file

@@ -3,7 +3,7 @@
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
-import { parseChangeAside } from "#renderer/review/diff/aside.ts"
+import { parseChangeAsync } from "#renderer/review/diff/parse-async.ts"
 import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
 import { type Change, lacksLines } from "#renderer/session/review/data/change.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
@@ -37,10 +37,10 @@ export function createShownDiff(review: Review, path: string) {
     if (next !== record && !loading() && !failure() && next.patch === change().patch) return
     // If the file can't be read, the changes are shown without the lines between them.
     let failed: unknown
-    const readFailed = (error: unknown) => void (failed = logged(error))
+    const readFailed = (error: unknown) => void (failed = logLoadFailure(error))
     const parsed =
       wholeDiffs.get(next) ??
-      (await parseChangeAside({ path, patch: next.patch, text: await readText(next).catch(readFailed) }, signal))
+      (await parseChangeAsync({ path, patch: next.patch, text: await readText(next).catch(readFailed) }, signal))
     if (!parsed.isPartial) wholeDiffs.set(next, parsed)
     if (signal.aborted) return
     batch(() => {
@@ -62,7 +62,7 @@ export function createShownDiff(review: Review, path: string) {
     setLoading(false)
   }
 
-  function logged(error: unknown) {
+  function logLoadFailure(error: unknown) {
     console.warn("[session-review] failed to load the diff of a file", { path, error })
     return error
   }
@@ -71,7 +71,7 @@ export function createShownDiff(review: Review, path: string) {
     on([listed, attempt], ([record]) => {
       const replaced = new AbortController()
       onCleanup(() => replaced.abort())
-      load(record, replaced.signal).catch((error) => replaced.signal.aborted || finish(logged(error)))
+      load(record, replaced.signal).catch((error) => replaced.signal.aborted || finish(logLoadFailure(error)))
     })
   )
   return { change, fileDiff, loading, failure, retry: () => retry() }

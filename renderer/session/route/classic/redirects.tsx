@@ -26,7 +26,7 @@ export const ClassicTargetRedirect = () => (
 function SessionRedirect(props: Target) {
   const sync = useServerSync()
   const sdk = useServerSDK()
-  const goTo = useConversationPlace()
+  const goTo = useClassicNavigate()
   const lineage = createSessionLineage(
     () => props.sessionID,
     () => sync().session.lineage,
@@ -59,7 +59,7 @@ export function ClassicDraftRedirect() {
 const hrefOf = (session: Parameters<typeof tabHref>[0] | undefined) => (session ? tabHref(session) : "/")
 
 function DraftRedirect(props: { draft: DraftTab }) {
-  const goTo = useConversationPlace()
+  const goTo = useClassicNavigate()
   createEffect(() => goTo(props.draft.server, legacyNewSessionHref(props.draft.directory, props.draft.draftID)))
   return null
 }
@@ -68,7 +68,7 @@ function DraftRedirect(props: { draft: DraftTab }) {
  * Returns a function that navigates to a classic address. It activates the server first, because the address doesn't
  * contain it.
  */
-export function useConversationPlace() {
+export function useClassicNavigate() {
   const server = useServer()
   const navigate = useNavigate()
   // Uses one transition. Otherwise the page of the previous server would be created again for a moment.

@@ -8,7 +8,7 @@ import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { Page } from "#renderer/session/page/session-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
-import { useConversationPlace } from "#renderer/session/route/classic/redirects.tsx"
+import { useClassicNavigate } from "#renderer/session/route/classic/redirects.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { SessionProviders } from "#renderer/session/route/session.tsx"
 import { useViewedNotices } from "#renderer/session/route/viewed.ts"
@@ -59,7 +59,7 @@ function SessionWatch() {
  */
 function followMovedDraft() {
   const tabs = useTabs()
-  const goTo = useConversationPlace()
+  const goTo = useClassicNavigate()
   const query = useQueryText()
   const draft = createMemo(() => {
     const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
@@ -81,7 +81,7 @@ function followMovedDraft() {
 function ResumeBegunDraft() {
   const params = useParams<{ id?: string }>()
   const query = useQueryText()
-  const goTo = useConversationPlace()
+  const goTo = useClassicNavigate()
   const sdk = useSDK()
   const server = useServer()
   const tabs = useTabs()

@@ -36,7 +36,7 @@ export function createConversations(
         loaded.set(sessionID, list)
         const from = list.findIndex(({ id }) => id === items[0]?.id)
         const asked = before === undefined && from >= 0 ? list.slice(from) : items
-        const page = project(sessionID, list, asked)
+        const page = convertMessages(sessionID, list, asked)
         dropStaleParts(page)
         return { items: page, cursor }
       }
@@ -131,7 +131,7 @@ export function createConversations(
 const isOfConversation = (event: CurrentEvent): event is Extract<CurrentEvent, ConversationEvent> =>
   event.type.startsWith("session.")
 
-function project(sessionID: string, list: Messages, asked: Messages) {
+function convertMessages(sessionID: string, list: Messages, asked: Messages) {
   return normalizeSessionMessages(sessionID, list, new Set(asked.map(({ id }) => id)))
 }
 

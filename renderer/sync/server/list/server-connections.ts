@@ -83,7 +83,7 @@ function createServer(props: ServerProps) {
     })
 
   /** Replaces the entry of a server after `store` has saved its new address. */
-  const succeed = (former: ServerKey, next: ServerKey) =>
+  const replace = (former: ServerKey, next: ServerKey) =>
     batch(() => {
       if (key() === former) setActive(next)
       remove(former)
@@ -123,7 +123,7 @@ function createServer(props: ServerProps) {
     isRemovable: (of: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === of),
     store,
     add,
-    succeed,
+    replace,
     remove,
     projects: { ...createServerProjects(scope, [record, update]), forServer }
   }

@@ -15,7 +15,7 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 /** Can be opened while the command runs, to follow its output. */
 export function ShellCard(props: ToolRendererProps) {
   const { t } = useI18n()
-  const pendingAtBirth = untrack(() => isPending(props.status))
+  const wasPending = untrack(() => isPending(props.status))
   // A failed command is still a completed call. The exit code is null if the command was stopped.
   const failure = () => {
     const code = props.metadata["exit"]
@@ -26,7 +26,7 @@ export function ShellCard(props: ToolRendererProps) {
     <>
       <ToolTitle title={t("ui.tool.shell")} pending={isPending(props.status)} />
       <Show when={!open() && textOf(props.input["command"])}>
-        {(command) => <ShellSubmessage text={command()} animate={pendingAtBirth} />}
+        {(command) => <ShellSubmessage text={command()} animate={wasPending} />}
       </Show>
       <Show when={failure()}>{(text) => <span data-slot="tool-failure">{text()}</span>}</Show>
     </>

@@ -1,5 +1,5 @@
 import { createMemo, Show } from "solid-js"
-import { SessionProgressIndicatorV2 } from "#renderer/kit/display/session-progress.tsx"
+import { SessionProgressIndicator } from "#renderer/kit/display/session-progress.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -46,7 +46,7 @@ export function TaskCard(props: ToolRendererProps) {
     <>
       <span data-slot="task-agent" style={{ "--task-agent-color": agent().color }}>
         <Show when={isPending(props.status)} fallback={<Icon name="subagent" size="small" />}>
-          <SessionProgressIndicatorV2 size={14} />
+          <SessionProgressIndicator size={14} />
         </Show>
       </span>
       <ToolTitle title={title()} subtitle={subtitle()} />

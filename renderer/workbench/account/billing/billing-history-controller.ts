@@ -2,7 +2,7 @@ import { createEffect, createMemo, createSignal, on } from "solid-js"
 import type { CoinHistory } from "#common/cloud/coins.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -37,7 +37,7 @@ export function createBillingHistory() {
   async function readAccount(isFresh: () => boolean) {
     if (!platform.coins) return setError("quorvel.billing.desktopRequired")
     setError(undefined)
-    const answer = await platform.coins.billingHistory(1).catch(failed("read the coin history"))
+    const answer = await platform.coins.billingHistory(1).catch(logFailure("read the coin history"))
     if (!isFresh()) return
     return answer?.ok ? setHistory(answer.value) : setError("quorvel.billing.unavailable")
   }

@@ -2,7 +2,7 @@
 
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -13,10 +13,10 @@ import {
   type BillingRow,
   bookingRow,
   chargeRow,
-  inGroup,
+  isInGroup,
   LEDGER_GROUPS,
   type LedgerGroup,
-  shortened
+  excerptOf
 } from "#renderer/workbench/account/billing/billing-rows.ts"
 import "./billing-history-dialog.css"
 
@@ -36,15 +36,15 @@ export default function BillingHistoryDialog() {
       <DialogBody>
         <Show when={billing.session}>
           <SessionBillingSummary />
-          <SegmentedControlV2
+          <SegmentedControl
             fullWidth
             aria-label={t("quorvel.billing.scopeLabel")}
             value={billing.scope()}
             onChange={billing.choose}
           >
-            <SegmentedControlItemV2 value="session">{t("quorvel.billing.scopeSession")}</SegmentedControlItemV2>
-            <SegmentedControlItemV2 value="account">{t("quorvel.billing.scopeAccount")}</SegmentedControlItemV2>
-          </SegmentedControlV2>
+            <SegmentedControlItem value="session">{t("quorvel.billing.scopeSession")}</SegmentedControlItem>
+            <SegmentedControlItem value="account">{t("quorvel.billing.scopeAccount")}</SegmentedControlItem>
+          </SegmentedControl>
         </Show>
         <div data-slot="billing-intro">
           {t(ofSession() ? "quorvel.billing.sessionIntro" : "quorvel.billing.intro")}
@@ -82,22 +82,22 @@ function AccountBookings(props: ScopeProps) {
   const { t } = useLanguage()
   const [group, setGroup] = createSignal<LedgerGroup>("all")
   const rows = createMemo(() =>
-    (props.billing.history()?.items ?? []).filter((item) => inGroup(item, group())).map((item) => bookingRow(item, t))
+    (props.billing.history()?.items ?? []).filter((item) => isInGroup(item, group())).map((item) => bookingRow(item, t))
   )
   const isPartial = () => Object.values(props.billing.history()?.sources ?? {}).includes(false)
   const empty = () => t(props.billing.isLoading() ? "quorvel.billing.fetching" : "quorvel.billing.empty")
   return (
     <>
-      <SegmentedControlV2
+      <SegmentedControl
         fullWidth
         aria-label={t("quorvel.billing.filterLabel")}
         value={group()}
         onChange={(next) => next && setGroup(next)}
       >
         <For each={LEDGER_GROUPS}>
-          {(id) => <SegmentedControlItemV2 value={id}>{t(`quorvel.billing.group.${id}`)}</SegmentedControlItemV2>}
+          {(id) => <SegmentedControlItem value={id}>{t(`quorvel.billing.group.${id}`)}</SegmentedControlItem>}
         </For>
-      </SegmentedControlV2>
+      </SegmentedControl>
       <Show when={isPartial()}>
         <Notice variant="warning" text={t("quorvel.billing.partial")} />
       </Show>
@@ -136,7 +136,7 @@ function BillingList(props: { rows: readonly BillingRow[]; empty: string | undef
                 <span data-slot="amount" class={row().direction}>
                   {row().amount}
                 </span>
-                <Show when={shortened(row().description)} fallback={<small>{row().description}</small>}>
+                <Show when={excerptOf(row().description)} fallback={<small>{row().description}</small>}>
                   {(beginning) => (
                     <details>
                       <summary>

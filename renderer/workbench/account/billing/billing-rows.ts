@@ -19,7 +19,7 @@ export const LEDGER_GROUPS = ["all", "quorvel", "lambrek", "orrinford"] as const
 
 const DETAILS = ["inputTokens", "outputTokens", "cachedTokens", "textCoins", "imageCoins", "refundedCoins"] as const
 
-export function inGroup({ ledger, source }: Pick<CoinBooking, "ledger" | "source">, group: LedgerGroup) {
+export function isInGroup({ ledger, source }: Pick<CoinBooking, "ledger" | "source">, group: LedgerGroup) {
   const orrinford = ledger === "orrinford" || source.includes("Orrinford")
   const lambrek = ledger === "account" && /lambrek|写作|latex/i.test(source)
   return { all: true, orrinford, lambrek, quorvel: !orrinford && !lambrek }[group]
@@ -50,7 +50,7 @@ export function chargeRow(entry: BillingEntry, t: Translator["t"], locale: strin
 }
 
 /** Returns the beginning of a long description, and undefined for a short one. */
-export function shortened(description: string) {
+export function excerptOf(description: string) {
   if (description.length <= 72) return undefined
   return `${description.slice(0, 50).replace(/[\uD800-\uDBFF]$/, "")}…`
 }

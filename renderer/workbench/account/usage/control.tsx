@@ -6,13 +6,13 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
 import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import { createQuota, type Quota } from "#renderer/workbench/account/usage/quota-controller.ts"
 import "./control.css"
 
 const BillingHistoryDialog = lazy(() => import("#renderer/workbench/account/billing/billing-history-dialog.tsx"))
 
-export function PromptQuotaControl(props: { controller: PromptInputV2Controller }) {
+export function PromptQuotaControl(props: { controller: PromptController }) {
   const quota = createQuota(() => props.controller)
   const dialog = useDialog()
   const { t } = useLanguage()

@@ -20,13 +20,13 @@ export function readUsage(value: unknown): UsageFigures {
   const billing = recordOf(answer["billing"] ?? recordOf(answer["data"])["billing"])
   const { balance, free_tokens_remaining: tokens } = billing["error"] ? recordOf(undefined) : billing
   const { coins, vip_coins: member } = recordOf(balance)
-  const permanentCoins = figure(coins)
-  const memberCoins = (member ?? null) === null && permanentCoins !== null ? 0 : figure(member)
+  const permanentCoins = parseAmount(coins)
+  const memberCoins = (member ?? null) === null && permanentCoins !== null ? 0 : parseAmount(member)
   return {
     coins: permanentCoins === null || memberCoins === null ? null : Number((permanentCoins + memberCoins).toFixed(4)),
     permanentCoins,
     memberCoins,
-    tokens: figure(tokens)
+    tokens: parseAmount(tokens)
   }
 }
 
@@ -51,7 +51,7 @@ export function usedTokens(messages: readonly Message[], session: AssistantMessa
 }
 
 /** Depending on the answer, the cloud sends amounts as numbers or as decimal strings. */
-function figure(value: unknown) {
+function parseAmount(value: unknown) {
   const number = typeof value === "string" && /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : value
   return typeof number === "number" && Number.isFinite(number) ? number : null
 }

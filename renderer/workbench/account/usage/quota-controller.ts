@@ -1,7 +1,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
-import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { calculateContextUsage, usedTokens } from "#renderer/workbench/account/usage/figures.ts"
@@ -11,7 +11,7 @@ export type Quota = ReturnType<typeof createQuota>
 
 const COMPACT = "session.compact"
 
-export function createQuota(composer: () => PromptInputV2Controller) {
+export function createQuota(composer: () => PromptController) {
   const usage = useAccountUsage()
   const sync = useSync()
   const params = useParams()

@@ -5,7 +5,7 @@ import type { AccountScope } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { readUsage } from "#renderer/workbench/account/usage/figures.ts"
 
 interface Props {
@@ -34,13 +34,13 @@ export function createAccountUsage(props: Props) {
   const show = (answer: unknown) => update((draft) => Object.assign(draft, readUsage(answer), { loading: false }))
   let refresh: (() => void) | undefined
 
-  function follow(read: NonNullable<Props["read"]>, account: AccountScope) {
+  function pollBalance(read: NonNullable<Props["read"]>, account: AccountScope) {
     const life = new AbortController()
     let isQueued = false
 
     async function load() {
       update((draft) => (draft.loading = true))
-      const answer = await read(account).catch(failed("read the balance"))
+      const answer = await read(account).catch(logFailure("read the balance"))
       if (life.signal.aborted) return
       // If the balance is unknown, none is shown.
       show(answer?.ok ? answer.value : undefined)
@@ -49,10 +49,10 @@ export function createAccountUsage(props: Props) {
       void load()
     }
 
-    const keepFresh = () => void (document.hidden || state.loading || load())
-    const timer = setInterval(keepFresh, REFRESH_MS)
-    addEventListener("focus", keepFresh, { signal: life.signal })
-    document.addEventListener("visibilitychange", keepFresh, { signal: life.signal })
+    const refreshIfIdle = () => void (document.hidden || state.loading || load())
+    const timer = setInterval(refreshIfIdle, REFRESH_MS)
+    addEventListener("focus", refreshIfIdle, { signal: life.signal })
+    document.addEventListener("visibilitychange", refreshIfIdle, { signal: life.signal })
     refresh = () => void (state.loading ? (isQueued = true) : load())
     onCleanup(() => {
       life.abort()
@@ -65,7 +65,7 @@ export function createAccountUsage(props: Props) {
   createEffect(
     on(scope, (account) => {
       show(undefined)
-      if (props.read && account) follow(props.read, account)
+      if (props.read && account) pollBalance(props.read, account)
     })
   )
 

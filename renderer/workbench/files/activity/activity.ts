@@ -4,7 +4,7 @@ import { isRecord } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
-import { fromDirectory } from "#renderer/session/review/data/change.ts"
+import { toSessionPath } from "#renderer/session/review/data/change.ts"
 
 const MAX_ENTRIES = 2000
 
@@ -22,11 +22,11 @@ export function writtenSessionFiles(part: Part): SessionFileActivity["written"] 
  * Returns the files that a turn has changed, also those of its commands. The server compares the folder before and after
  * each step, so this doesn't include what the user has saved between them.
  */
-export function changedFiles(message: Message, directories: Parameters<typeof fromDirectory>[0]) {
+export function changedFiles(message: Message, directories: Parameters<typeof toSessionPath>[0]) {
   const diffs = message.role === "user" ? (message.summary?.diffs ?? []) : []
   return diffs
     .filter(({ status }) => status !== "deleted")
-    .map(({ file }) => ({ path: fromDirectory(directories, file), time: message.time.created }))
+    .map(({ file }) => ({ path: toSessionPath(directories, file), time: message.time.created }))
 }
 
 /** Includes failed commands, because they may have written files before failing. */

@@ -40,8 +40,8 @@ export function fileTree(listing: readonly WorkspaceFile[]) {
     }
     siblings.push({ type: "file", file })
   }
-  for (const { children } of folders.values()) children.sort(treeOrder)
-  return top.sort(treeOrder)
+  for (const { children } of folders.values()) children.sort(compareNodes)
+  return top.sort(compareNodes)
 }
 
 /** Reuses unchanged entries, and the whole list if nothing has changed, so that their rows are kept. */
@@ -72,7 +72,7 @@ const groupOfKind: Record<ArtifactKind, FileGroup> = {
   archive: "other"
 }
 
-const treeOrder = (a: TreeNode, b: TreeNode) =>
+const compareNodes = (a: TreeNode, b: TreeNode) =>
   Number(b.type === "folder") - Number(a.type === "folder") || modifiedOf(b) - modifiedOf(a)
 
 const modifiedOf = (node: TreeNode) => (node.type === "folder" ? node : node.file).modified

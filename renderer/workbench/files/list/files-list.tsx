@@ -1,7 +1,7 @@
 import { createMemo, For, Match, onMount, type ParentProps, Show, Switch } from "solid-js"
 import { MAX_WORKSPACE_FILES } from "#common/bridge/quorvel.ts"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
-import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
+import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -62,22 +62,22 @@ function Header(props: ListProps) {
 
   return (
     <header data-slot="files-header">
-      <SegmentedControlV2 value={props.panel.filter()} onChange={(next) => next && props.panel.setFilter(next)}>
-        <SegmentedControlItemV2 value="generated">
+      <SegmentedControl value={props.panel.filter()} onChange={(next) => next && props.panel.setFilter(next)}>
+        <SegmentedControlItem value="generated">
           <span data-slot="files-filter">
             <Spark />
             {t("quorvel.files.generated")} <small>{count(props.panel.generatedCount())}</small>
           </span>
-        </SegmentedControlItemV2>
-        <SegmentedControlItemV2 value="all">
+        </SegmentedControlItem>
+        <SegmentedControlItem value="all">
           <span data-slot="files-filter">
             {t("quorvel.files.all")} <small>{count(props.panel.allCount())}</small>
           </span>
-        </SegmentedControlItemV2>
-      </SegmentedControlV2>
+        </SegmentedControlItem>
+      </SegmentedControl>
       <div data-slot="files-tools">
         <Show when={props.panel.state.searching}>
-          <TextInputV2
+          <TextInput
             ref={(input) => onMount(() => input.focus())}
             placeholder={t("quorvel.files.search")}
             aria-label={t("quorvel.files.searchInput")}

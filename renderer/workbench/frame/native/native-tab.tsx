@@ -4,7 +4,7 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { NativeViewport, sidebarLabels, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { NativeViewport, sidebarLabels, logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
@@ -49,7 +49,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
   }
 
   function fail(error: unknown) {
-    warnOfView(error)
+    logViewFailure(error)
     isOpened = false
     workspace.patch(props.tab.id, { loading: false, failed: true })
   }
@@ -65,7 +65,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
       ref={(element) => (viewport = element)}
       loading={props.tab.loading}
       failed={props.tab.failed}
-      onResize={(bounds) => active() && isOpened && props.views.resize(props.tab.id, bounds).catch(warnOfView)}
+      onResize={(bounds) => active() && isOpened && props.views.resize(props.tab.id, bounds).catch(logViewFailure)}
       onRefresh={refresh}
     />
   )

@@ -8,7 +8,7 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { NativeViewport, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { NativeViewport, logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 const RETRY_MS = 250
@@ -57,20 +57,20 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     else mark({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
   })
   onCleanup(() => {
-    begin()
+    startRequest()
     stop?.()
-    native?.hide().catch(warnOfView)
+    native?.hide().catch(logViewFailure)
   })
 
   /** Cancels earlier requests. Returns a function that checks whether this is still the latest request. */
-  function begin() {
+  function startRequest() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
     return requests.supersede()
   }
 
   function show(path: string) {
-    const isNewest = begin()
+    const isNewest = startRequest()
     mark({ loading: true, failed: false })
     // Waits one frame, until the panel has its size and the previous panel has released the view.
     frame = requestAnimationFrame(() => void showView(path, isNewest).catch((error) => isNewest() && fail(error)))
@@ -83,12 +83,12 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   }
 
   function fail(error: unknown) {
-    warnOfView(error)
+    logViewFailure(error)
     mark({ loading: false, failed: true })
     if (error instanceof Error && error.message.endsWith("Login required")) void startLogin()
   }
 
-  const navigate = (action: "back" | "home") => void native?.navigate?.(action).catch(warnOfView)
+  const navigate = (action: "back" | "home") => void native?.navigate?.(action).catch(logViewFailure)
 
   // The tooltips open upwards, because the page would cover them.
   const Navigation = () => (
@@ -109,10 +109,10 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
       ref={(element) => (viewport = element)}
       loading={state.loading}
       failed={state.failed}
-      onResize={(bounds) => native?.resize?.(bounds).catch(warnOfView)}
+      onResize={(bounds) => native?.resize?.(bounds).catch(logViewFailure)}
       onRefresh={props.onRefresh}
     />
   )
 
-  return { begin, show, fail, Navigation, Viewport }
+  return { startRequest, show, fail, Navigation, Viewport }
 }

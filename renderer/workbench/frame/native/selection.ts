@@ -4,7 +4,7 @@
 import { createEffect } from "solid-js"
 import type { PreparationScope } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -14,8 +14,8 @@ export function useWritingSelection(visible: () => boolean) {
   const selections = new Map<string, { documentID: string | null; done: Promise<boolean> }>()
 
   function shownDocument(sessionID: string | undefined) {
-    const shown = workspace.active()
-    const tab = shown?.module === "latex" ? workspace.recent("writing") : shown
+    const shown = workspace.activeTab()
+    const tab = shown?.module === "latex" ? workspace.recentTab("writing") : shown
     if (!visible() || shown?.manuscriptReview || tab?.module !== "writing" || !tab.targetID) return null
     return sessionID && registry.isSessionDocumentUnlinked(sessionID, tab.targetID) ? null : tab.targetID
   }
@@ -27,7 +27,7 @@ export function useWritingSelection(visible: () => boolean) {
     if (known?.documentID === documentID) return known.done
     const done = native.word
       .select(documentID, sessionID, accountID)
-      .catch(failed("select the writing document"))
+      .catch(logFailure("select the writing document"))
       .then((answer) => {
         // Removed, so that the next change retries.
         if (!answer?.ok && selections.get(key)?.done === done) selections.delete(key)

@@ -1,11 +1,11 @@
 import { onCleanup, Show } from "solid-js"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { followBounds } from "#renderer/kit/element-bounds.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { PanelFailure } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 
 interface ViewportProps {
@@ -31,7 +31,7 @@ export function NativeViewport(props: ViewportProps) {
       aria-busy={props.loading}
     >
       <Show when={takesLong()}>
-        <LoadingStatusV2>{t("quorvel.workspace.loading")}</LoadingStatusV2>
+        <LoadingStatus>{t("quorvel.workspace.loading")}</LoadingStatus>
       </Show>
       <Show when={props.failed}>
         <PanelFailure onRefresh={props.onRefresh} />
@@ -49,4 +49,4 @@ export const sidebarLabels = (t: Translator["t"]): SidebarLabels => ({
 })
 
 /** For calls whose result nothing waits for. */
-export const warnOfView = failed("place or hide a desktop view")
+export const logViewFailure = logFailure("place or hide a desktop view")

@@ -38,7 +38,7 @@ export function WritingCanvas(props: WritingCanvasProps) {
   )
 
   function attempt(work: (isNewest: () => boolean) => Promise<unknown>) {
-    const isNewest = view.begin()
+    const isNewest = view.startRequest()
     work(isNewest).catch((error) => isNewest() && view.fail(error))
   }
 

@@ -3,8 +3,8 @@
 import { createMemo, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { draftSessionDocumentKey, type LambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -21,7 +21,7 @@ export function createConversationDocuments() {
 
   /** Returns the visible document, unless it is already linked. */
   function current() {
-    const tab = workspace.active()
+    const tab = workspace.activeTab()
     if (!key() || !tab?.targetID || tab.manuscriptReview || tab.loading || tab.failed) return
     if (state.panel !== tab.module || linked().some(({ id }) => id === tab.targetID)) return
     return { module: tab.module, id: tab.targetID, title: tab.title }
@@ -40,7 +40,7 @@ export function createConversationDocuments() {
 
   async function createBlank(docType: LambrekDocumentType) {
     const word = shell.native?.word
-    if (!shell.signedIn() || !word || creating()) return
+    if (!shell.ensureSignedIn() || !word || creating()) return
     const scope = workspace.state.scope
     const owner = key()
     setCreating(true)
@@ -51,7 +51,7 @@ export function createConversationDocuments() {
         title: t(`quorvel.new.${docType}.title`),
         docType
       })
-      .catch(failed("create a document"))
+      .catch(logFailure("create a document"))
     setCreating(false)
     const id = answer?.ok && answer.value?.document?.id
     if (!id) return void showToast({ variant: "error", title: t("quorvel.new.failed") })

@@ -58,7 +58,7 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   // Terminal and changes open beside the conversation, so they need the panel's room.
   function run(command: Command) {
     const action = actionOf(command)
-    if (!action || !shell.signedIn()) return
+    if (!action || !shell.ensureSignedIn()) return
     const onlyHides = command === "terminal.toggle" && props.sidebar.actions().isTerminalOpen?.()
     if (!onlyHides) shell.setState({ panel: null })
     action()

@@ -3,7 +3,7 @@
 import { createComputed, createSignal, For, on, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DOCUMENT_TYPES, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
@@ -35,44 +35,44 @@ export function ShellNewMenu() {
         <Show when={hasDocuments()}>
           <LinkedDocuments documents={documents} onRemoved={() => setOpen(false)} />
           <Show when={hasNew}>
-            <MenuV2.Separator />
+            <Menu.Separator />
           </Show>
         </Show>
         <Show when={hasNew}>
-          <MenuV2.Group>
-            <MenuV2.GroupLabel>{t("quorvel.new")}</MenuV2.GroupLabel>
+          <Menu.Group>
+            <Menu.GroupLabel>{t("quorvel.new")}</Menu.GroupLabel>
             <For each={hasCloud() ? blankTypes : []}>
               {(type) => (
-                <MenuV2.Item disabled={documents.creating()} onSelect={() => void documents.createBlank(type)}>
+                <Menu.Item disabled={documents.creating()} onSelect={() => void documents.createBlank(type)}>
                   <LambrekDocumentIcon type={type} />
                   {t(`quorvel.new.${type}`)}
-                </MenuV2.Item>
+                </Menu.Item>
               )}
             </For>
             <Show when={hasLatex}>
-              <MenuV2.Item onSelect={() => shell.select("latex")}>
+              <Menu.Item onSelect={() => shell.select("latex")}>
                 <WorkspaceTabIcon module="latex" />
                 {t("quorvel.module.latex")}
-              </MenuV2.Item>
+              </Menu.Item>
             </Show>
             <Show when={hasCloud() && offers("review")}>
-              <MenuV2.Item onSelect={() => shell.select("review")}>
+              <Menu.Item onSelect={() => shell.select("review")}>
                 <WorkspaceTabIcon module="review" />
                 {t("quorvel.product.orrinford")}
-              </MenuV2.Item>
+              </Menu.Item>
             </Show>
             <Show when={offers("browser")}>
               <Show when={hasWorks}>
-                <MenuV2.Separator />
+                <Menu.Separator />
               </Show>
-              <MenuV2.Item onSelect={() => shell.openBrowser()}>
+              <Menu.Item onSelect={() => shell.openBrowser()}>
                 <WorkspaceTabIcon module="browser" />
                 {t("quorvel.module.browser")}
-              </MenuV2.Item>
+              </Menu.Item>
             </Show>
-          </MenuV2.Group>
+          </Menu.Group>
           <Show when={hasProducts && !hasCloud()}>
-            <MenuV2.Note>{t("quorvel.cloud.menu")}</MenuV2.Note>
+            <Menu.Note>{t("quorvel.cloud.menu")}</Menu.Note>
           </Show>
         </Show>
       </PlusMenu>
@@ -88,25 +88,25 @@ export const PlusMenu = (
     onOpenChange?: (open: boolean) => void
   }>
 ) => (
-  <MenuV2 open={props.open} onOpenChange={props.onOpenChange} placement="bottom-end" gutter={8}>
+  <Menu open={props.open} onOpenChange={props.onOpenChange} placement="bottom-end" gutter={8}>
     <ControlHint value={props.label} placement={props.hintPlacement}>
-      <MenuV2.Trigger as={IconButton} variant="ghost" icon="plus" aria-label={props.label} />
+      <Menu.Trigger as={IconButton} variant="ghost" icon="plus" aria-label={props.label} />
     </ControlHint>
-    <MenuV2.Portal>
-      <MenuV2.Content aria-label={props.label}>{props.children}</MenuV2.Content>
-    </MenuV2.Portal>
-  </MenuV2>
+    <Menu.Portal>
+      <Menu.Content aria-label={props.label}>{props.children}</Menu.Content>
+    </Menu.Portal>
+  </Menu>
 )
 
 /** Removing a document takes two clicks. Closing the menu forgets the first, because it unmounts this component. */
 function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: () => void }) {
   const shell = useShell()
   const { t } = useLanguage()
-  const [armedID, arm] = createSignal<string>()
+  const [confirmingID, setConfirmingID] = createSignal<string>()
   createComputed(
     on(
       () => props.documents.key(),
-      () => arm(undefined)
+      () => setConfirmingID(undefined)
     )
   )
 
@@ -116,41 +116,41 @@ function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: (
   }
 
   return (
-    <MenuV2.Group>
-      <MenuV2.GroupLabel>{t("quorvel.sessionDocuments.title")}</MenuV2.GroupLabel>
+    <Menu.Group>
+      <Menu.GroupLabel>{t("quorvel.sessionDocuments.title")}</Menu.GroupLabel>
       <For each={props.documents.linked()}>
         {(document) => {
           const title = () => sessionDocumentTitle(t, document)
-          const isArmed = () => armedID() === document.id
+          const isConfirming = () => confirmingID() === document.id
           return (
             <div data-component="linked-document">
-              <MenuV2.Item title={title()} onSelect={() => shell.openSessionDocument(document)}>
+              <Menu.Item title={title()} onSelect={() => shell.openSessionDocument(document)}>
                 <SessionDocumentIcon item={document} />
-                <MenuV2.ItemLabel>{title()}</MenuV2.ItemLabel>
+                <Menu.ItemLabel>{title()}</Menu.ItemLabel>
                 <small>{t(`quorvel.sessionDocuments.${shell.sessionDocumentTab(document) ? "opened" : "open"}`)}</small>
-              </MenuV2.Item>
-              <MenuV2.Item
-                variant={isArmed() ? "danger" : undefined}
-                aria-label={t(`quorvel.sessionDocuments.${isArmed() ? "confirmUnlinkLabel" : "unlink"}`, {
+              </Menu.Item>
+              <Menu.Item
+                variant={isConfirming() ? "danger" : undefined}
+                aria-label={t(`quorvel.sessionDocuments.${isConfirming() ? "confirmUnlinkLabel" : "unlink"}`, {
                   title: title()
                 })}
                 closeOnSelect={false}
-                onSelect={() => (isArmed() ? remove(document.id) : arm(document.id))}
+                onSelect={() => (isConfirming() ? remove(document.id) : setConfirmingID(document.id))}
               >
-                <Show when={isArmed()} fallback={<Icon name="close" size="small" />}>
+                <Show when={isConfirming()} fallback={<Icon name="close" size="small" />}>
                   {t("quorvel.sessionDocuments.confirmUnlink")}
                 </Show>
-              </MenuV2.Item>
+              </Menu.Item>
             </div>
           )
         }}
       </For>
       <Show when={props.documents.current()}>
-        <MenuV2.Item onSelect={props.documents.linkCurrent}>
+        <Menu.Item onSelect={props.documents.linkCurrent}>
           <Icon name="link" />
           {t("quorvel.sessionDocuments.bindCurrent")}
-        </MenuV2.Item>
+        </Menu.Item>
       </Show>
-    </MenuV2.Group>
+    </Menu.Group>
   )
 }

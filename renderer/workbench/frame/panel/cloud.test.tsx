@@ -26,7 +26,7 @@ test("with local services the web products say that they need a cloud, and open 
   // Simulates a link in an earlier conversation.
   shell.openSessionDocument({ module: "writing", id: "回复" })
   await expect.element(sentence).toBeVisible()
-  expect(shell.workspace.active()).toMatchObject({ targetID: "回复", loading: false })
+  expect(shell.workspace.activeTab()).toMatchObject({ targetID: "回复", loading: false })
   expect([bridge.show.mock.calls, workspaceTabs.open.mock.calls]).toEqual([[], []])
 })
 

@@ -7,7 +7,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { KnowledgeResultsView } from "#renderer/knowledge/results-view.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ProductWorkspace } from "#renderer/workbench/frame/native/product.tsx"
 import { WritingCanvas } from "#renderer/workbench/frame/native/writing.tsx"
@@ -21,7 +21,7 @@ import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/shell-state.ts"
 import "./region.css"
 
 /** These panels stay mounted while they have a tab, and so keep their search, selection and scroll position. */
-const KEPT = ["files", "documents", "knowledge"] as const
+const KEPT_PANELS = ["files", "documents", "knowledge"] as const
 
 export default function PanelRegion(props: { panel: Panel | null }) {
   const { state, setState, native, workspace } = useShell()
@@ -29,9 +29,9 @@ export default function PanelRegion(props: { panel: Panel | null }) {
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
   const showsTabs = () =>
     isWorkspaceModule(props.panel) &&
-    Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.active()?.manuscriptReview)
+    Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.activeTab()?.manuscriptReview)
   const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
-  const isKept = (panel: (typeof KEPT)[number]) =>
+  const isKept = (panel: (typeof KEPT_PANELS)[number]) =>
     props.panel === panel || state.utilityTabs.includes(panel) || (panel === "knowledge" && state.keepsKnowledge)
   const backToKnowledge = () => (bodies.offers("knowledge") ? () => setState({ panelDetail: null }) : undefined)
   const body = () => {
@@ -61,7 +61,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
       {/* In an element of their own: siblings that come and go would move them and reset their scroll position. */}
       <div data-slot="panel-kept">
         <WorkspacePanel visible={body() === "tabs"} />
-        <For each={KEPT.filter(isKept)}>
+        <For each={KEPT_PANELS.filter(isKept)}>
           {(panel) => (
             <Body hidden={body() !== panel}>
               <Dynamic component={bodies[panel]} />
@@ -167,7 +167,7 @@ function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
             data-slot="panel-activity"
             variant="ghost"
             size="compact"
-            label={translateSaid(t, activity().steps.at(-1) ?? "") || activity().title}
+            label={translateMessage(t, activity().steps.at(-1) ?? "") || activity().title}
             onClick={() => shell.focusActivity()}
           >
             <span data-slot="dot" />

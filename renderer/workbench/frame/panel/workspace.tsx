@@ -5,14 +5,14 @@ import { Dynamic } from "solid-js/web"
 import { useBodies, type WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { NativeWorkspaceTab } from "#renderer/workbench/frame/native/native-tab.tsx"
 import { useWritingSelection } from "#renderer/workbench/frame/native/selection.ts"
-import { warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
+import { logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
 import { CloudOnly, PanelBoundary, PanelFailure } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { clearLatexSelection, selectLatex } from "#renderer/workbench/latex/selection.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
 import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
-const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
+const EMPTY_BOUNDS = { x: 0, y: 0, width: 0, height: 0 }
 
 export function WorkspacePanel(props: { visible: boolean }) {
   const shell = useShell()
@@ -59,14 +59,14 @@ function useTabViews(visible: () => boolean) {
   )
 
   createEffect(() => {
-    const tab = visible() ? workspace.active() : undefined
-    if (!tab || tab.manuscriptReview) views.hide().catch(warnOfView)
-    if (tab?.manuscriptReview) native.hide().catch(warnOfView)
-    else if (tab?.module === "latex") views.activate(tab.id, NOWHERE).catch(warnOfView)
+    const tab = visible() ? workspace.activeTab() : undefined
+    if (!tab || tab.manuscriptReview) views.hide().catch(logViewFailure)
+    if (tab?.manuscriptReview) native.hide().catch(logViewFailure)
+    else if (tab?.module === "latex") views.activate(tab.id, EMPTY_BOUNDS).catch(logViewFailure)
   })
   onCleanup(() => {
-    views.hide().catch(warnOfView)
-    native.projectManager?.hide().catch(warnOfView)
+    views.hide().catch(logViewFailure)
+    native.projectManager?.hide().catch(logViewFailure)
   })
 }
 

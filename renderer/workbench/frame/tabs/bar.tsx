@@ -3,12 +3,12 @@
 
 import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { createLingering } from "#renderer/kit/lingering.ts"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
-import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
-import { createUserGate } from "#renderer/kit/panel/user-gate.ts"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
+import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
+import { createUserInputWatch } from "#renderer/kit/panel/user-input.ts"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -38,7 +38,7 @@ export function WorkspaceTabsBar() {
   const [confirmID, setConfirmID] = createSignal("")
   const selected = () => (state.panel && !isWorkspaceModule(state.panel) ? state.panel : workspace.state.activeID)
   const utilities = () => state.utilityTabs.filter((panel) => bodies.offers(panel) || panel === state.panel)
-  const byUser = createUserGate()
+  const userInput = createUserInputWatch()
 
   function select(value: string) {
     const utility = state.utilityTabs.find((panel) => panel === value)
@@ -56,19 +56,23 @@ export function WorkspaceTabsBar() {
 
   return (
     <div data-component="workspace-tabs-bar">
-      <TabsV2 class="qv-workspace-tabs" value={selected()} onChange={(value) => byUser.isOpen() && select(value)}>
-        <TabsV2.List
+      <PanelTabs
+        class="qv-workspace-tabs"
+        value={selected()}
+        onChange={(value) => userInput.isRecent() && select(value)}
+      >
+        <PanelTabs.List
           ref={(list: HTMLElement) => {
-            byUser.watch(list)
+            userInput.watch(list)
             keepSelectedInView(list, selected)
           }}
           data-fade-ends=""
           aria-label={t("quorvel.tabs.title")}
         >
           <For each={utilities()}>{(panel) => <UtilityTab panel={panel} />}</For>
-          <For each={workspace.visible()}>{(tab) => <DocumentTab tab={tab} onClose={() => close(tab)} />}</For>
-        </TabsV2.List>
-      </TabsV2>
+          <For each={workspace.visibleTabs()}>{(tab) => <DocumentTab tab={tab} onClose={() => close(tab)} />}</For>
+        </PanelTabs.List>
+      </PanelTabs>
       <Tools />
       <CloseTabDialog confirmID={confirmID()} onSettled={() => setConfirmID("")} />
     </div>
@@ -80,11 +84,11 @@ function UtilityTab(props: { panel: UtilityPanel }) {
   const label = usePanelLabel()
   const { t } = useLanguage()
   return (
-    <TabsV2.Trigger
+    <PanelTabs.Trigger
       value={props.panel}
       hideCloseButton={shell.state.panel !== props.panel}
       closeButton={
-        <TabsV2.CloseButton aria-label={t("quorvel.tabs.close")} onClick={() => shell.closeUtility(props.panel)} />
+        <PanelTabs.CloseButton aria-label={t("quorvel.tabs.close")} onClick={() => shell.closeUtility(props.panel)} />
       }
     >
       <Show
@@ -94,7 +98,7 @@ function UtilityTab(props: { panel: UtilityPanel }) {
         <Icon name="graduation-cap" />
       </Show>
       <span data-slot="name">{label(props.panel)}</span>
-    </TabsV2.Trigger>
+    </PanelTabs.Trigger>
   )
 }
 
@@ -104,7 +108,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
   const isShown = () => workspace.state.activeID === props.tab.id && state.panel === props.tab.module
   const seemsDirty = createLingering(() => props.tab.dirty)
   return (
-    <TabsV2.Trigger
+    <PanelTabs.Trigger
       value={props.tab.id}
       data-workspace-tab={props.tab.id}
       // `onChange` doesn't fire for the selected tab, but a tool's result may be covering it.
@@ -112,7 +116,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
       hideCloseButton={!isShown()}
       closeButton={
         <ControlHint value={t("quorvel.tabs.close")} placement="top">
-          <TabsV2.CloseButton
+          <PanelTabs.CloseButton
             aria-label={t("quorvel.tabs.close")}
             aria-disabled={workspace.state.closingID !== ""}
             onClick={props.onClose}
@@ -129,7 +133,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
       {/* Background tabs load only when they are shown, and would display a spinner until then. */}
       <Show when={props.tab.loading && isShown()}>
         <span data-slot="loading" role="img" aria-label={t("quorvel.workspace.loading")}>
-          <LoaderV2 width={14} height={14} />
+          <Loader width={14} height={14} />
         </span>
       </Show>
       <Show when={seemsDirty()}>
@@ -140,7 +144,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
           <Icon name="circle-alert" size="small" />
         </span>
       </Show>
-    </TabsV2.Trigger>
+    </PanelTabs.Trigger>
   )
 }
 
@@ -164,20 +168,20 @@ function Tools() {
         <PlusMenu label={t("quorvel.tabs.new")} hintPlacement="top">
           <For each={NEW_TABS.filter(hasTabs)}>
             {(module) => (
-              <MenuV2.Item onSelect={() => shell.workspace.open({ module }, true, true)}>
+              <Menu.Item onSelect={() => shell.workspace.open({ module }, true, true)}>
                 <WorkspaceTabIcon module={module} />
                 {t(PRODUCT_LABELS[module])}
-              </MenuV2.Item>
+              </Menu.Item>
             )}
           </For>
           <Show when={offers("browser")}>
-            <MenuV2.Item onSelect={() => shell.openBrowser()}>
+            <Menu.Item onSelect={() => shell.openBrowser()}>
               <WorkspaceTabIcon module="browser" />
               {t("quorvel.module.browser")}
-            </MenuV2.Item>
+            </Menu.Item>
           </Show>
           <Show when={hasProductTabs && !hasCloud()}>
-            <MenuV2.Note>{t("quorvel.cloud.menu")}</MenuV2.Note>
+            <Menu.Note>{t("quorvel.cloud.menu")}</Menu.Note>
           </Show>
         </PlusMenu>
       </Show>

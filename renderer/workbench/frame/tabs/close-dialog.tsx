@@ -1,9 +1,9 @@
 import { createMemo } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { tabLabel } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
@@ -17,7 +17,7 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
   // The store clears the error when the next attempt begins. The dialog must stay open during that attempt.
   const tab = createMemo<WorkspaceTab | undefined>((before) => {
     const id = props.confirmID || workspace.state.errorID || (before?.id === workspace.state.closingID && before.id)
-    return workspace.visible().find((tab) => tab.id === id)
+    return workspace.visibleTabs().find((tab) => tab.id === id)
   })
   const title = createMemo((before: string) => {
     const asked = tab()
@@ -34,13 +34,14 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
   function cancel() {
     // Without a connection, the product's page may try to save for minutes. This cancels the attempt.
     isCancelled = isBusy()
-    if (isCancelled) return void native?.workspaceTabs?.keep(workspace.state.closingID).catch(failed("keep a tab open"))
+    if (isCancelled)
+      return void native?.workspaceTabs?.keep(workspace.state.closingID).catch(logFailure("keep a tab open"))
     props.onSettled()
     workspace.dismissError()
   }
 
   return (
-    <ControlledDialogV2
+    <ControlledDialog
       containerClass="qv-confirmation-dialog"
       open={tab() !== undefined}
       onOpenChange={(open) => open || cancel()}
@@ -64,6 +65,6 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
       <DialogDescription data-slot="confirmation-description" aria-live="polite">
         {workspace.state.errorID ? t("quorvel.tabs.saveFailed") : t("quorvel.tabs.unsavedNamed", { title: title() })}
       </DialogDescription>
-    </ControlledDialogV2>
+    </ControlledDialog>
   )
 }

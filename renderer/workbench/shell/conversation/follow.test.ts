@@ -7,7 +7,7 @@ import { ACCOUNT, DIRECTORY, infoOf, mountShell, ok } from "#renderer/test/shell
 import { selectLatex } from "#renderer/workbench/latex/selection.ts"
 import type { LatexBridge } from "#renderer/workbench/shell/bridge.ts"
 import { createSessionScopeQueue } from "#renderer/workbench/shell/conversation/queue.ts"
-import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembered.ts"
+import { forgetStoredPanels } from "#renderer/workbench/shell/conversation/stored-panels.ts"
 
 const PROJECT = { module: "latex", targetID: "p" } as const
 const prepareDraft = () => captureQuorvelSessionPreparation({ directory: DIRECTORY, draftID: "d1", serverURL: "" })
@@ -30,7 +30,7 @@ test("each conversation has its own panels and tabs, and all of them switch in o
         state.panel,
         [...state.utilityTabs],
         state.dockCollapsed,
-        workspace.active()?.targetID
+        workspace.activeTab()?.targetID
       ])
     )
   })
@@ -85,26 +85,26 @@ test("panels and tabs are restored after a restart, unless the session was delet
     openFile: "图/热岛.png",
     dockCollapsed: true
   })
-  expect(shell.workspace.active()).toMatchObject({
+  expect(shell.workspace.activeTab()).toMatchObject({
     title: "博士论文",
     targetPath: "方法.tex",
     place: { mode: "split" }
   })
-  expect(shell.workspace.visible().map(({ targetID }) => targetID)).toEqual(["p", "q"])
+  expect(shell.workspace.visibleTabs().map(({ targetID }) => targetID)).toEqual(["p", "q"])
   await show("b")
   expect(shell.state).toMatchObject({ panel: "documents", documentFilter: "latex", dockCollapsed: false })
   await show("c")
-  expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+  expect([shell.state.panel, shell.workspace.visibleTabs()]).toEqual([null, []])
 
   unmount()
   const key = "quorvel.conversations.beside"
   const damaged = localStorage.getItem(key)!.replaceAll('"latex"', "7").replaceAll('"split"', "null")
   localStorage.setItem(key, damaged)
-  forgetRemembered("b")
+  forgetStoredPanels("b")
   const { shell: third, show: showThere } = await mountShell({}, true)
   for (const conversation of ["a", "b"]) {
     await showThere(conversation)
-    expect([third.state.panel, third.workspace.visible()]).toEqual([null, []])
+    expect([third.state.panel, third.workspace.visibleTabs()]).toEqual([null, []])
   }
 })
 
@@ -119,9 +119,9 @@ test("a conversation whose document was deleted in the meantime has no empty pan
   await show("c")
   workspace.removeLatexProject("p")
   await show("a")
-  expect([state.panel, workspace.active()]).toEqual([null, undefined])
+  expect([state.panel, workspace.activeTab()]).toEqual([null, undefined])
   await show("b")
-  expect([state.panel, workspace.active()?.id]).toEqual(["review", review])
+  expect([state.panel, workspace.activeTab()?.id]).toEqual(["review", review])
 })
 
 test.each([
@@ -154,11 +154,11 @@ test.each([
   await new Promise(requestAnimationFrame)
   expect(shell.state.panel).toBe("latex")
   await show({ id: "s", directory })
-  expect([shell.state.panel, shell.workspace.active()?.id]).toEqual(["latex", tab])
+  expect([shell.state.panel, shell.workspace.activeTab()?.id]).toEqual(["latex", tab])
   expect(shell.workspace.matchesCurrentScope(draftScope)).toBe(true)
   expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([{ id: "p" }])
   await show({ draftID: "d1" })
-  expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+  expect([shell.state.panel, shell.workspace.visibleTabs()]).toEqual([null, []])
 })
 
 test.each(["before", "after"])(
@@ -171,9 +171,9 @@ test.each(["before", "after"])(
     if (when === "before") await show("other")
     announceQuorvelSessionCreated("s", DIRECTORY, "d1")
     await show("other")
-    expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+    expect([shell.state.panel, shell.workspace.visibleTabs()]).toEqual([null, []])
     await show("s")
-    expect([shell.state.panel, shell.workspace.active()?.id]).toEqual(["latex", tab])
+    expect([shell.state.panel, shell.workspace.activeTab()?.id]).toEqual(["latex", tab])
   }
 )
 

@@ -5,12 +5,12 @@ import { adoptBrowser } from "#renderer/browser/browser-memory.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { draftSessionDocumentKey } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { createSessionScopeQueue } from "#renderer/workbench/shell/conversation/queue.ts"
-import { createConversationMemory } from "#renderer/workbench/shell/conversation/remembered.ts"
+import { createConversationMemory } from "#renderer/workbench/shell/conversation/stored-panels.ts"
 import { isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import { accountKey, conversationScope } from "#renderer/workbench/shell/state/account.ts"
@@ -23,14 +23,14 @@ import {
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 /** A new session, and the scope of the draft that it was created from. */
-type Succession = CreatedSession & { draftScope: string }
+type DraftSession = CreatedSession & { draftScope: string }
 
 export function followConversation(store: ShellStore, workspace: WorkspaceTabStore, native: ShellBridge | undefined) {
   const { state, setState } = store
   const panels = createSessionPanels(store)
   const memory = createConversationMemory(state, workspace)
   /** The session that the visible draft has become, until its page is shown. */
-  let created: Succession | undefined
+  let created: DraftSession | undefined
 
   const shownScope = () =>
     conversationScope(state, {
@@ -61,7 +61,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
       }
       enterShownScope()
     })
-    if (directory) void native?.browser?.setDownloadPath(directory).catch(failed("set the folder for downloads"))
+    if (directory) void native?.browser?.setDownloadPath(directory).catch(logFailure("set the folder for downloads"))
   }
 
   function enterShownScope() {
@@ -73,10 +73,10 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     // Its document may have been closed or deleted in the meantime, which would leave the panel empty.
     const { panel, panelDetail } = state
     if (!isWorkspaceModule(panel) || !opensAsTab(panel, native) || panelDetail) return
-    if (workspace.active()?.module !== panel) workspace.bringForward()
+    if (workspace.activeTab()?.module !== panel) workspace.ensureActiveTab()
   }
 
-  function handOver({ id, draftID, draftScope }: Succession) {
+  function handOver({ id, draftID, draftScope }: DraftSession) {
     const scope = conversationScope(state, { id })
     const draftKey = draftSessionDocumentKey(draftID)
     if (draftKey) SessionDocumentRegistry.adoptSessionDocuments(draftKey, id)
@@ -94,7 +94,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
       SessionDocumentRegistry.adoptSessionDocuments(from, to)
       const adoption = native?.word
         ?.execute({ op: "adoptSessionProject", from, to })
-        .catch(failed("move a draft's writing project"))
+        .catch(logFailure("move a draft's writing project"))
       // Takes ten seconds to fail if the sign-in service is unavailable, so drafts without a project don't wait.
       if (hasProject) await adoption
     })

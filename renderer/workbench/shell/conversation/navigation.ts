@@ -8,15 +8,15 @@ import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 type ConversationTarget = Parameters<ShellSidebar["showConversation"]>[0]
 
-/** `isThere` returns whether a panel still has content to show. */
-export function createConversationNavigation({ state, setState }: ShellStore, isThere: (panel: Panel) => boolean) {
+/** `hasContent` returns whether a panel still has content to show. */
+export function createConversationNavigation({ state, setState }: ShellStore, hasContent: (panel: Panel) => boolean) {
   const [pending, setPending] = createSignal<ConversationTarget>()
   const cancel = () => void setPending(undefined)
 
   function show(target?: ConversationTarget) {
     const { panel, beneathDocuments: beside } = state
     if (panel === "documents")
-      setState({ panel: beside && isThere(beside) ? beside : null, panelDetail: null, dockCollapsed: false })
+      setState({ panel: beside && hasContent(beside) ? beside : null, panelDetail: null, dockCollapsed: false })
     setPending(target)
   }
 

@@ -48,7 +48,7 @@ test("if documents can be tabs, a result refreshes the document's tab", async ()
   const workspaceTabs = createTabsHost()
   const { shell } = await inSession({ workspaceTabs })
   result({ module: "writing", documentID: "d" })
-  expect(shell.workspace.active()).toMatchObject({ targetID: "d", revision: expect.any(Number) })
+  expect(shell.workspace.activeTab()).toMatchObject({ targetID: "d", revision: expect.any(Number) })
   expect([workspaceTabs.refresh.mock.calls, shell.state.writingDocumentID]).toEqual([
     [[shell.workspace.state.activeID]],
     ""
@@ -76,7 +76,7 @@ test("a compile without a visible tab counts as running until it ends, even whil
   result({ module: "latex", projectID: "p" })
   await shell.workspace.close(shell.workspace.state.activeID)
   result({ module: "latex", projectID: "p", jobID: "j", submitted: true })
-  expect([shell.workspace.visible(), shell.running()?.title]).toEqual([[], "结果"])
+  expect([shell.workspace.visibleTabs(), shell.running()?.title]).toEqual([[], "结果"])
   await show("b")
   status = "success"
   await show("a")
@@ -95,13 +95,13 @@ test("LaTeX tools open a new project and its first edited file, and later only s
   ] as const
   const shown = steps.map(([projectID, workspaceIntent, path]) => {
     result({ module: "latex", projectID, workspaceIntent, path })
-    return `${shell.workspace.active()?.targetID} ${shell.workspace.active()?.targetPath}`
+    return `${shell.workspace.activeTab()?.targetID} ${shell.workspace.activeTab()?.targetPath}`
   })
   expect(shown).toEqual(steps.map((step) => step[3]))
 
   result({ module: "latex", projectID: "q", jobID: "j", pdfPage: 3 })
   result({ module: "latex", projectID: "q", jobID: "k" })
-  expect([shell.workspace.active()?.jobID, shell.workspace.active()?.pdfPage]).toEqual(["k", undefined])
+  expect([shell.workspace.activeTab()?.jobID, shell.workspace.activeTab()?.pdfPage]).toEqual(["k", undefined])
 })
 
 test.for([
@@ -111,7 +111,7 @@ test.for([
   const { shell } = await inSession({ workspaceTabs: createTabsHost() })
   sendEvent("quorvel:tool-progress", { ...target, sessionID: "a", title: "修改", steps: [], status: "running" })
   sendEvent("quorvel:tool-end", { module: target.module })
-  expect([shell.workspace.visible(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
+  expect([shell.workspace.visibleTabs(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
 })
 
 test.for([
@@ -124,12 +124,12 @@ test.for([
     const report = (...steps: string[]) =>
       sendEvent("quorvel:tool-progress", { ...target, sessionID: "a", title: "修改", steps, status: "running" })
     report("列提纲")
-    expect([shell.state.panel, shell.workspace.active()?.targetID]).toEqual([target.module, "accepted"])
+    expect([shell.state.panel, shell.workspace.activeTab()?.targetID]).toEqual([target.module, "accepted"])
     expect(SessionDocumentRegistry.sessionDocuments("a")).toMatchObject([{ module: target.module, id: "accepted" }])
 
     await shell.workspace.close(shell.workspace.state.activeID)
     report("列提纲", "写引言")
-    expect(shell.workspace.visible()).toEqual([])
+    expect(shell.workspace.visibleTabs()).toEqual([])
   }
 )
 

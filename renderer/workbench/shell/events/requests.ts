@@ -2,10 +2,10 @@
 
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { isForShown, type ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
+import { isForVisibleConversation, type ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
 
 const HEAD_START_MS = 500
 
@@ -17,11 +17,11 @@ export function claimBrowserRequests(state: ShellState, native: ShellBridge | un
   const freshness = createFreshness({ scope: () => state.conversationID, account: () => accountKey(state) })
   let wasRefused = false
   listenTo("quorvel:browser-request", async (request) => {
-    if (!isForShown(state, request)) return
+    if (!isForVisibleConversation(state, request)) return
     const isFresh = freshness.capture()
     if (wasRefused) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS))
     if (!isFresh()) return
-    const isOurs = await native?.browser?.claim(request.id).catch(failed("claim the agent's browser command"))
+    const isOurs = await native?.browser?.claim(request.id).catch(logFailure("claim the agent's browser command"))
     wasRefused = isOurs === false
     if (isOurs && isFresh()) openBrowser()
   })
@@ -34,7 +34,9 @@ export function registerWritingChatInput(native: ShellBridge | undefined, sessio
   return host.subscribe(async ({ selectionInput }) => {
     if (!selectionInput) return
     const handled = sendRequest("quorvel:word-input", { ...selectionInput.input, sessionID: sessionID() })
-    const isAccepted = await Promise.resolve(handled).catch(failed("send the request of a writing page"))
-    await host.completeSelection(selectionInput.requestID, isAccepted === true).catch(failed("answer a writing page"))
+    const isAccepted = await Promise.resolve(handled).catch(logFailure("send the request of a writing page"))
+    await host
+      .completeSelection(selectionInput.requestID, isAccepted === true)
+      .catch(logFailure("answer a writing page"))
   })
 }

@@ -3,7 +3,7 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
@@ -27,7 +27,7 @@ export function monitorShellReview(
 
   function refreshPage() {
     if (native?.workspaceTabs) refreshTab(state.reviewProjectID)
-    else if (state.panel === "review") void native?.navigate?.("reload").catch(failed("reload the review"))
+    else if (state.panel === "review") void native?.navigate?.("reload").catch(logFailure("reload the review"))
   }
 
   function showProgress(row: JsonRecord) {
@@ -45,7 +45,7 @@ export function monitorShellReview(
       onCleanup(() => clearTimeout(timer))
 
       const poll = async () => {
-        const answer = await review.task(state.reviewTaskID).catch(failed("ask for the review's progress"))
+        const answer = await review.task(state.reviewTaskID).catch(logFailure("ask for the review's progress"))
         if (!isFresh()) return
         const row = answer?.ok && isRecord(answer.value) ? answer.value : {}
         showProgress(row)

@@ -8,10 +8,15 @@ import { snapshot } from "#renderer/kit/state.ts"
 import type { ConversationRecord, ConversationRecorder } from "#renderer/platform/event/session.ts"
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { isDismissed, isForShown, revealPatch, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import {
+  isDismissed,
+  isForVisibleConversation,
+  revealPatch,
+  type ShellStore
+} from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A tool call reports its page again with every message, but must open it only once. */
@@ -33,12 +38,14 @@ export function routeScholarPages({ state, setState }: ShellStore, native: Shell
       scholarRunning: preview["status"] === "running" && Boolean(preview["run_id"]),
       ...(conversationID !== state.scholarConversationID && { scholarInterjection: "", scholarInterjectionStatus: "" })
     })
-    void native?.scholarPreview?.({ ...snapshot(preview), topic, path }).catch(failed("show the roundtable's state"))
+    void native
+      ?.scholarPreview?.({ ...snapshot(preview), topic, path })
+      .catch(logFailure("show the roundtable's state"))
   }
 
   listenTo("quorvel:scholar-open", (event) => {
     const { id, path } = event.location
-    if (id !== "chat" || !path || !isForShown(state, event) || !validProductPath(id, path)) return
+    if (id !== "chat" || !path || !isForVisibleConversation(state, event) || !validProductPath(id, path)) return
     followRoundtable(event, path)
     if (!isFirstReport(event, path) || isDismissed(state, event)) return
     if (state.panel === "question" && state.scholarPath === path) return
@@ -52,7 +59,7 @@ export function routeScholarPages({ state, setState }: ShellStore, native: Shell
   })
 }
 
-export function takeInterjections(
+export function registerInterjections(
   { state, setState }: ShellStore,
   native: ShellBridge | undefined,
   t: Translator["t"]
@@ -111,13 +118,13 @@ async function sendScholarInterjection(options: {
   if (!text.trim() || text.length > MAX_LENGTH) throw new Error(t("quorvel.interjection.length"))
   await record(t("quorvel.interjection.note", { status: t("quorvel.interjection.sending") }))
 
-  const answer = await options.send().catch(failed("send an interjection"))
+  const answer = await options.send().catch(logFailure("send an interjection"))
   const outcome = !answer ? "unconfirmed" : answer.accepted ? "accepted" : answer.queued ? "queued" : "refused"
   const status = t(`quorvel.interjection.${outcome}`)
   options.status(status)
 
   await record(t("quorvel.interjection.note", { status })).catch((error: unknown) => {
-    failed("update the note of an interjection")(error)
+    logFailure("update the note of an interjection")(error)
     options.status(t("quorvel.interjection.unrecorded", { status }))
   })
 }

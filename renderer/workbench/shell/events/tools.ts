@@ -3,7 +3,7 @@
 import { batch } from "solid-js"
 import type { ToolEvent, ToolProgressEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { createCompileFollower } from "#renderer/workbench/latex/compile.ts"
@@ -14,7 +14,7 @@ import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import {
   type Activity,
   isDismissed,
-  isForShown,
+  isForVisibleConversation,
   revealPatch,
   runningActivity,
   type ShellState,
@@ -47,7 +47,7 @@ export function routeToolEvents(
     })
   }
 
-  const isWanted = (event: ToolEvent) => isForShown(state, event) && !isDismissed(state, event)
+  const isWanted = (event: ToolEvent) => isForVisibleConversation(state, event) && !isDismissed(state, event)
 
   const openTab = (module: WorkspaceModule, event: ToolEvent) =>
     module === "latex" ? latexTasks.open(event) : workspace.openTask({ module, targetID: targetOf(event) })
@@ -78,7 +78,7 @@ export function routeToolEvents(
     setState({ activity, ...reviewOfTab(event) })
     if (!tabID) return
     workspace.patch(tabID, { revision: Date.now(), jobID, pdfPage, renamedFile })
-    if (module !== "latex") void native?.workspaceTabs?.refresh(tabID).catch(failed("refresh a tab"))
+    if (module !== "latex") void native?.workspaceTabs?.refresh(tabID).catch(logFailure("refresh a tab"))
   }
 
   listenTo("quorvel:tool-progress", (event) => {

@@ -49,7 +49,7 @@ export function createShellState(bridge: object | undefined): ShellStore {
   createEffect(() => writePreferences(state))
 
   function setState(change: Partial<ShellState>) {
-    const fields = snapshot({ ...untrack(() => followingPanel(state, change)), ...change })
+    const fields = snapshot({ ...untrack(() => changesForPanel(state, change)), ...change })
     update((draft) => Object.assign(draft, fields))
   }
 
@@ -57,7 +57,7 @@ export function createShellState(bridge: object | undefined): ShellStore {
 }
 
 /** Adds the tab and the stored dock width of a panel that is being opened. */
-function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
+function changesForPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
   if (!panel || panel === state.panel) return {}
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
   return {
@@ -199,7 +199,7 @@ const initialConversation = (): ConversationState => ({
 export const newBrowserDraftID = () => `draft-${crypto.randomUUID()}`
 
 /** An event without a session id is for the visible conversation. */
-export const isForShown = (state: ConversationState, { sessionID }: { sessionID?: string | undefined }) =>
+export const isForVisibleConversation = (state: ConversationState, { sessionID }: { sessionID?: string | undefined }) =>
   !sessionID || sessionID === state.conversationID
 
 /** The initial values of all fields that each conversation has for itself. */

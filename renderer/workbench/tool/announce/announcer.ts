@@ -50,19 +50,20 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   function follow(part: ToolPart) {
     const { state } = part
     if (isScholarTool(part.tool)) return followTalk(part)
-    if (state.status === "error") return once(part, "failure", () => seenRunning.delete(part.id) && announceEnd(part))
-    if (state.status === "completed") return once(part, `result ${state.output}`, () => finish(part, state))
+    if (state.status === "error")
+      return announceOnce(part, "failure", () => seenRunning.delete(part.id) && announceEnd(part))
+    if (state.status === "completed") return announceOnce(part, `result ${state.output}`, () => finish(part, state))
     seenRunning.add(part.id)
 
     if (part.tool === "quorvel_browser") {
       // A hidden window must not claim the command before a visible one.
       const id = firstText(metadataOf(part)["browser_request"])
       if (id && isVisible())
-        once(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
+        announceOnce(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
       return
     }
     const progress = progressEvent(part, state.status, untrack(locale))
-    if (progress) once(part, JSON.stringify(progress), () => sendEvent("quorvel:tool-progress", progress))
+    if (progress) announceOnce(part, JSON.stringify(progress), () => sendEvent("quorvel:tool-progress", progress))
   }
 
   /** The page of a talk stays open while the talk is running, and the user can join in. */
@@ -72,10 +73,10 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     if (!hasEnded) seenRunning.add(part.id)
     else if (!seenRunning.delete(part.id) && state.time.end <= openedAt) return
     const event = scholarEvent(part)
-    if (event) once(part, JSON.stringify(event), () => sendEvent("quorvel:scholar-open", event))
+    if (event) announceOnce(part, JSON.stringify(event), () => sendEvent("quorvel:scholar-open", event))
   }
 
-  function once({ id }: ToolPart, news: string, announce: () => void) {
+  function announceOnce({ id }: ToolPart, news: string, announce: () => void) {
     if (known.get(id) === news) return
     known.set(id, news)
     untrack(announce)

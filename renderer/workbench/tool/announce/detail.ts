@@ -5,7 +5,7 @@ import { createdResource, payloadOf } from "#renderer/documents/created.ts"
 import type { ToolEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 import { toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
-import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "#renderer/workbench/tool/call.ts"
+import { argumentsOf, firstText, isRefusal, isNavigation, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
 const ENDED = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])
@@ -63,7 +63,7 @@ export function latexToolTarget(tool: string, input: JsonRecord, output?: unknow
   const intent = intentOf(tool, input, value)
   // A proposed file doesn't exist yet, so it can't be opened.
   const pointing = operationsOf(input)
-    .filter((step) => (intent === "navigate" ? navigates(step) : step.effect !== "read"))
+    .filter((step) => (intent === "navigate" ? isNavigation(step) : step.effect !== "read"))
     .flatMap((step) => (step.name === "create_latex_file" ? [] : [step.args["path"], step.args["bib_path"]]))
   const created = createdResource(intent === "create" ? "latex.create" : undefined, output)
   return {
@@ -78,7 +78,7 @@ function intentOf(tool: string, input: JsonRecord, value: JsonRecord): ToolEvent
   if (operation === "latex.create" || (tool === "quorvel_latex_import" && value["imported"] === true)) return "create"
   if (operation === "latex.write" || operation === "latex.create_file") return "edit"
   const steps = tool === "quorvel_latex_edit" ? operationsOf(input) : []
-  if (steps.some(navigates)) return "navigate"
+  if (steps.some(isNavigation)) return "navigate"
   return steps.some(({ effect }) => effect === "proposal") ? "edit" : undefined
 }
 

@@ -4,14 +4,14 @@ import { isRecord, type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
 import { firstText, textsOf } from "#renderer/workbench/tool/call.ts"
 
-const MOST_ITEMS = 20
-const LONGEST_TEXT = 1000
-const LONGEST_EXCERPT = 12_000
+const MAX_ITEMS = 20
+const MAX_TEXT_LENGTH = 1000
+const MAX_EXCERPT_LENGTH = 12_000
 
 export function knowledgeResults(output: unknown, query: unknown): KnowledgeResults | undefined {
   const { items, total } = recordOf(output)
   if (!Array.isArray(items)) return undefined
-  const passages = items.slice(0, MOST_ITEMS).filter(isRecord).map(passageOf)
+  const passages = items.slice(0, MAX_ITEMS).filter(isRecord).map(passageOf)
   return {
     query: shortText(query),
     items: passages.filter(({ title, excerpt }) => title || excerpt),
@@ -26,8 +26,8 @@ function passageOf(row: JsonRecord): KnowledgePassage {
   const year = row["publish_year"] ?? row["year"]
   return {
     title: first("title", "doc_name", "filename"),
-    excerpt: text.slice(0, LONGEST_EXCERPT),
-    truncated: text.length > LONGEST_EXCERPT,
+    excerpt: text.slice(0, MAX_EXCERPT_LENGTH),
+    truncated: text.length > MAX_EXCERPT_LENGTH,
     author: Array.isArray(author)
       ? textsOf(listOf(author))
           .map((name) => shortText(name))
@@ -42,4 +42,4 @@ function passageOf(row: JsonRecord): KnowledgePassage {
 const shortText = (...values: unknown[]) =>
   firstText(...values)
     ?.trim()
-    .slice(0, LONGEST_TEXT) ?? ""
+    .slice(0, MAX_TEXT_LENGTH) ?? ""

@@ -2,7 +2,7 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
-import { argumentsOf, firstText, navigates, operationsOf } from "#renderer/workbench/tool/call.ts"
+import { argumentsOf, firstText, isNavigation, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 type Rule = readonly [names: RegExp, module: ToolModule]
 
@@ -61,7 +61,7 @@ const REVEALING_CAPABILITIES = new Set<unknown>([
 export function revealsWorkspace(tool: string, input: JsonRecord) {
   switch (tool) {
     case "quorvel_latex_edit":
-      return operationsOf(input).some((step) => step.name !== "" && (step.effect !== "read" || navigates(step)))
+      return operationsOf(input).some((step) => step.name !== "" && (step.effect !== "read" || isNavigation(step)))
     case "quorvel_writing_agent":
       return input["editor_type"] === "latex" || firstText(argumentsOf(input)["document_id"]) !== undefined
     case "quorvel_review":

@@ -6,7 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
@@ -33,10 +33,10 @@ export function QuorvelTool(props: ToolRendererProps) {
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
   const uploads = createMemo(() => uploadsOf(props.tool, output()))
-  const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.untried.length)
+  const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.skipped.length)
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
-  const steps = createMemo(() => progressOf(props.metadata).steps.map((step) => translateSaid(t, step)))
+  const steps = createMemo(() => progressOf(props.metadata).steps.map((step) => translateMessage(t, step)))
   const hasDetails = createMemo(() => steps().length > 0 || hasSummary() || findings() !== undefined)
   const hasImages = createMemo(() => Boolean(findings()?.images.length))
   const sentence = createMemo(() => {
@@ -55,7 +55,7 @@ export function QuorvelTool(props: ToolRendererProps) {
         input,
         presentation: { ...presentation, ...outcome },
         running,
-        total: uploads()?.taken ?? summary().total
+        total: uploads()?.uploadedCount ?? summary().total
       },
       locale()
     )

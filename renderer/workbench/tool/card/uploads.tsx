@@ -12,20 +12,20 @@ interface Uploads {
   /** File names by id. Files with the same content share an id. */
   names: ReadonlyMap<unknown, readonly string[]>
   /** The number of files that were uploaded. */
-  taken: number
+  uploadedCount: number
   /** Files that were not uploaded, with their errors. */
   refused: readonly ResourceProgress[]
   /** The names of files that were skipped, because an earlier error would have affected them too. */
-  untried: readonly string[]
+  skipped: readonly string[]
 }
 
-const MOST_UPLOADS = 100
+const MAX_UPLOADS = 100
 
 /** Returns undefined for a call without files. */
 export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   if (!/^quorvel_(knowledge_)?upload(_progress)?$/.test(tool)) return undefined
   const { task_ids, items, not_submitted } = recordOf(output)
-  const ids = [...new Set(textsOf(task_ids))].slice(0, MOST_UPLOADS)
+  const ids = [...new Set(textsOf(task_ids))].slice(0, MAX_UPLOADS)
   const refused = recordsOf(items).flatMap(({ name, error }) => {
     const title = firstText(name) ?? ""
     const message = firstText(error)
@@ -35,16 +35,16 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   const names = new Map(
     [...named].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
   )
-  const untried = textsOf(not_submitted).map(getFilename)
+  const skipped = textsOf(not_submitted).map(getFilename)
   if (ids.length + refused.length === 0) return undefined
-  return { ids, names, taken: recordsOf(items).length - refused.length, refused, untried }
+  return { ids, names, uploadedCount: recordsOf(items).length - refused.length, refused, skipped }
 }
 
 /** Shows the current state of the uploaded files. */
 export function UploadDetails(props: { uploads: Uploads }) {
   const { t } = useI18n()
-  const untried = () =>
-    props.uploads.untried.map((name) => ({
+  const skippedRows = () =>
+    props.uploads.skipped.map((name) => ({
       id: name,
       name,
       status: "FAILED",
@@ -58,7 +58,7 @@ export function UploadDetails(props: { uploads: Uploads }) {
           bridge={bridge()}
           uploads={props.uploads.ids}
           names={props.uploads.names}
-          refused={[...props.uploads.refused, ...untried()]}
+          refused={[...props.uploads.refused, ...skippedRows()]}
         />
       )}
     </Show>

@@ -52,9 +52,9 @@ function findingsOf(source: JsonRecord, locale: string): Finding[] {
     typeof withdrawn_count === "number" ? withdrawal(withdrawn_count) : {},
     ...recordsOf(results).flatMap(({ operation, result }) => {
       const row = recordOf(result)
-      return isRefusal(row) ? refusal(row) : [reading(operation, row), cut(row["truncated"])]
+      return isRefusal(row) ? refusal(row) : [reading(operation, row), truncationNote(row["truncated"])]
     }),
-    cut(truncated),
+    truncationNote(truncated),
     // Describes what went wrong after the batch was created, while accepting it or compiling.
     { note: firstText(message) }
   ]
@@ -119,4 +119,4 @@ function search({ matches, truncated }: JsonRecord): Finding {
   return { fields: [[["Matches", "命中", "命中"], found]], items: rows.slice(0, MAX_ITEMS).map(locationOf) }
 }
 
-const cut = (truncated: unknown): Finding => (truncated ? { note: TRUNCATED } : {})
+const truncationNote = (truncated: unknown): Finding => (truncated ? { note: TRUNCATED } : {})

@@ -2,7 +2,7 @@
 
 import { isRecord, recordOf } from "#common/json.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
-import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { formatCount, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"
 
 /** Returns undefined for a value that means nothing to the user. */
@@ -15,9 +15,9 @@ export function formatValue(name: string, value: unknown, locale: string) {
   }
   if (typeof value === "string") return formatText(name, value.trim(), locale)
   if (Array.isArray(value))
-    return say(value.length > 0 ? counted(value.length, ["item", "项", "項"]) : ["None", "无", "無"])
+    return say(value.length > 0 ? formatCount(value.length, ["item", "项", "項"]) : ["None", "无", "無"])
   const fields = Object.keys(recordOf(value)).length
-  return fields > 0 ? say(counted(fields, ["field", "项", "項"])) : undefined
+  return fields > 0 ? say(formatCount(fields, ["field", "项", "項"])) : undefined
 }
 
 const NAME_FIELDS = ["title", "path", "name", "doc_name", "filename", "file_name", "label", "message", "status"]
@@ -31,7 +31,7 @@ export function itemName(entry: unknown, index: number, locale: string) {
   const joined = (...parts: (string | undefined)[]) => shorten(parts.filter(Boolean).join(" · "), ITEM_LENGTH)
 
   if ((typeof key === "string" || typeof key === "number") && typeof docs === "number")
-    return joined(String(key), localize(counted(docs, ["record", "项记录", "筆紀錄"]), locale))
+    return joined(String(key), localize(formatCount(docs, ["record", "项记录", "筆紀錄"]), locale))
 
   const name = NAME_FIELDS.find((field) => typeof record[field] === "string" && isTelling(field, record[field].trim()))
   // The status alone doesn't identify a task.

@@ -22,7 +22,7 @@ export function summarizeWordNative(output: unknown, locale: string): ToolSummar
   const row = recordOf(output)
   const { ok, message, block_ids, results, notice } = row
   return {
-    fields: present(locale, [
+    fields: presentFields(locale, [
       [FIELD_LABELS.status, localize(editStatus(row), locale)],
       [FIELD_LABELS.reason, ok === false && message],
       [["Changed blocks", "修改块数", "修改區塊數"], Array.isArray(block_ids) && String(block_ids.length)]
@@ -37,7 +37,7 @@ function summarizeCreation(confirmed: Label) {
     const { created, title, message, notice } = recordOf(output)
     const status: Label = created === true ? confirmed : ["Creation unconfirmed", "创建结果待核对", "建立結果待核對"]
     return {
-      fields: present(locale, [
+      fields: presentFields(locale, [
         [FIELD_LABELS.status, localize(status, locale)],
         [FIELD_LABELS.title, title],
         [["Details", "说明", "說明"], message]
@@ -48,7 +48,7 @@ function summarizeCreation(confirmed: Label) {
   }
 }
 
-const present = (locale: string, fields: [Label, unknown][]) =>
+const presentFields = (locale: string, fields: [Label, unknown][]) =>
   fields.flatMap(([label, given]) => {
     const value = firstText(given)
     return value ? { label: localize(label, locale), value } : []

@@ -5,7 +5,7 @@ import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
 import { textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, latexKindOf, operationsOf, textsOf } from "#renderer/workbench/tool/call.ts"
-import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
+import { formatCount, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import {
   CAPABILITY_GROUP_LABELS,
   CAPABILITY_LABELS,
@@ -104,7 +104,7 @@ function describeLatexNative(input: JsonRecord): Description {
   return {
     title: LATEX_KIND_LABELS[kind],
     subtitle: short(firstText(...(kind === "search" ? [pattern] : [path, bib_path]), input["active_path"])),
-    args: operations.length > 1 ? [counted(operations.length, ["operation", "个操作", "個操作"])] : []
+    args: operations.length > 1 ? [formatCount(operations.length, ["operation", "个操作", "個操作"])] : []
   }
 }
 
@@ -122,6 +122,6 @@ const fileName = (path: unknown) => short(getFilename(textOf(path)))
 const formatName = (format: unknown) => (format === "markdown" ? "Markdown" : undefined)
 function lengthOf(list: unknown, unit: Label): Description {
   const count = listOf(list).length
-  return count > 0 ? { subtitle: counted(count, unit), count } : {}
+  return count > 0 ? { subtitle: formatCount(count, unit), count } : {}
 }
 const laterPage = (page: number): Words => (page > 1 ? [`page ${page}`, `第 ${page} 页`, `第 ${page} 頁`] : undefined)

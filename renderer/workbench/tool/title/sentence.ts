@@ -1,7 +1,7 @@
 // Creates the title of a tool's card.
 
 import type { JsonRecord } from "#common/json.ts"
-import { COLON, COMMA, counted, type Label, type Labels, localize, rowOf } from "#renderer/workbench/tool/label.ts"
+import { COLON, COMMA, formatCount, type Label, type Labels, localize, rowOf } from "#renderer/workbench/tool/label.ts"
 import type { ToolPresentation } from "#renderer/workbench/tool/title/describe.ts"
 
 interface Call {
@@ -18,11 +18,11 @@ export function toolSentence(call: Call, locale: string) {
   const { title, subtitle, count, args } = presentation
   const say = (label: Label) => localize(label, locale)
   const head = running ? say(runningHeading(call)) : title
-  const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quoted(subtitle)) : subtitle)
+  const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quote(subtitle)) : subtitle)
   const unit = rowOf(RESULT_UNITS, tool)
   // Avoids repetitions such as "10 files, 10 items".
   const isTold = !unit && total === count
-  const results = running || total === undefined || isTold ? [] : [say(counted(total, unit ?? ITEMS))]
+  const results = running || total === undefined || isTold ? [] : [say(formatCount(total, unit ?? ITEMS))]
   return [head + (object ?? ""), ...args, ...results].join(say(COMMA)) + (running ? "…" : "")
 }
 
@@ -69,4 +69,4 @@ function runningHeading({ tool, input, presentation: { title } }: Call): Label {
   return [title, ongoing, ongoing]
 }
 
-const quoted = (text: string): Label => [`“${text}”`, `「${text}」`, `「${text}」`]
+const quote = (text: string): Label => [`“${text}”`, `「${text}」`, `「${text}」`]

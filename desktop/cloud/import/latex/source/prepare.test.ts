@@ -6,7 +6,7 @@ import { prepareSource } from "#desktop/cloud/import/latex/source/prepare.ts"
 import type { SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { understated, zipOf } from "#test/zip.ts"
+import { withFalseSize, zipOf } from "#test/zip.ts"
 
 const totalBytes = 200 * MEGABYTE
 
@@ -87,7 +87,7 @@ test("file names in an archive from Chinese Windows are decoded", async () => {
 
 test.for<[string, () => Promise<Buffer<ArrayBuffer>>, string]>([
   ["a path that leads out", () => zipOf({ "main.tex": "", "../a.tex": "" }), "路径不合法（../a.tex）"],
-  ["a bomb", async () => understated(await zipOf({ "a.tex": new Uint8Array(201 * MEGABYTE) })), "解压后超过 200 MB"],
+  ["a bomb", async () => withFalseSize(await zipOf({ "a.tex": new Uint8Array(201 * MEGABYTE) })), "解压后超过 200 MB"],
   ["a password", () => zipOf({ "main.tex": "" }, { password: "a" }), "已加密"],
   ["no source", () => zipOf({ "a.png": "" }), "没有 .tex"],
   ["a lost end", async () => (await zipOf({ "main.tex": "" })).subarray(0, 60), "已损坏"],

@@ -3,7 +3,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
-import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { WorkspaceHeader, workspaceEditorID } from "#renderer/layout/classic/sidebar/workspace/header.tsx"
 import { useDirectorySessions, WorkspaceSessionList } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
@@ -24,7 +24,7 @@ interface SortableWorkspaceProps {
 /** Must be inside a `SortableList` whose keys are the directories. */
 export function SortableWorkspace(props: SortableWorkspaceProps) {
   const sync = useServerSync()
-  const visit = useVisit()
+  const visit = useConversationNavigation()
   const [menuOpen, setMenuOpen] = createSignal(false)
   const [pendingRename, setPendingRename] = createSignal(false)
   const editor = () => props.ctx.editor

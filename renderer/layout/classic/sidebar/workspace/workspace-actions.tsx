@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
@@ -51,14 +51,14 @@ export function WorkspaceActions(props: WorkspaceActionsProps) {
 
   return (
     <div data-slot="actions" data-menu-open={flag(props.menuOpen())}>
-      <MenuV2
+      <Menu
         placement="bottom-end"
         modal={!props.sidebarHovering()}
         open={props.menuOpen()}
         onOpenChange={props.setMenuOpen}
       >
         <Tooltip placement="top" value={t("common.moreOptions")}>
-          <MenuV2.Trigger
+          <Menu.Trigger
             as={IconButton}
             variant="ghost-muted"
             size="small"
@@ -68,29 +68,29 @@ export function WorkspaceActions(props: WorkspaceActionsProps) {
             data-workspace={slug()}
           />
         </Tooltip>
-        <MenuV2.Portal>
-          <MenuV2.Content onCloseAutoFocus={finishClosing}>
-            <MenuV2.Item disabled={props.local()} onSelect={() => props.setPendingRename(true)}>
+        <Menu.Portal>
+          <Menu.Content onCloseAutoFocus={finishClosing}>
+            <Menu.Item disabled={props.local()} onSelect={() => props.setPendingRename(true)}>
               {t("common.rename")}
-            </MenuV2.Item>
-            <MenuV2.Item
+            </Menu.Item>
+            <Menu.Item
               deferSelect
               disabled={props.local() || props.busy()}
               onSelect={() => props.showResetWorkspaceDialog(props.root, props.directory)}
             >
               {t("common.reset")}
-            </MenuV2.Item>
-            <MenuV2.Item
+            </Menu.Item>
+            <Menu.Item
               deferSelect
               variant="danger"
               disabled={props.local() || props.busy()}
               onSelect={() => props.showDeleteWorkspaceDialog(props.root, props.directory)}
             >
               {t("common.delete")}
-            </MenuV2.Item>
-          </MenuV2.Content>
-        </MenuV2.Portal>
-      </MenuV2>
+            </Menu.Item>
+          </Menu.Content>
+        </Menu.Portal>
+      </Menu>
       <Show when={!props.touch()}>
         <Tooltip placement="top" value={t("command.session.new")}>
           <IconButton

@@ -6,7 +6,7 @@ import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
 /** Runs an operation with a service, inside an instance that has this configuration. */
-export const configured =
+export const withConfig =
   <Provides>(node: LayerNode<Provides>, config: ConfigInfo, ...replacements: readonly Replacement[]) =>
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {
     const layer = Layer.mock(Config, {

@@ -7,7 +7,7 @@ import type { Session } from "#common/session.ts"
 import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
-interface Talk {
+interface SessionContext {
   readonly model: ScriptedModel
   readonly server: TestServer
   readonly session: Session
@@ -15,16 +15,18 @@ interface Talk {
   readonly post: (route: string, body?: unknown) => Promise<StoredMessage<AssistantMessage>>
 }
 
-export const talk = (options: Omit<ServerOptions, "model">, test: (talk: Talk) => Promise<void>) => () =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const server = yield* startServer({ model: model.url, ...options })
-    const session = yield* Effect.promise(() => server.session())
-    // A turn waits only briefly for MCP servers to connect, so wait for them here.
-    if (options.config?.mcp !== undefined) yield* Effect.promise(() => server.request("GET", "/mcp"))
-    const post: Talk["post"] = (route, body) => server.request("POST", `/session/${session.id}/${route}`, body)
-    yield* Effect.promise(() => test({ model, server, session, post }))
-  })
+export const withSession =
+  (options: Omit<ServerOptions, "model">, test: (context: SessionContext) => Promise<void>) => () =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const server = yield* startServer({ model: model.url, ...options })
+      const session = yield* Effect.promise(() => server.session())
+      // A turn waits only briefly for MCP servers to connect, so wait for them here.
+      if (options.config?.mcp !== undefined) yield* Effect.promise(() => server.request("GET", "/mcp"))
+      const post: SessionContext["post"] = (route, body) =>
+        server.request("POST", `/session/${session.id}/${route}`, body)
+      yield* Effect.promise(() => test({ model, server, session, post }))
+    })
 
 /** Waits for a condition. Only the test's own timeout limits the wait. */
 export async function until(condition: () => unknown) {
@@ -35,7 +37,8 @@ export const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
 /** All messages of a request to the model, as JSON. By default those of the latest request. */
-export const told = ({ requests }: ScriptedModel, index = -1) => JSON.stringify(requests.at(index)!.body.messages)
+export const sentMessages = ({ requests }: ScriptedModel, index = -1) =>
+  JSON.stringify(requests.at(index)!.body.messages)
 
 /** The status and body of a refused request. */
-export const refusal = (request: Promise<unknown>) => request.then(() => "accepted", String)
+export const failureOf = (request: Promise<unknown>) => request.then(() => "accepted", String)

@@ -10,8 +10,8 @@ import type { ReviewContext } from "#renderer/latex/review/latex-review-context.
 import type { Listing } from "#renderer/latex/review/listing.ts"
 import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { failed } from "#renderer/platform/failed.ts"
-import { translateSaid } from "#renderer/platform/language/said.ts"
+import { translateMessage } from "#renderer/platform/language/translate-message.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 /** With these error codes it is certain that nothing was decided. */
 const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "quorvel.latex.diskFull" } = {
@@ -19,7 +19,7 @@ const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "q
   "disk-full": "quorvel.latex.diskFull"
 }
 
-export function createDeciding(
+export function createDecisions(
   { props, tab, state, set, scope, t }: ReviewContext,
   listing: Listing,
   findConflicts: () => ReadonlySet<string>
@@ -44,11 +44,11 @@ export function createDeciding(
 
     const isCurrent = decisions.supersede()
     set({ busy: true, error: "" })
-    listing.abandon()
+    listing.cancelRefresh()
     try {
       await decide(selection, decision, chosen, isCurrent)
     } catch (error) {
-      failed("decide on proposed edits")(error)
+      logFailure("decide on proposed edits")(error)
       if (isCurrent()) set({ error: t("quorvel.pending.reviewUnconfirmed") })
     } finally {
       if (isCurrent()) set({ busy: false })
@@ -90,7 +90,7 @@ export function createDeciding(
   function describeTrouble({ errors, stale, accepted, rejected }: LatexReviewOutcome, isListed: boolean) {
     if (errors.includes("sync")) return t("quorvel.pending.syncFailed")
     if (errors.length > 0 || stale.length > 0) {
-      const reasons = new Set(stale.map(({ reason }) => translateSaid(t, reason)).filter(Boolean))
+      const reasons = new Set(stale.map(({ reason }) => translateMessage(t, reason)).filter(Boolean))
       return t("quorvel.review.partialReason", { reason: [...reasons].join("；") || t("quorvel.pending.partial") })
     }
     return isListed && accepted.length + rejected.length > 0 ? "" : t("quorvel.pending.syncFailed")

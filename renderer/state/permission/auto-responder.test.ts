@@ -1,6 +1,6 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { type Ask, createAnswers, type Rule } from "#renderer/state/permission/answers.ts"
+import { type Ask, createAutoResponder, type Rule } from "#renderer/state/permission/auto-responder.ts"
 
 const askFor = (id: string): Ask => ({
   request: { id, sessionID: "ses_1", permission: "edit", patterns: [], always: [], metadata: {} },
@@ -17,7 +17,7 @@ function start(initial: Rule, step: (ask: Ask) => Promise<unknown>, asks = [firs
   const steps = { accept: vi.fn(step), review: vi.fn(step), lineage: vi.fn(step) }
   return createRoot((dispose) => {
     onTestFinished(dispose)
-    return { ...createAnswers({ pending, rule, ...steps }), ...steps, setPending, setRule, dispose }
+    return { ...createAutoResponder({ pending, rule, ...steps }), ...steps, setPending, setRule, dispose }
   })
 }
 

@@ -1,5 +1,5 @@
 import createPurifier from "dompurify"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { embedChineseFont, formulaStyles } from "#renderer/review/artifact/fonts.ts"
 import { embedPictures, type PictureSource } from "#renderer/review/artifact/pictures.ts"
 import scrollBar from "#renderer/kit/scroll/bar.css?raw"
@@ -24,7 +24,7 @@ purifier.setConfig({
  * Returns a frame document of a file's markup. Sandbox and policy stop scripts and requests, but not a `link` that
  * preconnects, a nested frame that holds one, or a click on a link, so those are removed here.
  */
-export async function inertDocument(markup: string, { styles, pictures }: FrameOptions = {}) {
+export async function createFrameDocument(markup: string, { styles, pictures }: FrameOptions = {}) {
   const root: unknown = purifier.sanitize(markup)
   if (!(root instanceof HTMLElement)) throw new Error("preview")
   for (const link of root.querySelectorAll("a, area")) {
@@ -33,7 +33,7 @@ export async function inertDocument(markup: string, { styles, pictures }: FrameO
   }
   if (pictures) await embedPictures(root, pictures)
   if (/\p{Script=Han}/u.test(root.textContent)) root.lang ||= chineseLanguage()
-  await embedChineseFont(root).catch(failed("give a preview its Chinese font"))
+  await embedChineseFont(root).catch(logFailure("give a preview its Chinese font"))
   return artifactDocument(root.outerHTML, styles ?? (await stylesForReading(root)))
 }
 

@@ -21,7 +21,7 @@ const LOOK_AFTER_MS = 1500
 
 const TARGET = { ...Persist.shared(Persist.global("tabs.written")), migrate }
 
-export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
+export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>) {
   const platform = usePlatform()
   const { windowID } = platform
   if (!windowID) return

@@ -3,7 +3,7 @@ import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/a
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** Returns functions that open a conversation, also if the list of documents is shown in its place. */
-export function useVisit() {
+export function useConversationNavigation() {
   const navigate = useNavigate()
   const workbench = useShellSidebar()
   return {

@@ -10,7 +10,7 @@ import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { SCHOLAR_PATH, type ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { RememberedTab, WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
-interface Remembered {
+interface StoredPanels {
   panels: Partial<ShellState>
   tabs: readonly RememberedTab[]
 }
@@ -31,7 +31,7 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
     const { panelDetail, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile } = state
     // The scholar panel is empty without the tool's result that it was showing.
     const panel = panelDetail && state.panel === "question" ? null : state.panel
-    const tabs = workspace.remembered()
+    const tabs = workspace.tabsToRemember()
     const record = { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
     const name = nameOf(workspace.state.scope)
     replace(name, panel || tabs.length > 0 ? [[name, record]] : [])
@@ -54,7 +54,7 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
 }
 
 /** Called when a session is deleted. */
-export const forgetRemembered = (sessionID: string) =>
+export const forgetStoredPanels = (sessionID: string) =>
   writeLocal(
     KEY,
     readEntries().filter(([name]) => {
@@ -63,7 +63,7 @@ export const forgetRemembered = (sessionID: string) =>
     })
   )
 
-function parse(stored: unknown): Remembered {
+function parse(stored: unknown): StoredPanels {
   if (!isRecord(stored)) return { panels: {}, tabs: [] }
   const { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs } = stored
   return {

@@ -9,16 +9,16 @@ import type { Switching } from "#renderer/latex/source/file/switching.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import { MissingProjectError, useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
-import { failed } from "#renderer/platform/failed.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
-export function followTab(tab: TabContext, project: Project, file: OpenFile, switching: Switching) {
+export function refreshWhenActive(tab: TabContext, project: Project, file: OpenFile, switching: Switching) {
   const { state, setState, props, isCurrent, t } = tab
   const recover = useLatexRecovery()
   let isRunning = false
   /** Whether the tab's props have changed since the last refresh began. */
   let isBehind = false
 
-  const follow = recover("project", run, isCurrent)
+  const refresh = recover("project", run, isCurrent)
   const refreshKey = createMemo(() => JSON.stringify([props.active, props.revision, props.renamedFile]))
   const preferredPath = createMemo(() => props.preferredPath)
   createEffect(
@@ -26,32 +26,32 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
       const isOnlyPathCleared = now === before?.[0] && !path
       if (!props.active || isOnlyPathCleared) return
       isBehind = true
-      if (!isRunning) void follow()
+      if (!isRunning) void refresh()
     })
   )
 
-  const returnToWindow = recover(
+  const refreshOnReturn = recover(
     "project",
     () =>
-      catchUp().catch((error) => {
+      refreshAll().catch((error) => {
         // The project was deleted in another window. After any other failure, the current content stays visible.
         if (error instanceof MissingProjectError && !file.dirty()) throw error
-        failed("refresh a LaTeX project")(error)
+        logFailure("refresh a LaTeX project")(error)
       }),
     isCurrent
   )
   onWindowReturn(() => {
-    if (props.active && state.project && !isRunning) void returnToWindow()
+    if (props.active && state.project && !isRunning) void refreshOnReturn()
   })
 
   async function run() {
     isRunning = true
     try {
-      while (isBehind && isCurrent()) await (state.project ? catchUp() : openProject())
+      while (isBehind && isCurrent()) await (state.project ? refreshAll() : openProject())
     } catch (error) {
       // The failure view would replace the unsaved text.
       if (!file.dirty()) throw error
-      failed("refresh a LaTeX project")(error)
+      logFailure("refresh a LaTeX project")(error)
       setState({ error: t("quorvel.workspace.failed") })
     } finally {
       isRunning = false
@@ -71,12 +71,14 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     else setState({ loading: false })
   }
 
-  async function catchUp() {
+  async function refreshAll() {
     isBehind = false
     // If the project is missing, the request for its files reports that.
     project
       .refreshProject()
-      .catch((error) => error instanceof MissingProjectError || failed("refresh the record of a LaTeX project")(error))
+      .catch(
+        (error) => error instanceof MissingProjectError || logFailure("refresh the record of a LaTeX project")(error)
+      )
     void project.lookForPDF()
     if (!(await project.refreshFiles())) return
 
@@ -84,7 +86,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     const moved = props.renamedFile
     const isClean = !file.dirty() && !state.composing
     if (preferred && preferred !== state.path && props.active && isClean) return switching.openFile(preferred)
-    if (!state.path || tab.hasFile(state.path)) return switching.catchUp()
+    if (!state.path || tab.hasFile(state.path)) return switching.reloadIfOutdated()
     if (!isClean) return
     if (moved?.from === state.path && tab.hasFile(moved.to)) return file.open(moved.to)
     file.close()

@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 /** Returns a function that awaits a connection, and then closes its dialog unless another has replaced it. */
-export function useConnecting(isEdit = false) {
+export function useFinishConnection(isEdit = false) {
   const dialog = useDialog()
   const sync = useServerSync()
   const { t } = useLanguage()

@@ -7,9 +7,9 @@ const CONTROL =
 /** When a whole page is replaced, the next one decides where the focus goes. */
 const PAGE = 'main, [role="tabpanel"]'
 /** Leaves other code time to focus a better place. */
-const PATIENCE_MS = 150
+const FOCUS_DELAY_MS = 150
 
-export function keepKeyboardPlace(root: HTMLElement) {
+export function keepKeyboardFocus(root: HTMLElement) {
   let byKeyboard = false
   let timer: number | undefined
   let left: { control: HTMLElement; places: Place[]; wasDisabled: boolean } | undefined
@@ -29,15 +29,15 @@ export function keepKeyboardPlace(root: HTMLElement) {
     const recover = () => {
       if (document.activeElement !== document.body) return
       if ([target, control].some((element) => element.matches(":disabled") && element.checkVisibility()))
-        timer = setTimeout(recover, PATIENCE_MS)
+        timer = setTimeout(recover, FOCUS_DELAY_MS)
       else if (!isInPage && isUsable(target)) {
         if (isBusy) target.focus()
       } else {
-        if (!isUsable(control)) nearest(places)?.focus()
+        if (!isUsable(control)) findNearestControl(places)?.focus()
         if ((wasDisabled || !isInPage) && isUsable(control)) control.focus()
       }
     }
-    timer = setTimeout(recover, PATIENCE_MS)
+    timer = setTimeout(recover, FOCUS_DELAY_MS)
   })
 }
 
@@ -54,7 +54,7 @@ export function placesOf(control: Element) {
   return places
 }
 
-export function nearest(places: readonly Place[]) {
+export function findNearestControl(places: readonly Place[]) {
   for (const { parent, before } of places) {
     if (!parent.checkVisibility()) continue
     const now = before?.parentElement === parent ? before.nextElementSibling : parent.firstElementChild

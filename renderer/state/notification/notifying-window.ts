@@ -8,10 +8,10 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
-export type Audience = ReturnType<typeof createAudience>
+export type NotifyingWindow = ReturnType<typeof createNotifyingWindow>
 
 /** The state of this window for notifications: the open session, and whether the window may notify. */
-export function createAudience(key: ServerKey, scope: ServerScope) {
+export function createNotifyingWindow(key: ServerKey, scope: ServerScope) {
   const server = useServer()
   const tabs = useTabs()
   const active = useActiveServer()
@@ -27,14 +27,14 @@ export function createAudience(key: ServerKey, scope: ServerScope) {
     navigate(sessionID ? sessionHref(key, sessionID) : directory === "global" ? "/" : `/${base64Encode(directory)}`)
   }
 
-  return { shownSession, show, hasAttention: holdAttention(scope) }
+  return { shownSession, show, mayNotify: electNotifyingWindow(scope) }
 }
 
 /**
  * All windows receive a server's events, but only one may record them and play sounds: the one that was focused last.
  * Returns a function that tells whether it is this window.
  */
-function holdAttention(scope: ServerScope) {
+function electNotifyingWindow(scope: ServerScope) {
   // Browsers provide no locks to pages from another computer over plain HTTP.
   if (!navigator.locks) return () => true
   let claim = new AbortController()

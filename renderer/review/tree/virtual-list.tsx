@@ -9,7 +9,7 @@ const ROW_HEIGHT = 28
 const PADDING = 8
 const SPARE_ROWS = 5
 
-interface RowWindowProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "children"> {
+interface VirtualListProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "children"> {
   items: readonly Item[]
   /** A row stays in the page as long as its key does, even if its item is replaced. */
   keyOf: (item: Item) => string
@@ -18,7 +18,7 @@ interface RowWindowProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, 
   children: (item: Accessor<Item>) => JSX.Element
 }
 
-export function RowWindow<Item>(props: RowWindowProps<Item>) {
+export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const [own, rest] = splitProps(props, ["items", "keyOf", "target", "children"])
   const [top, setTop] = createSignal(0)
   const { size, observe } = createElementSize()

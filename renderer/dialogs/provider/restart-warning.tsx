@@ -1,8 +1,8 @@
 import { createMemo, createResource, Show } from "solid-js"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
@@ -10,7 +10,7 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
  * Warns that the server restarts its folders after a change of its providers, which stops their running turns and
  * closes their terminals.
  */
-export function WorkingWarning() {
+export function RestartWarning() {
   const sync = useServerSync()
   const sdk = useServerSDK()
   const { t } = useLanguage()
@@ -23,7 +23,7 @@ export function WorkingWarning() {
     async (directories) => {
       const { pty } = sdk().api
       const listed = await Promise.all(
-        directories.map((directory) => pty.list({ location: { directory } }).catch(failed("list the terminals")))
+        directories.map((directory) => pty.list({ location: { directory } }).catch(logFailure("list the terminals")))
       )
       return listed.some((terminals) => terminals?.data.some(({ status }) => status === "running"))
     }

@@ -14,9 +14,9 @@ interface Exceptions {
 }
 
 /** Quits the app, so that complaints during shutdown count too. Takes a desk, or a window whose home folder is kept. */
-export async function expectQuiet({ app }: { app: AppWindow }, { except = [] }: Exceptions = {}) {
+export async function expectCleanLogs({ app }: { app: AppWindow }, { except = [] }: Exceptions = {}) {
   await app.close()
-  const complaints = [...app.complaints, ...errorOutput(app), ...logged(app.userData)]
+  const complaints = [...app.complaints, ...errorOutput(app), ...readLogs(app.userData)]
   expect(complaints.filter((line) => !except.some((pattern) => pattern.test(line)))).toEqual([])
 }
 
@@ -30,7 +30,7 @@ const errorOutput = (app: AppWindow) =>
     .map((line) => `standard error: ${line}`)
 
 /** Reads the logs of all runs in this folder. */
-function logged(userData: string) {
+function readLogs(userData: string) {
   const logs = join(userData, "logs")
   if (!existsSync(logs)) throw new Error(`${userData} holds no logs`)
   const desktop = globSync(join(logs, "*", "*.log")).flatMap(entries(/^\[\S+\] \[(warn|error)\]/))

@@ -1,5 +1,5 @@
 /** An error handler for `catch`, which logs the failure and returns null. */
-export const failed = (attempt: string) => (error: unknown) => {
+export const logFailure = (attempt: string) => (error: unknown) => {
   console.warn(`Could not ${attempt}`, error)
   return null
 }

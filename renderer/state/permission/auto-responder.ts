@@ -29,7 +29,7 @@ type Step = Exclude<Rule, "user">
 /** The steps that were taken for one request. Each one is taken only once. */
 type Progress = { running?: Step } & { [Name in Step]?: "done" | "failed" }
 
-export function createAnswers(steps: AnswerSteps) {
+export function createAutoResponder(steps: AnswerSteps) {
   const [progress, update] = createState<Record<string, Progress>>({})
   let alive = true
   onCleanup(() => (alive = false))

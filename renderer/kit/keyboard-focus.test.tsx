@@ -2,7 +2,7 @@ import { createSignal, For, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { keepKeyboardPlace } from "#renderer/kit/keyboard-place.ts"
+import { keepKeyboardFocus } from "#renderer/kit/keyboard-focus.ts"
 import { mount } from "#renderer/test/platform.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -16,7 +16,7 @@ beforeEach(() =>
     const [isAsking, setAsking] = createSignal(false)
     const save = () => (setSaving(true), void setTimeout(() => setSaving(false), 400))
     return (
-      <div ref={keepKeyboardPlace}>
+      <div ref={keepKeyboardFocus}>
         <button>开头</button>
         <main>
           <Show when={isOpen()} fallback={<button>另一页</button>}>

@@ -1,20 +1,20 @@
 // A browser takes seconds to lay out thousands of formulas or wrapped lines. When such a text is shown again, pieces
 // far from the screen are skipped, and take up the height that they had before.
 
-import { createRecent } from "#renderer/review/recent.ts"
+import { createLRUCache } from "#renderer/review/lru-cache.ts"
 
 const PIECES = 'p:has(> [data-formula]), .formula, [data-code-kind="prose"] pre > code > span'
 /** Texts with fewer pieces are always laid out in full. */
-const MANY = 50
+const MIN_PIECES = 50
 
 /** Keyed by the text. */
-const drawn = createRecent<{ width: number; heights: readonly number[] }>(20)
+const drawnHeights = createLRUCache<{ width: number; heights: readonly number[] }>(20)
 
 const piecesOf = (root: HTMLElement) => [...root.querySelectorAll<HTMLElement>(PIECES)]
 
 /** Must run before the root is in the page. Returns a function that stops observing it. */
-export function leaveOutFarPieces(root: HTMLElement, text: string) {
-  const before = drawn.get(text)
+export function skipOffscreenPieces(root: HTMLElement, text: string) {
+  const before = drawnHeights.get(text)
   const pieces = before ? piecesOf(root) : []
   if (!before || pieces.length !== before.heights.length) return undefined
   pieces.forEach(({ style }, index) => {
@@ -36,7 +36,7 @@ export function leaveOutFarPieces(root: HTMLElement, text: string) {
 /** Must run before the root leaves the page. */
 export function rememberHeights(root: HTMLElement, text: string) {
   const pieces = root.isConnected ? piecesOf(root) : []
-  if (pieces.length < MANY) return
+  if (pieces.length < MIN_PIECES) return
   const heights = pieces.map((piece) => piece.getBoundingClientRect().height)
-  drawn.set(text, { width: root.clientWidth, heights })
+  drawnHeights.set(text, { width: root.clientWidth, heights })
 }

@@ -1,5 +1,5 @@
 /** A least-recently-used cache of at most `limit` entries. */
-export function createRecent<Value>(limit: number) {
+export function createLRUCache<Value>(limit: number) {
   const entries = new Map<string, Value>()
 
   function set(key: string, value: Value) {

@@ -25,7 +25,7 @@ export interface DocumentText {
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
 const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f]/g
 /** The maximum length of the text that an archive prints onto each page of a scan. */
-const LONGEST_STAMP = 200
+const MAX_STAMP_LENGTH = 200
 /**
  * Compatibility characters of some Chinese fonts. They look like the ordinary characters, which users type in a search.
  */
@@ -77,7 +77,7 @@ function scannedPages(pages: readonly DocumentPage[]) {
   const counts = Map.groupBy(pages, stampOf)
   const isScanned = (page: DocumentPage) => {
     const stamp = stampOf(page)
-    return stamp === "" || (stamp.length <= LONGEST_STAMP && (counts.get(stamp)?.length ?? 0) > 2)
+    return stamp === "" || (stamp.length <= MAX_STAMP_LENGTH && (counts.get(stamp)?.length ?? 0) > 2)
   }
   return pages.flatMap((page, index) => (isScanned(page) ? [index + 1] : []))
 }

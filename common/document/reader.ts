@@ -38,9 +38,9 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
     const current = (worker ??= start(program))
     const { promise, resolve, reject } = Promise.withResolvers<Outcome<Result>>()
     const timer = setTimeout(() => reject(new DocumentFailure("timeout")), limits.timeMs)
-    const mostMemory = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
+    const maxMemoryBytes = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
     const watch = setInterval(() => {
-      if (process.memoryUsage.rss() > mostMemory) reject(new DocumentFailure("tooMuch"))
+      if (process.memoryUsage.rss() > maxMemoryBytes) reject(new DocumentFailure("tooMuch"))
     }, GROWTH_CHECK_MS)
     const fail = (error: NodeJS.ErrnoException) =>
       reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new DocumentFailure("tooMuch") : error)

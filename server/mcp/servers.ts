@@ -18,7 +18,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
-import { longestDelayMs } from "#server/runtime/signal.ts"
+import { maxDelayMs } from "#server/runtime/signal.ts"
 
 interface Server {
   readonly name: string
@@ -46,7 +46,7 @@ const defaultTimeoutMs = 5000
  * Allows time for local servers that are downloaded first, for example by "npx". If it were stopped, the download would
  * begin again.
  */
-const longestStartMs = 600_000
+const maxStartMs = 600_000
 
 /**
  * How long the first turn in a folder waits for tools. Tools of servers that connect later are available from the next
@@ -148,7 +148,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
         ? new McpOAuthProvider(name, config.url, config.oauth ?? {}, auth)
         : undefined
     const scope = yield* Scope.fork(connections)
-    const timeoutMs = config.type === "local" ? Math.max(startMs(server), longestStartMs) : startMs(server)
+    const timeoutMs = config.type === "local" ? Math.max(startMs(server), maxStartMs) : startMs(server)
     const input = { name, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
     const connecting = Effect.flatMap(Effect.provideContext(isolateFromProject(name, config), services), (config) =>
       createConnection({ ...input, config })
@@ -309,7 +309,7 @@ const stillStartingStatus = (server: Server): McpStatus => ({
 })
 
 /** 0 means the default. */
-const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, longestDelayMs)
+const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, maxDelayMs)
 
 const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>
   Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(server, def, send)]))

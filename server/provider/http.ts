@@ -12,7 +12,7 @@ import { failureIn } from "#server/llm/protocol/wire.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
-import { longestDelayMs } from "#server/runtime/signal.ts"
+import { maxDelayMs } from "#server/runtime/signal.ts"
 
 /** The provider's options. Timeouts are in milliseconds, and false disables one. */
 interface FetchOptions {
@@ -47,7 +47,7 @@ export const fetchWithTimeouts =
       // After the computer has slept, the timer fires before data that arrived in time. `setImmediate` lets the data
       // come first.
       const end = () => setImmediate(() => isMet || timeoutController.abort(reason(ms)))
-      const timer = setTimeout(end, Math.min(ms, longestDelayMs)).unref()
+      const timer = setTimeout(end, Math.min(ms, maxDelayMs)).unref()
       return () => {
         isMet = true
         clearTimeout(timer)

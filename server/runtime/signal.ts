@@ -10,4 +10,4 @@ export const untilAborted = (signal: AbortSignal) =>
   })
 
 /** The longest delay of a timer. Node fires timers with a longer one immediately. */
-export const longestDelayMs = 2 ** 31 - 1
+export const maxDelayMs = 2 ** 31 - 1

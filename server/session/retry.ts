@@ -7,8 +7,8 @@ import type { SessionStatus } from "#common/session.ts"
 const maxRetries = 8
 const firstWaitMs = 2_000
 /** The longest wait if the response has no headers that could ask for a longer one. */
-const longestWaitWithoutHeadersMs = 30_000
-const longestWaitMs = 120_000
+const maxWaitWithoutHeadersMs = 30_000
+const maxWaitMs = 120_000
 
 interface PolicyInput {
   /** Returns undefined for a failure that must not be retried. */
@@ -73,8 +73,8 @@ export function delay(attempt: number, error: StoredError, random = Math.random(
   const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
   const wait =
-    headers === undefined ? Math.min(backOff, longestWaitWithoutHeadersMs) : (requestedWaitMs(headers) ?? backOff)
-  return Math.min(Math.ceil(wait), longestWaitMs)
+    headers === undefined ? Math.min(backOff, maxWaitWithoutHeadersMs) : (requestedWaitMs(headers) ?? backOff)
+  return Math.min(Math.ceil(wait), maxWaitMs)
 }
 
 /** Returns how long the provider asks to wait, in milliseconds. Ignores a date in the past. */

@@ -23,7 +23,7 @@ export interface ReadOptions {
 export const STALE_REF = "页面已变化，找不到这个 ref。请重新 snapshot，并使用新的 ref。"
 
 /** A page with less text is probably still fetching its content, and is read again. */
-const LEAST_LENGTH = 80
+const MIN_LENGTH = 80
 const MAX_TRIES = 3
 const PAUSE_MS = 400
 const POLL_MS = 50
@@ -46,7 +46,7 @@ export async function readPage(page: WebContents, signal: AbortSignal, options: 
     if (!isSameHost(site, url))
       return `${head}\n已转到另一个网站，还没有读取内容。要读取，请以现在的地址为 url 调用 snapshot。`
     if (type === PDF) return `${head}\n这是 PDF 文件。请用 download 保存，再读取保存的文件。`
-    const hasContent = hasOnlyChanges ? lines.length + removedCount > 0 : lines.join("").length >= LEAST_LENGTH
+    const hasContent = hasOnlyChanges ? lines.length + removedCount > 0 : lines.join("").length >= MIN_LENGTH
     if (from || hasContent || tries === MAX_TRIES) return `${head}\n${formatReading(reading)}`
     onlyChanges &&= reading.hasOnlyChanges
     await sleep(PAUSE_MS, signal)

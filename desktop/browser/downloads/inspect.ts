@@ -6,7 +6,7 @@ import { messageText } from "#common/native/message-text.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
 /** The minimum size of PDFs, media and archives. Other files, such as references, can be smaller. */
-const LEAST_BYTES = 1024
+const MIN_BYTES = 1024
 export const SIZE_ERROR = messageText("local.downloadSize")
 
 const ARCHIVE = /\.(zip|docx|xlsx|pptx|odt|ods|odp|epub)$/i
@@ -33,7 +33,7 @@ export async function inspectDownloadFile(
   const isNamedPdf = /\.pdf$/i.test(name) || /pdf/i.test(type)
   const isMedia = MEDIA.test(name) || MEDIA_TYPE.test(type)
   const isArchive = head.toString("latin1").startsWith("PK")
-  if (bytes < LEAST_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))
+  if (bytes < MIN_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))
     throw new Error(SIZE_ERROR)
 
   if (isPdf && !tail.includes("%%EOF")) throw new Error(messageText("local.downloadCut"))

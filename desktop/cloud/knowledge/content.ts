@@ -16,7 +16,7 @@ interface ContentTarget extends Partial<DirectoryTarget> {
 }
 
 const TEXT_BUDGET_BYTES = 24_000
-const MOST_BYTES = 40_000
+const MAX_BYTES = 40_000
 const UNAVAILABLE = "解析正文尚不可用；PDF预览链接不等于已读取正文，不自动下载或上传"
 
 export async function content(cloud: Cloud, ids: readonly string[], target: ContentTarget = {}, options?: CallOptions) {
@@ -48,7 +48,7 @@ async function fileTexts(
       const { content, ...place } = cut(row["content"])
       return { ...row, content, ...((place.truncated || readsOn) && place) }
     })
-  if (Buffer.byteLength(JSON.stringify(rows)) > MOST_BYTES)
+  if (Buffer.byteLength(JSON.stringify(rows)) > MAX_BYTES)
     throw new Error("文件元数据超过输出预算，请逐份读取；未将正文伪装成完整结果")
   return rows
 }

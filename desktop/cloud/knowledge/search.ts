@@ -22,10 +22,10 @@ type Findings = JsonRecord & { items: JsonRecord[] }
 
 export const FIND_PAGE_SIZE = 20
 
-const LONGEST_TEXT = 1000
-const MOST_COLLECTIONS = 1000
-const MOST_IDENTIFIERS = 10
-const MOST_SNIPPETS = 3
+const MAX_TEXT_LENGTH = 1000
+const MAX_COLLECTIONS = 1000
+const MAX_IDENTIFIERS = 10
+const MAX_SNIPPETS = 3
 const SEARCH_TIMEOUT_MS = 90_000
 const FIND_TIMEOUT_MS = 60_000
 
@@ -35,7 +35,7 @@ export async function search(
   { query, collections, limit = 6, identifiers = [] }: PassageQuery,
   options?: CallOptions
 ): Promise<Findings & { total: number }> {
-  if (identifiers.length > MOST_IDENTIFIERS || !identifiers.every(isSearchText))
+  if (identifiers.length > MAX_IDENTIFIERS || !identifiers.every(isSearchText))
     throw new Error("一次最多限定 10 篇文献，identifier 须来自检索结果")
   if (!isSearchText(query) || !isScope(collections) || !isWhole(limit, 1, 20))
     throw new Error("请输入检索词、明确的知识库 ID 和 1–20 条结果上限")
@@ -94,7 +94,7 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     title: text("title", "doc_name", "identifier"),
     ...(item["title_is_file_name"] === true && { isFileName: true }),
     marked: textsOf(highlight["title"])[0] ?? "",
-    snippets: textsOf(highlight["content"]).slice(0, MOST_SNIPPETS),
+    snippets: textsOf(highlight["content"]).slice(0, MAX_SNIPPETS),
     authors: textsOf(item["author"]),
     journal: text("journal"),
     publisher: text("publisher"),
@@ -130,9 +130,9 @@ function findingsOf(answer: unknown): Findings {
   return { ...record, items: recordsOf(record["items"]) }
 }
 
-const isSearchText = (text: string) => text.trim() !== "" && text.length <= LONGEST_TEXT
+const isSearchText = (text: string) => text.trim() !== "" && text.length <= MAX_TEXT_LENGTH
 
-const isScope = ({ length }: readonly string[]) => length >= 1 && length <= MOST_COLLECTIONS
+const isScope = ({ length }: readonly string[]) => length >= 1 && length <= MAX_COLLECTIONS
 
 /** Returns the non-blank strings of a value or a list. */
 const textsOf = (value: unknown) => [value].flat().flatMap((each) => (textOf(each)?.trim() ? [String(each)] : []))

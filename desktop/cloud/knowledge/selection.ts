@@ -14,7 +14,7 @@ import { writePrivateJson } from "#desktop/cloud/private-file.ts"
 import { load, locked, status } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-const MOST_COLLECTIONS = 1000
+const MAX_COLLECTIONS = 1000
 const VERSION = 3
 /** In older versions, the collections were chosen by the program, so they are ignored. */
 const OLDEST_WITH_COLLECTIONS = 2
@@ -55,7 +55,7 @@ export async function writingSelection(cloud: Cloud, next?: string | null) {
 function parseSelection(value: unknown): KnowledgeSelection {
   const { collections, documents, auto } = recordOf(value)
   return {
-    collections: auto === true ? [] : idsOf(collections, MOST_COLLECTIONS),
+    collections: auto === true ? [] : idsOf(collections, MAX_COLLECTIONS),
     documents: idsOf(documents, FILE_LIMIT),
     auto: auto === true
   }

@@ -22,7 +22,7 @@ interface UploadFile {
 }
 
 const UPLOAD_TIMEOUT_MS = 120_000
-const MOST_TASKS = 100
+const MAX_TASKS = 100
 
 /** Uploads into a knowledge base, or to the uploaded files if there is no target. Returns the service's answer. */
 export async function upload(
@@ -47,7 +47,7 @@ export async function upload(
 
 /** Returns the service's records. `resourceProgress` converts them for display. */
 export async function progress(cloud: Cloud, tasks: readonly string[], options?: CallOptions): Promise<JsonRecord[]> {
-  if (tasks.length < 1 || tasks.length > MOST_TASKS || !tasks.every(isResourceID))
+  if (tasks.length < 1 || tasks.length > MAX_TASKS || !tasks.every(isResourceID))
     throw new Error("Invalid upload tasks")
   const payload = { task_ids: tasks }
   const answer = await request(cloud, "POST", "/knowledgebase/doc/upload/progress/batch", { ...options, payload })

@@ -25,7 +25,7 @@ const EXCERPT_LIMIT = 1200
 /** The length of the same text for the model. */
 export const MODEL_EXCERPT = 400
 const SOURCE_BUDGET_BYTES = 4500
-const MOST_AUTHORS = 8
+const MAX_AUTHORS = 8
 
 /** The maximal length of each text field. */
 const TEXTS = {
@@ -76,7 +76,7 @@ export function paperExcerpt(row: unknown): PaperExcerpt {
     ...((typeof year === "number" || typeof year === "string") && { year }),
     ...(Array.isArray(authors) && {
       authors: authors
-        .slice(0, MOST_AUTHORS)
+        .slice(0, MAX_AUTHORS)
         .filter((author) => typeof author === "string")
         .map((author) => cutText(author, 80))
     })

@@ -46,7 +46,7 @@ export async function searchPapers(
 
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(new Error("论文检索超时，请核对来源状态")), TIMEOUT_MS)
-  const patience = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
+  const searchSignal = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
   const unlessFailed = (sources: string[], work: Promise<Part>) =>
     work.catch((error: unknown): Part => {
       const reason = error instanceof Error ? error.message : "来源检索失败，未自动重试"
@@ -55,9 +55,9 @@ export async function searchPapers(
   try {
     const parts = await Promise.all([
       ...(ofBackend.length > 0
-        ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, { signal: patience, userID }))]
+        ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, { signal: searchSignal, userID }))]
         : []),
-      ...asked.filter(isPublic).map((source) => unlessFailed([source], searchPublic(source, query, patience)))
+      ...asked.filter(isPublic).map((source) => unlessFailed([source], searchPublic(source, query, searchSignal)))
     ])
     signal?.throwIfAborted()
     const found = parts.flatMap(({ sources }) => sources)

@@ -7,10 +7,10 @@ import { writingMultiplier } from "#desktop/cloud/gateway/pricing.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-const MOST_ROWS = 100
+const MAX_ROWS = 100
 
 export async function writingProjects(cloud: Cloud, options?: CallOptions) {
-  const answer = await ecosystem(cloud, "writing.projects", { limit: MOST_ROWS }, options)
+  const answer = await ecosystem(cloud, "writing.projects", { limit: MAX_ROWS }, options)
   return recordsOf(resourceRows(answer, "projects", "items")).flatMap((row) => {
     const { id, name, description, updated_at, document_count: count } = row
     if (typeof id !== "string" || typeof name !== "string") return []
@@ -21,7 +21,7 @@ export async function writingProjects(cloud: Cloud, options?: CallOptions) {
 }
 
 export async function writingDocuments(cloud: Cloud, projectID?: string, options?: CallOptions) {
-  const answer = await ecosystem(cloud, "writing.documents", { project_id: projectID, limit: MOST_ROWS }, options)
+  const answer = await ecosystem(cloud, "writing.documents", { project_id: projectID, limit: MAX_ROWS }, options)
   return recordsOf(resourceRows(answer, "documents", "items")).flatMap((row) => {
     const id = textOf(row["id"])
     const title = textOf(row["title"]) ?? textOf(row["name"])

@@ -153,7 +153,7 @@ export class Navigation {
     this.#eventQueue = this.#eventQueue.then(() => this.#readHistory(url)).catch(logFailure("read a page's history"))
   }
 
-  async #readHistory(url: string, patience = 20): Promise<void> {
+  async #readHistory(url: string, attemptsLeft = 20): Promise<void> {
     try {
       const { entries, currentIndex } = await this.#page.channel.send("Page.getNavigationHistory")
       const hidden = entries[0]?.url.startsWith(initialAddressPrefix) ? 1 : 0
@@ -161,13 +161,13 @@ export class Navigation {
       this.index = currentIndex - hidden
       // The page reports its new address before the browser has added it to the history.
       const isEntered = entries[currentIndex]?.url === url
-      if (isEntered || patience === 0 || this.url !== fromBrowser(url)) return
+      if (isEntered || attemptsLeft === 0 || this.url !== fromBrowser(url)) return
     } catch (error) {
       // For some milliseconds after a change of the process, the browser doesn't treat the page as the active one.
       if (!String(error).includes("active page")) throw error
     }
     await sleep(5)
-    return this.#readHistory(url, Math.max(patience - 1, 0))
+    return this.#readHistory(url, Math.max(attemptsLeft - 1, 0))
   }
 
   #loaded() {

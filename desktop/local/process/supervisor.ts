@@ -17,7 +17,7 @@ interface Child {
 }
 
 const FIRST_PAUSE_MS = 100
-const LONGEST_PAUSE_MS = 30_000
+const MAX_PAUSE_MS = 30_000
 /** After this time, a process counts as stable, and the next restart happens without a long pause. */
 const STABLE_AFTER_MS = 10_000
 const SIGN_IN_TIMEOUT_MS = 15_000
@@ -74,7 +74,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
 
   function startLater() {
     restart = setTimeout(start, pauseMs)
-    pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)
+    pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)
   }
 
   return {

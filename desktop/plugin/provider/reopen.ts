@@ -11,7 +11,7 @@ export interface Project {
 }
 
 const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
+const MAX_PAUSE_MS = 30_000
 
 export function createReopener(hasModels: () => Promise<boolean>) {
   /** The open projects without the gateway's models, by directory. */
@@ -20,7 +20,7 @@ export function createReopener(hasModels: () => Promise<boolean>) {
 
   async function watch() {
     isWatching = true
-    for (let pauseMs = FIRST_PAUSE_MS; lacking.size > 0; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    for (let pauseMs = FIRST_PAUSE_MS; lacking.size > 0; pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)) {
       await sleep(pauseMs, undefined, { ref: false })
       if (!(await hasModels())) continue
       for (const project of lacking.values())

@@ -7,7 +7,7 @@ import { cutText } from "#desktop/cloud/answer.ts"
 export const MAX_OUTPUT_BYTES = 40_000
 
 /** Texts up to this length are never shortened, which keeps ids and paths intact. */
-const SHORTEST_TEXT = 500
+const MIN_TEXT_LENGTH = 500
 /** When texts are shortened to a length, lists keep one row for this many characters. */
 const ROW_LENGTH = 100
 const CUT = {
@@ -21,7 +21,7 @@ export function boundedJson(value: unknown) {
 
   const record = isRecord(value) ? value : { [Array.isArray(value) ? "items" : "text"]: value }
   let best = JSON.stringify(CUT)
-  for (let [low, high] = [SHORTEST_TEXT, MAX_OUTPUT_BYTES * ROW_LENGTH]; low <= high;) {
+  for (let [low, high] = [MIN_TEXT_LENGTH, MAX_OUTPUT_BYTES * ROW_LENGTH]; low <= high;) {
     const length = Math.floor((low + high) / 2)
     const text = JSON.stringify({ ...record, ...CUT }, (_, member: unknown) => shortened(member, length))
     if (fits(text)) [best, low] = [text, length + 1]

@@ -16,7 +16,7 @@ interface TaskRuntime extends SignedIn {
 type Window = Pick<BrowserWindow, "once" | "off"> & Parameters<typeof pushEvent>[0]
 type WithoutID<Event> = Event extends unknown ? Omit<Event, "id"> : never
 
-const LONGEST_PROMPT = 20_000
+const MAX_PROMPT_LENGTH = 20_000
 
 export function taskOperations(started: Promise<TaskRuntime>) {
   const running = new WeakMap<Window, Map<string, AbortController>>()
@@ -84,4 +84,4 @@ const isTask = (task: unknown) =>
   (task["module"] === "question" || task["module"] === "knowledge") &&
   typeof task["prompt"] === "string" &&
   task["prompt"].trim() !== "" &&
-  task["prompt"].length <= LONGEST_PROMPT
+  task["prompt"].length <= MAX_PROMPT_LENGTH

@@ -1,4 +1,4 @@
-const LATEST_WITHIN_MS = 180 * 24 * 60 * 60 * 1000
+const MAX_AGE_MS = 180 * 24 * 60 * 60 * 1000
 
 interface DatedModel {
   provider: { id: string }
@@ -9,7 +9,7 @@ interface DatedModel {
 /** The models that are listed by default: the newest recent one of each family, and all without a date. */
 export function modelsShownByDefault<Model extends DatedModel>(models: readonly Model[], now = Date.now()) {
   const ageOf = (model: Model) => Math.abs(now - Date.parse(model.release_date))
-  const recent = models.filter((model) => model.family && ageOf(model) < LATEST_WITHIN_MS)
+  const recent = models.filter((model) => model.family && ageOf(model) < MAX_AGE_MS)
   const families = Map.groupBy(recent, (model) => `${model.provider.id}\n${model.family}`)
   const newest = [...families.values()].map((family) =>
     family.reduce((best, model) => (model.release_date > best.release_date ? model : best))

@@ -11,7 +11,7 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { createActivity, isWorking } from "#renderer/sync/session/activity.ts"
 import {
   createConversation,
-  largestPageSize,
+  maxPageSize,
   type Paging,
   type SessionConversation
 } from "#renderer/sync/session/conversation/conversation.ts"
@@ -107,7 +107,7 @@ export function createServerSession(reader: SessionReader) {
   async function* readPages(sessionID: string) {
     let before: string | undefined
     do {
-      const { items, cursor } = await reader.messages(sessionID, largestPageSize, before)
+      const { items, cursor } = await reader.messages(sessionID, maxPageSize, before)
       yield items
       before = cursor
     } while (before !== undefined)

@@ -18,7 +18,7 @@ export class RequestExecutor extends Context.Service<
 
 const firstWaitMs = 500
 /** If the provider asks for a longer wait, the request fails at once, and the caller can tell the user. */
-const longestWaitMs = 10_000
+const maxWaitMs = 10_000
 
 const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
   for (let attempt = 0; attempt < (call.retries ?? 0); attempt++) {
@@ -26,8 +26,8 @@ const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal
     if (sent._tag === "Success") return sent.success
     const { reason } = sent.failure
     if (reason._tag !== "RateLimitReason" && reason._tag !== "ProviderInternalReason") return yield* sent.failure
-    const waitMs = reason.retryAfterMs ?? Math.min(firstWaitMs * 2 ** attempt, longestWaitMs)
-    if (waitMs > longestWaitMs) return yield* sent.failure
+    const waitMs = reason.retryAfterMs ?? Math.min(firstWaitMs * 2 ** attempt, maxWaitMs)
+    if (waitMs > maxWaitMs) return yield* sent.failure
     yield* Effect.sleep(waitMs)
   }
   return yield* send(call, signal)

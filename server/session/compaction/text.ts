@@ -13,10 +13,10 @@ interface Lengths {
   readonly result: number
 }
 /** The longest result that a tool returns. What the agent has read is lost with the summary, unless it is in there. */
-const longestResult = 50_000
+const maxResultLength = 50_000
 /** Shorter lines stay whole, such as headings and the rows of a table. */
 const shortLine = 100
-const whole: Lengths = { text: Infinity, aside: Infinity, result: longestResult }
+const whole: Lengths = { text: Infinity, aside: Infinity, result: maxResultLength }
 
 /**
  * Returns the request for a summary, in about `maxBytes`. An earlier summary stays complete, because nothing else is

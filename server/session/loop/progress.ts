@@ -35,7 +35,7 @@ interface StepEnd {
   readonly history: readonly StoredMessage[]
 }
 
-export const mostFailedSteps = 20
+export const maxFailedSteps = 20
 
 export const noProgressYet: Progress = { overflows: 0, overflowAt: 0, stepsWithoutReason: 0, failedSteps: 0 }
 
@@ -64,7 +64,7 @@ export function afterStep(progress: Progress, { outcome, message, calls, history
     failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
   }
   if (next.stepsWithoutReason === 3) return { ...next, deadEnd: noFinishReasonError }
-  return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailuresError.toObject() } : next
+  return next.failedSteps === maxFailedSteps ? { ...next, deadEnd: onlyFailuresError.toObject() } : next
 }
 
 /** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */

@@ -20,7 +20,7 @@ import { ask } from "#server/session/v2/ask.ts"
 const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
 
 /** In tokens. A summary of less text would be useless. */
-const leastRoom = 500
+const minRoom = 500
 
 interface CompactionInput {
   readonly announce: ReturnType<typeof announceIn>
@@ -88,7 +88,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
       if (failure === undefined) return summary
       yield* Effect.logWarning("no summary was written", { reason: failure.message })
       // Tables of numbers have more tokens than estimated from their size.
-      const isTooLong = failure.classification === "context-overflow" && room > leastRoom
+      const isTooLong = failure.classification === "context-overflow" && room > minRoom
       return isTooLong ? yield* summarize(room / 2) : ""
     })
 

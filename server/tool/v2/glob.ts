@@ -26,7 +26,7 @@ const input = Schema.Struct({
 })
 
 /** More would not fit into a model's context, and a location can be a whole disk. */
-const mostFiles = 20_000
+const maxFiles = 20_000
 
 export const globTool = LayerNode.makeLocationNode({
   name: "tool/glob",
@@ -45,7 +45,7 @@ function* make() {
     output: Schema.Array(FileEntry),
     toModelOutput: ({ output }) => {
       const paths = output.map(({ path }) => join(directory, path))
-      const rest = paths.length === mostFiles ? ["", "(There are more files. Narrow the search.)"] : []
+      const rest = paths.length === maxFiles ? ["", "(There are more files. Narrow the search.)"] : []
       return [{ type: "text", text: [...paths, ...rest].join("\n") || "No files found" }]
     },
     execute: (args, context) =>
@@ -59,7 +59,7 @@ function* make() {
         })
         const rules = yield* fileRules(context, permission, directory)
         const { name: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
-        return yield* search.glob({ ...args, limit: Math.min(args.limit ?? mostFiles, mostFiles), accept })
+        return yield* search.glob({ ...args, limit: Math.min(args.limit ?? maxFiles, maxFiles), accept })
       }).pipe(withFailureMessage(`Unable to find files matching ${args.pattern}`))
   })
 }

@@ -32,7 +32,7 @@ const input = Schema.Struct({
 })
 
 /** More would not fit into a model's context, and every line of a data file may match. */
-const mostMatches = 5000
+const maxMatches = 5000
 
 export const grepTool = LayerNode.makeLocationNode({
   name: "tool/grep",
@@ -63,7 +63,7 @@ function* make() {
         const { pattern, path = "." } = args
         const metadata = { root: ".", ...args }
         yield* assertPermission(context, permission, { action: "grep", resources: [pattern], save: ["*"], metadata })
-        const limit = Math.min(args.limit ?? mostMatches, mostMatches)
+        const limit = Math.min(args.limit ?? maxMatches, maxMatches)
         if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, pattern, limit)
 
         const target = resolve(directory, path)
@@ -102,6 +102,6 @@ function formatMatches(directory: string, matches: readonly FileMatch[]) {
       shownLine(match)
     ]
   })
-  const rest = matches.length === mostMatches ? ["", "(There are more matches. Narrow the search.)"] : []
+  const rest = matches.length === maxMatches ? ["", "(There are more matches. Narrow the search.)"] : []
   return [`Found ${matches.length} matches`, ...lines, ...rest].join("\n")
 }

@@ -18,7 +18,7 @@ const HEADERS = {
 }
 const INTERVALS_MS: Record<string, number> = { "export.arxiv.org": 3100 }
 const DEFAULT_INTERVAL_MS = 400
-const LONGEST_WAIT_MS = 30_000
+const MAX_WAIT_MS = 30_000
 const MAX_BYTES = 2_000_000
 /** NCBI redirects blocked addresses to this host. */
 const MISUSE_HOST = "misuse.ncbi.nlm.nih.gov"
@@ -92,7 +92,7 @@ async function publicPaperRequest(address: string, signal?: AbortSignal) {
 async function waitForTurn(host: string, signal?: AbortSignal) {
   const now = Date.now()
   const waitMs = Math.max(0, (slots.get(host) ?? 0) - now)
-  if (waitMs > LONGEST_WAIT_MS) throw new Error("公共学术来源请求过密，请稍后按来源重试")
+  if (waitMs > MAX_WAIT_MS) throw new Error("公共学术来源请求过密，请稍后按来源重试")
   slots.set(host, now + waitMs + (INTERVALS_MS[host] ?? DEFAULT_INTERVAL_MS))
   if (waitMs > 0) await sleep(waitMs, signal)
   signal?.throwIfAborted()

@@ -25,7 +25,7 @@ interface Total {
   total: number
 }
 
-const MOST_SNIPPETS = 3
+const MAX_SNIPPETS = 3
 /** All matching passages. A word in the title counts four times as much as one in the text. */
 const HITS = `
   hit AS MATERIALIZED (
@@ -82,7 +82,7 @@ export function createSearch(database: Database) {
          SELECT ${SHOWN}
          FROM best JOIN numbered USING (document) JOIN knowledge_passage USING (id)
            JOIN knowledge_document document ON sequence = best.document
-         WHERE place = 1 OR (place <= ${MOST_SNIPPETS} AND text_rank < 0) ORDER BY best.rank, sequence, place`,
+         WHERE place = 1 OR (place <= ${MAX_SNIPPETS} AND text_rank < 0) ORDER BY best.rank, sequence, place`,
         { ...parametersOf(wanted, scope), limit, offset }
       )
       const documents = Map.groupBy(rows, ({ documentID }) => documentID)

@@ -8,7 +8,7 @@ const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 export const toIndexText = (text: string) => text.normalize("NFKC").replace(SINGLE, " $& ")
 
 /** A query can be a pasted page. More phrases would block the process too long. */
-const MOST_PHRASES = 32
+const MAX_PHRASES = 32
 
 const QUOTED = /["“「『]([^"“”「」『』]+)["”」』]/g
 
@@ -26,9 +26,9 @@ export function parseQuery(given: string): SearchQuery {
   const telling = phrasesIn(words.map((word) => (isFiller(word) ? " " : word)))
   const phrases = telling.length > 0 ? telling : phrasesIn(words)
   const quotes = Array.from(query.matchAll(QUOTED), ([, text = ""]) => text.trim())
-  const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MOST_PHRASES)
+  const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MAX_PHRASES)
   const byLength = phrases.sort((one, other) => other.length - one.length)
-  return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MOST_PHRASES), quoted }
+  return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MAX_PHRASES), quoted }
 }
 
 /** Returns the words, and also whole Chinese expressions such as 图神经网络, which are more specific. */

@@ -12,15 +12,15 @@ import { createStepReporter, tool, type ToolScope, askToRead, askToWrite } from 
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** `upload_progress` accepts no more tasks than this. */
-const MOST_FILES = 100
+const MAX_FILES = 100
 const pathsOf = (formats: string) =>
-  `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
+  `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MAX_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
 
 /** The statuses with which a service refuses a single file. */
 const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
 
-const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MOST_FILES))
+const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MAX_FILES))
 
 export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
   const paths = pathsOf(hasCloud ? "PDF, DOCX, TXT and MD" : "PDF, Word, PowerPoint, Excel, TXT and MD")
@@ -44,7 +44,7 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
 
 export const uploadProgress = tool({
   description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again.`,
-  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MOST_FILES)) },
+  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MAX_FILES)) },
   ask: () => askToRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {
     const read = async () => resourceProgress(await client.progress(task_ids, options), task_ids)
@@ -62,7 +62,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
   if (paths.length === 0) throw new Error("文件夹里没有可以加入的文件")
   const showStep = createStepReporter(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
-  for (const [index, path] of paths.slice(0, MOST_FILES).entries()) {
+  for (const [index, path] of paths.slice(0, MAX_FILES).entries()) {
     const name = basename(path)
     showStep(`正在加入第 ${index + 1}/${paths.length} 份：${name}`)
     try {
@@ -83,12 +83,12 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
   return { task_ids, items, total: items.length, ...(not_submitted.length > 0 && { not_submitted }) }
 }
 
-const LARGEST_MIB = 100
+const MAX_MIB = 100
 
 function refusalOf({ name, size }: File, names: RegExp) {
   if (!names.test(name)) return "不支持这种格式的文件"
   if (size === 0) return "文件是空的"
-  return size > LARGEST_MIB * 1024 * 1024 ? `文件超过 ${LARGEST_MIB} MB` : undefined
+  return size > MAX_MIB * 1024 * 1024 ? `文件超过 ${MAX_MIB} MB` : undefined
 }
 
 /** Returns the task's id. Each service puts it into a different field. */

@@ -34,7 +34,7 @@ const MAX_LABEL = 240
 /** Longer elements get their own lines. */
 const SHORT = 200
 /** Smaller frames are invisible to users, for example for statistics. */
-const LEAST_FRAME = 50
+const MIN_FRAME_PX = 50
 const SILENT = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
 
 /** Returns undefined if the element to begin with no longer exists. */
@@ -184,7 +184,7 @@ function imageText(element: Element) {
 
 function foreignFrameText(element: Element) {
   const { width, height } = boxOf(element)
-  const isSeen = width >= LEAST_FRAME && height >= LEAST_FRAME
+  const isSeen = width >= MIN_FRAME_PX && height >= MIN_FRAME_PX
   return isSeen ? `（内嵌页面，属于另一个网站，没有读取：${attribute(element, "src") ?? ""}）` : ""
 }
 

@@ -10,7 +10,7 @@ import {
   withAncestors
 } from "#desktop/workbench/injected/research/dom.ts"
 
-const LEAST_OPACITY = 0.05
+const MIN_OPACITY = 0.05
 /** Content that is further above the viewport is skipped, so that the agent reads from the current position. */
 const SCREENS_ABOVE = 2
 
@@ -18,7 +18,7 @@ const SCREENS_ABOVE = 2
 export const isHidden = (element: Element, style = getComputedStyle(element)) =>
   style.display === "none" ||
   style.visibility !== "visible" ||
-  Number(style.opacity) <= LEAST_OPACITY ||
+  Number(style.opacity) <= MIN_OPACITY ||
   isMarkedHidden(element)
 
 export const isMarkedHidden = (element: Element) =>

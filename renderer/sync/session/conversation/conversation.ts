@@ -10,7 +10,7 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 export const initialMessagePageSize = 60
 /** Second-generation servers refuse larger pages. */
-export const largestPageSize = 200
+export const maxPageSize = 200
 const prefetchFreshMs = 15_000
 
 export interface Paging {
@@ -78,7 +78,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     const askedIn = era
     const read = async (): Promise<Page> => {
       confirmAcceptedBefore(askedIn)
-      const page = await reader.messages(sessionID, Math.min(limit, largestPageSize))
+      const page = await reader.messages(sessionID, Math.min(limit, maxPageSize))
       return { kind: "latest", ...page, roots: await readRoots(page.items) }
     }
     return asPageLoad(enqueue(`latest ${era}`, read, () => (loaded = { era: askedIn, at: Date.now() })))
@@ -116,7 +116,7 @@ export function createConversation(sessionID: string, services: SessionServices,
         const before = transcript.range()?.cursor
         if (before === undefined) return undefined
         // Merging takes longer the more is loaded, so the pages grow.
-        const limit = Math.min(Math.max(transcript.size(), initialMessagePageSize), largestPageSize)
+        const limit = Math.min(Math.max(transcript.size(), initialMessagePageSize), maxPageSize)
         return { kind: "older", ...(await reader.messages(sessionID, limit, before)) }
       })
     )

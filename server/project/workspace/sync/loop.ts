@@ -11,10 +11,10 @@ import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 /** The number of events that are buffered while the history is read. Then the other server has to wait. */
-const longestQueue = 10_000
-const longestPauseMs = 120_000
+const maxQueueLength = 10_000
+const maxPauseMs = 120_000
 /** Three heartbeats of the other server. A broken network connection may not report an error. */
-const longestSilence = "30 seconds"
+const maxSilence = "30 seconds"
 
 /** Reconnects for ever; ends only when its fiber is interrupted. */
 export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
@@ -41,7 +41,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
   })
 
   const follow = Effect.gen(function* () {
-    const arrived = yield* Queue.bounded<unknown, Cause.Done>(longestQueue)
+    const arrived = yield* Queue.bounded<unknown, Cause.Done>(maxQueueLength)
     const stream = yield* eventsOf(target)
     // Events are buffered before the history is read, so that none in between are lost.
     yield* Effect.forkScoped(
@@ -64,7 +64,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
       statuses.set(workspaceID, "error")
       yield* Effect.logWarning("failed to connect to global sync", { workspace: name }, exit.cause)
     }
-    yield* Effect.sleep(Math.min(longestPauseMs, 1000 * 2 ** attempt))
+    yield* Effect.sleep(Math.min(maxPauseMs, 1000 * 2 ** attempt))
     attempt += 1
   }
 })
@@ -74,7 +74,7 @@ const eventsOf = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Stream.Stream<unknown>, Error, Scope.Scope> {
   const { signal, response } = yield* openStream(target, "/global/event")
   const items = readEventStream(async () => response, { signal, sseMaxRetryAttempts: 1 })
-  return Stream.fromAsyncIterable(items, (error) => error).pipe(Stream.orDie, Stream.timeout(longestSilence))
+  return Stream.fromAsyncIterable(items, (error) => error).pipe(Stream.orDie, Stream.timeout(maxSilence))
 })
 
 const isGlobalEvent = (item: unknown): item is GlobalEvent => isRecord(item) && isRecord(item["payload"])

@@ -29,7 +29,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { isRemark, mostFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
+import { isRemark, maxFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
 import { mayConcernFile, policy } from "#server/session/retry.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
@@ -165,7 +165,7 @@ function* make() {
       // A model that reads more than it can hold would read it again after each summary.
       if (summariesInVain === 3) return yield* Effect.fail(tooLongError)
       // A model that learns nothing from the errors of its calls would never end.
-      if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailuresError)
+      if (failedSteps === maxFailedSteps) return yield* Effect.fail(onlyFailuresError)
     }
   })
 

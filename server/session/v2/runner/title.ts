@@ -15,7 +15,7 @@ import { ask } from "#server/session/v2/ask.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 
 /** In characters. The beginning of a long text is enough for a title. */
-const longestText = 8000
+const maxTextLength = 8000
 
 export const makeTitle = Effect.gen(function* () {
   const agents = yield* AgentV2
@@ -40,7 +40,7 @@ export const makeTitle = Effect.gen(function* () {
       model: agent.model ?? { providerID: small.providerID, id: small.id }
     })
     const names = (first.files ?? []).map(({ mime, name = "file" }) => `[Attached ${mime}: ${name}]`)
-    const text = [first.text.slice(0, longestText), ...names].join("\n")
+    const text = [first.text.slice(0, maxTextLength), ...names].join("\n")
     const request = LLM.request({
       model,
       system: agent.system,

@@ -31,7 +31,7 @@ interface Element extends Node {
 interface Declaration extends Node {
   readonly kind: string
   readonly declarations: readonly { readonly id: Element; readonly init: Element | null }[]
-  readonly parent?: Node
+  readonly parent: Node
 }
 
 interface Context {
@@ -102,51 +102,34 @@ function functions(context: Context) {
  * stand so: `let [row, column] = [0, 0]`.
  */
 function pairs(context: Context) {
-  const { text } = context.sourceCode
-  const source = ({ range }: Node) => text.slice(...range)
+  const source = ({ range }: Node) => context.sourceCode.text.slice(...range)
   return {
-    VariableDeclaration: (statement: Declaration) => {
-      const [variable, ...more] = statement.declarations
-      if (!variable || more.length > 0 || variable.id.type !== "ArrayPattern") return
-      if (statement.parent?.type === "ForStatement") return
-      const isConstant = variable.init?.type === "TSAsExpression" && source(variable.init).endsWith("as const")
-      const list = isConstant ? variable.init?.expression : variable.init
-      if (list?.type !== "ArrayExpression") return
-      const names = variable.id.elements ?? []
+    VariableDeclaration: ({ kind, declarations, range, parent }: Declaration) => {
+      const { id, init } = declarations[0]!
+      const list = init?.type === "TSAsExpression" ? init.expression : init
+      if (id.type !== "ArrayPattern" || list?.type !== "ArrayExpression" || parent.type === "ForStatement") return
+      const names = id.elements ?? []
       const values = list.elements ?? []
-      if (names.every((name) => name?.type === "Identifier") && values.every((value) => value && isPlain(value))) return
+      if (names.every((name) => name?.type === "Identifier") && values.every(isPlain)) return
+      const lines = names.map(
+        (name, index) => name && values[index] && `${kind} ${source(name)} = ${source(values[index])}`
+      )
+      // A type, a default value, a comment or an export has to be moved by hand.
+      const isSimple = list === init && parent.type !== "ExportNamedDeclaration" && !id.typeAnnotation
       const canSplit =
-        names.length === values.length &&
-        !variable.id.typeAnnotation &&
-        [...names, ...values].every((element) => element && !/^(Spread|Rest|Assignment)/.test(element.type)) &&
-        !/\/[/*]/.test(between(text, list, values))
-      const isExported = statement.parent?.type === "ExportNamedDeclaration"
-      const lines = names.map((name, index) => {
-        const value = values[index]
-        if (!name || !value) return ""
-        const constant = isConstant && /^(Object|Array)Expression$/.test(value.type) ? " as const" : ""
-        const start = isExported && index > 0 ? "export " : ""
-        return `${start}${statement.kind} ${source(name)} = ${source(value)}${constant}`
-      })
+        isSimple && lines.every(Boolean) && !/\/[/*]|\.\.\./.test(source(list)) && !source(id).includes("=")
       context.report({
         message: "Give each value a statement of its own.",
-        node: variable.id,
-        fix: (fixer) => (canSplit ? fixer.replaceTextRange(statement.range, lines.join("\n")) : null)
+        node: id,
+        fix: (fixer) => (canSplit ? fixer.replaceTextRange(range, lines.join("\n")) : null)
       })
     }
   }
 }
 
-/** What stands between the elements of a list. */
-function between(text: string, list: Node, elements: readonly (Node | null)[]) {
-  const ends = [list.range[0], ...elements.map((element) => element?.range[1] ?? 0)]
-  const starts = [...elements.map((element) => element?.range[0] ?? 0), list.range[1]]
-  return ends.map((end, index) => text.slice(end, starts[index])).join("")
-}
-
-function isPlain(value: Element): boolean {
-  if (value.type === "MemberExpression") return Boolean(value.object && isPlain(value.object))
-  return ["Identifier", "Literal", "UnaryExpression", "ThisExpression"].includes(value.type)
+function isPlain(value: Element | null | undefined): boolean {
+  if (value?.type === "MemberExpression") return isPlain(value.object)
+  return ["Identifier", "Literal", "UnaryExpression", "ThisExpression"].includes(value?.type ?? "")
 }
 
 export default {

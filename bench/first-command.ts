@@ -6,7 +6,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Effect } from "effect"
 import type { Side } from "#bench/side.ts"
-import { takeSteps } from "#bench/turn.ts"
+import { measureSteps } from "#bench/turn.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
@@ -39,7 +39,7 @@ export const firstCommand = (program: string, data: Data): Side =>
       const server = yield* startServer({ program, project, model: model.url })
       const session = yield* Effect.promise(() => server.session())
       const command = { call: "bash", with: { command: "echo 改过 > 论文.tex" } }
-      const [ms] = yield* takeSteps(
+      const [ms] = yield* measureSteps(
         server,
         model,
         command,

@@ -40,7 +40,7 @@ export const memoryAtRest = (program: string): Side =>
   )
 
 /** Measures each step: from the end of a reply that calls a tool to the next request, which contains the result. */
-export const takeSteps = Effect.fnUntraced(function* (
+export const measureSteps = Effect.fnUntraced(function* (
   server: TestServer,
   model: ScriptedModel,
   call: Reply,
@@ -61,7 +61,7 @@ export const takeSteps = Effect.fnUntraced(function* (
   return times
 })
 
-const reading = (project: string): ReplyItem => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
+const readCall = (project: string): ReplyItem => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
 export const cat: ReplyItem = { call: "bash", with: { command: "cat 0/0.csv" } }
 
 interface StepOptions {
@@ -77,7 +77,7 @@ export const toolStep = (program: string, { call, files = 1, ...options }: StepO
     const model = yield* startModel
     const project = yield* projectOf(files)
     const server = yield* startServer({ program, project, ...options, model: model.url })
-    return Effect.map(takeSteps(server, model, call ?? reading(project), 20), median)
+    return Effect.map(measureSteps(server, model, call ?? readCall(project), 20), median)
   })
 
 /** The same in the second runtime, which reads its settings only from files. */
@@ -93,7 +93,7 @@ export const secondToolStep = (program: string): Side =>
       await server.request("POST", `/api/session/${data.id}/prompt`, { text: "Go on." })
     }
     const call = { call: "read", with: { path: "0/0.csv" } }
-    return Effect.map(takeSteps(server, model, call, 20, takeTurn), median)
+    return Effect.map(measureSteps(server, model, call, 20, takeTurn), median)
   })
 
 /** The first ten steps of a new process: the time of one step, or the peak memory or processor time of all. */
@@ -102,7 +102,7 @@ export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", cal
     Effect.gen(function* () {
       const model = yield* startModel
       const server = yield* startServer({ program, project, model: model.url })
-      const times = yield* takeSteps(server, model, call ?? reading(project), 10)
+      const times = yield* measureSteps(server, model, call ?? readCall(project), 10)
       // Background work, such as compiling code, may still use the processor.
       if (figure !== "step") yield* Effect.sleep("2 seconds")
       return { step: median(times), peak: memoryOf(server, "VmHWM"), cpu: cpuTimeOf(server) }[figure]
@@ -132,29 +132,29 @@ export const eventsOfTurn = (program: string, steps: number): Side =>
     })
   })
 
-const deltas = 20_000
+const deltaCount = 20_000
 
 /** The processor time for each delta of a long answer, which is stored and sent to a client. */
-async function answerAtLength(server: TestServer, model: ScriptedModel) {
+async function measureDelta(server: TestServer, model: ScriptedModel) {
   const session = await server.session()
   const events = server.events()
   await events.next()
   const reader = (async () => {
     for await (const { type } of events) if (type === "session.idle") break
   })()
-  model.say(Array.from({ length: deltas }, (_, index) => `词${index % 10}, `))
+  model.say(Array.from({ length: deltaCount }, (_, index) => `词${index % 10}, `))
   const before = cpuTimeOf(server)
   await server.prompt(session, "Tell me everything.")
   const used = cpuTimeOf(server) - before
   await reader
-  return (used / deltas) * 1000
+  return (used / deltaCount) * 1000
 }
 
 export const delta = (program: string): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ program, model: model.url })
-    return Effect.promise(() => answerAtLength(server, model))
+    return Effect.promise(() => measureDelta(server, model))
   })
 
 /** The same for the first answer of a new process, whose code isn't optimised yet. */
@@ -163,7 +163,7 @@ export const firstDelta = (program: string, figure: "cpu" | "peak"): Side =>
     Effect.gen(function* () {
       const model = yield* startModel
       const server = yield* startServer({ program, model: model.url })
-      const cpu = yield* Effect.promise(() => answerAtLength(server, model))
+      const cpu = yield* Effect.promise(() => measureDelta(server, model))
       return { cpu, peak: memoryOf(server, "VmHWM") }[figure]
     }).pipe(Effect.scoped)
   )

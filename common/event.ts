@@ -116,7 +116,7 @@ export const Event = {
   PtyExited: live("pty.exited", fields({ id: PtyID, exitCode: Schema.Natural })),
   PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
   LspUpdated: live("lsp.updated", nothing),
-  CatalogueRefreshed: live("catalox.refreshed", nothing),
+  CatalogRefreshed: live("catalox.refreshed", nothing),
   /** The providers and models of a location have changed. */
   CatalogUpdated: live("catalog.updated", nothing),
   IntegrationUpdated: live("integration.updated", nothing),

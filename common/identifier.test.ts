@@ -1,5 +1,5 @@
 import { assert, it, vi } from "@effect/vitest"
-import { generateIDSuffix, generateID } from "#common/identifier.ts"
+import { generateID, generateIDSuffix } from "#common/identifier.ts"
 
 const timeField = (descending: boolean, timestamp: number) => generateIDSuffix(descending, timestamp).slice(0, 12)
 

@@ -18,7 +18,7 @@ export type DiscoveryFailure =
   | { error: "http"; status: number }
 export type DiscoveryResult = { models: DiscoveredModel[] } | DiscoveryFailure
 
-interface Catalogue {
+interface Catalog {
   url: string
   listField: string
   idField: string
@@ -27,7 +27,7 @@ interface Catalogue {
 type Fetch = (url: string, init: RequestInit) => Promise<Response>
 
 /** Services with a public list of models, by base address. They are requested without credentials. */
-const PUBLIC_CATALOGUES: Record<string, Catalogue> = {
+const PUBLIC_CATALOGS: Record<string, Catalog> = {
   "https://openrouter.ai/api/v1": { url: "https://openrouter.ai/api/v1/models", listField: "data", idField: "id" }
 }
 const AUTHORIZATION_HEADERS = new Set(["authorization", "api-key", "x-api-key", "x-goog-api-key"])
@@ -41,8 +41,8 @@ export async function fetchCustomProviderModels(
 ): Promise<DiscoveryResult> {
   const url = parseBaseURL(input.baseURL)
   if (!url) return { error: "invalidURL" }
-  const catalogue = publicCatalogue(input.baseURL)
-  if (catalogue) return readCatalogue(catalogue, fetch, signal)
+  const catalog = publicCatalog(input.baseURL)
+  if (catalog) return readCatalog(catalog, fetch, signal)
 
   const headers = requestHeaders(input)
   if ("error" in headers) return headers
@@ -57,8 +57,8 @@ export function parseBaseURL(text: string) {
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : undefined
 }
 
-export const publicCatalogue = (baseURL: string): Catalogue | undefined =>
-  PUBLIC_CATALOGUES[parseBaseURL(baseURL)?.href.replace(/\/$/, "") ?? ""]
+export const publicCatalog = (baseURL: string): Catalog | undefined =>
+  PUBLIC_CATALOGS[parseBaseURL(baseURL)?.href.replace(/\/$/, "") ?? ""]
 
 /** Parses the key field, which contains either a key or "{env:NAME}" for a variable of the agent server. */
 export function parseKeyField(text: string): { key?: string; env?: string } {
@@ -70,12 +70,12 @@ export function parseKeyField(text: string): { key?: string; env?: string } {
 
 export const isAuthorizationHeader = (name: string) => AUTHORIZATION_HEADERS.has(name.trim().toLowerCase())
 
-async function readCatalogue(catalogue: Catalogue, fetch: Fetch, signal: AbortSignal | undefined) {
+async function readCatalog(catalog: Catalog, fetch: Fetch, signal: AbortSignal | undefined) {
   const headers = new Headers({ Accept: "application/json" })
-  const ask = () => requestModelList({ ...catalogue, headers, timeoutMs: 8000, fetch, signal })
+  const ask = () => requestModelList({ ...catalog, headers, timeoutMs: 8000, fetch, signal })
   const first = await ask()
   const list = "error" in first && isTransient(first) ? await ask() : first
-  return "error" in list ? list : modelsOf(list.data, catalogue.idField)
+  return "error" in list ? list : modelsOf(list.data, catalog.idField)
 }
 
 const isTransient = (failure: DiscoveryFailure) =>

@@ -6,9 +6,9 @@ import { CommandV2 } from "#server/config/v2/command.ts"
 import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
-import { waitForInternalPlugins, pluginInternal } from "#server/config/v2/plugin/internal.ts"
+import { pluginInternal, waitForInternalPlugins } from "#server/config/v2/plugin/internal.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
@@ -17,7 +17,7 @@ import { repositoryCache } from "#server/project/v2/repository-cache.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
-import { cataloguePlugins } from "#server/provider/v2/plugins.ts"
+import { catalogPlugins } from "#server/provider/v2/plugins.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { SessionCommandV2 } from "#server/session/v2/command.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
@@ -65,7 +65,7 @@ export const services = LayerNode.group([
 
 /** Implementations for services that earlier folders only declare. */
 export const slots: readonly Replacement[] = [
-  [CataloguePlugins.node, cataloguePlugins],
+  [CatalogPlugins.node, catalogPlugins],
   [RepositoryCache.node, repositoryCache]
 ]
 

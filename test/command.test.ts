@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { textOf, toolResultText } from "#test/server.ts"
-import { callsIn, failureOf, withSession, sentMessages, until } from "#test/with-session.ts"
+import { callsIn, failureOf, sentMessages, until, withSession } from "#test/with-session.ts"
 
 it.live(
   "a slash command fills its template, runs only the shell lines of its author, and attaches a file once",

@@ -7,7 +7,7 @@ import { assert, it } from "@effect/vitest"
 import type { ToolPart } from "#common/message.ts"
 import type { FileDiff, Session } from "#common/session.ts"
 import type { TestServer } from "#test/server.ts"
-import { callsIn, withSession, until } from "#test/with-session.ts"
+import { callsIn, until, withSession } from "#test/with-session.ts"
 
 const files = { "论文.tex": "引言\n", "参考.bib": "0\n" }
 const labServer = fileURLToPath(new URL("stand-in/mcp-local.ts", import.meta.url))

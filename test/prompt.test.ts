@@ -6,7 +6,7 @@ import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import type { Session } from "#common/session.ts"
 import { textOf } from "#test/server.ts"
-import { failureOf, withSession, sentMessages, until } from "#test/with-session.ts"
+import { failureOf, sentMessages, until, withSession } from "#test/with-session.ts"
 
 const words = (text: string) => ({ type: "text", text })
 

@@ -3,7 +3,7 @@
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
 import { Interpreter } from "#server/codemode/interpreter/interpreter.ts"
-import type { EndedCall } from "#server/codemode/interpreter/outside.ts"
+import type { EndedCall } from "#server/codemode/interpreter/server-connection.ts"
 import type { Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import { parseProgram } from "#server/codemode/parse.ts"

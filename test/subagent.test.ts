@@ -6,7 +6,7 @@ import { assert, it } from "@effect/vitest"
 import type { Session } from "#common/session.ts"
 import { type TestServer, textOf } from "#test/server.ts"
 import type { ScriptedModel } from "#test/stand-in/model.ts"
-import { callsIn, withSession, sentMessages, until } from "#test/with-session.ts"
+import { callsIn, sentMessages, until, withSession } from "#test/with-session.ts"
 
 const task = (prompt: string, more = {}) => ({
   call: "task",

@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
-import { type Ending, controlRelaunched, launch, type Launched } from "#test/window/process.ts"
+import { controlRelaunched, type Ending, launch, type Launched } from "#test/window/process.ts"
 import { connect, type Transport } from "#test/window/transport.ts"
 
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>

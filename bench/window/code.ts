@@ -3,26 +3,26 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row, Side } from "#bench/side.ts"
 import {
-  atDesk,
+  addConversation,
   openConversation,
   prompt,
   showConversation,
   timeline,
   watchTasks,
-  addConversation
+  withDesk
 } from "#bench/window/timeline.ts"
 
 export const codeRows = [400, 2000].flatMap((lines): Row[] => [
   {
     work: `code: ${lines.toLocaleString("en")} lines streamed, longest task`,
     unit: "ms",
-    ours: streaming(lines),
+    ours: measureStreaming(lines),
     runs: 1
   },
   {
     work: `code: ${lines.toLocaleString("en")} lines shown again, longest task`,
     unit: "ms",
-    ours: switchingBack(lines),
+    ours: measureSwitchingBack(lines),
     runs: 3
   }
 ])
@@ -40,8 +40,8 @@ function answerWith(lines: number) {
 }
 
 /** The answer takes about ten seconds, however long the code is. */
-function streaming(lines: number): Side {
-  return atDesk(async (desk) => {
+function measureStreaming(lines: number): Side {
+  return withDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
     return async () => {
       const conversation = await addConversation(desk, 2)
@@ -58,8 +58,8 @@ function streaming(lines: number): Side {
   })
 }
 
-function switchingBack(lines: number): Side {
-  return atDesk(async (desk) => {
+function measureSwitchingBack(lines: number): Side {
+  return withDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
     const conversation = await addConversation(desk, 2)
     const other = await addConversation(desk, 2)

@@ -2,13 +2,13 @@
 
 import { afterEachEdit, compileByHand, MAIN } from "#bench/compile.ts"
 import type { Row } from "#bench/side.ts"
-import { atDesk } from "#bench/window/timeline.ts"
+import { withDesk } from "#bench/window/timeline.ts"
 import { hasTex } from "#scripts/system-packages.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 
 const TITLE = "城市绿地"
 
-const compileInWindow = atDesk(async ({ page }) => {
+const compileInWindow = withDesk(async ({ page }) => {
   const command = { product: "latex", action: "create", title: TITLE, engine: "xelatex" } as const
   await ask(page, "quorvel.manageProject", command)
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })

@@ -3,17 +3,17 @@
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Row } from "#bench/side.ts"
-import { atDesk } from "#bench/window/timeline.ts"
+import { withDesk } from "#bench/window/timeline.ts"
 
 const FILES_IN_FOLDER = 5000
 
 export const fileTreeRows: readonly Row[] = [
-  { work: "file tree: 100,000 files with a filter, longest task", unit: "ms", ours: browsing(20), runs: 3 }
+  { work: "file tree: 100,000 files with a filter, longest task", unit: "ms", ours: measureBrowsing(20), runs: 3 }
 ]
 
 /** Each run opens one more folder, scrolls to its end, and types into the filter. */
-function browsing(folders: number) {
-  return atDesk(async (desk) => {
+function measureBrowsing(folders: number) {
+  return withDesk(async (desk) => {
     const { page } = desk
     for (let folder = 10; folder < 10 + folders; folder++) {
       const path = join(desk.project, `样地${folder}`)
@@ -29,7 +29,7 @@ function browsing(folders: number) {
     const filter = panel.locator("input")
     const row = (path: string) => panel.locator(`[data-path^="${path}"]`).first()
     await row("样地10").waitFor()
-    await page.evaluate(watchTasks)
+    await page.evaluate(recordLongestTask)
     let folder = 15
 
     return async () => {
@@ -48,7 +48,7 @@ function browsing(folders: number) {
 }
 
 /** A script for the page. The length of a task is the time between two messages that directly follow each other. */
-const watchTasks = `{
+const recordLongestTask = `{
   const { port1, port2 } = new MessageChannel()
   let last = performance.now()
   port1.onmessage = () => {

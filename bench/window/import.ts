@@ -4,19 +4,24 @@ import { randomBytes } from "node:crypto"
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Row } from "#bench/side.ts"
-import { atDesk } from "#bench/window/timeline.ts"
+import { withDesk } from "#bench/window/timeline.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 
 const SECTIONS = 150
 const PICTURE_BYTES = 150_000
 
 export const importRows: readonly Row[] = [
-  { work: "LaTeX: import of 300 files", unit: "ms", ours: importing("whole"), runs: 3 },
-  { work: "LaTeX: import of 300 files, main process's longest pause", unit: "ms", ours: importing("pause"), runs: 3 }
+  { work: "LaTeX: import of 300 files", unit: "ms", ours: measureImport("whole"), runs: 3 },
+  {
+    work: "LaTeX: import of 300 files, main process's longest pause",
+    unit: "ms",
+    ours: measureImport("pause"),
+    runs: 3
+  }
 ]
 
-function importing(figure: "whole" | "pause") {
-  return atDesk(async ({ app, page, home }) => {
+function measureImport(figure: "whole" | "pause") {
+  return withDesk(async ({ app, page, home }) => {
     const folder = writeThesis(join(home, "学位论文"))
 
     return async () => {

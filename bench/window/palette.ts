@@ -3,14 +3,14 @@
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Row } from "#bench/side.ts"
-import { atDesk } from "#bench/window/timeline.ts"
+import { withDesk } from "#bench/window/timeline.ts"
 
 export const paletteRows: readonly Row[] = [
   { work: "palette: key to results, 20,000 files", unit: "ms", ours: keyToResults(20_000) }
 ]
 
 function keyToResults(count: number) {
-  return atDesk(async ({ page, editor, client, project }) => {
+  return withDesk(async ({ page, editor, client, project }) => {
     for (let index = 0; index < count; index++) {
       const folder = join(project, `第 ${index % 200} 组`)
       mkdirSync(folder, { recursive: true })

@@ -19,13 +19,13 @@ ${`\\section{空间溢出}${`${paragraph}\n\n`.repeat(4)}\\newpage\n`.repeat(300
 
 export const pdfRows: readonly Row[] = hasTex()
   ? [
-      { work: "PDF of 300 pages: first page", unit: "ms", ours: reading("firstPageMs") },
-      { work: "PDF of 300 pages: scrolling, frames", unit: "/s", ours: reading("framesPerSecond"), runs: 3 },
-      { work: "PDF of 300 pages: most canvases", unit: "", ours: reading("canvases"), runs: 1 }
+      { work: "PDF of 300 pages: first page", unit: "ms", ours: measureReading("firstPageMs") },
+      { work: "PDF of 300 pages: scrolling, frames", unit: "/s", ours: measureReading("framesPerSecond"), runs: 3 },
+      { work: "PDF of 300 pages: most canvases", unit: "", ours: measureReading("canvases"), runs: 1 }
     ]
   : []
 
-function reading(figure: string): Side {
+function measureReading(figure: string): Side {
   return Effect.gen(function* () {
     const cwd = yield* projectOf(1)
     const page = yield* emptyPage

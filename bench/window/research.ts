@@ -22,18 +22,25 @@ const RESULTS = `<style>.entry { padding: 4px }</style>${Array.from(
 ).join("")}`
 
 export const researchRows: readonly Row[] = [
-  { work: "research page of 10,000 elements: snapshot", unit: "ms", ours: running("research-read", { count: 0 }) },
+  {
+    work: "research page of 10,000 elements: snapshot",
+    unit: "ms",
+    ours: measureInjectedScript("research-read", { count: 0 })
+  },
   {
     work: "research page of 10,000 elements: watch for verification",
     unit: "%",
     ours: Effect.map(
-      running("research-verification"),
+      measureInjectedScript("research-verification"),
       Effect.map((ms) => (ms / WATCH_MS) * 100)
     )
   }
 ]
 
-function running<Name extends keyof InjectedScripts>(name: Name, ...values: Parameters<InjectedScripts[Name]>): Side {
+function measureInjectedScript<Name extends keyof InjectedScripts>(
+  name: Name,
+  ...values: Parameters<InjectedScripts[Name]>
+): Side {
   return Effect.gen(function* () {
     const page = yield* emptyPage
     const script = readFileSync(

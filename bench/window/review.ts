@@ -5,7 +5,7 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row } from "#bench/side.ts"
-import { atDesk, untilPainted } from "#bench/window/timeline.ts"
+import { untilPainted, withDesk } from "#bench/window/timeline.ts"
 import type { Desk } from "#test/desk.ts"
 
 interface Changes {
@@ -25,14 +25,14 @@ const CASES: Record<string, Changes> = {
 }
 
 export const reviewRows = Object.entries(CASES).flatMap(([name, changes]): Row[] => [
-  { work: `review: ${name}, first rows`, unit: "ms", ours: opening(changes), runs: 3 },
-  { work: `review: ${name}, scrolling`, unit: "fps", ours: scrolling(changes), runs: 3 }
+  { work: `review: ${name}, first rows`, unit: "ms", ours: measureOpening(changes), runs: 3 },
+  { work: `review: ${name}, scrolling`, unit: "fps", ours: measureScrolling(changes), runs: 3 }
 ])
 
 /** The page is reloaded before each run, so that it has not shown a diff yet. */
-function opening(changes: Changes) {
-  return atDesk(async (desk) => {
-    await change(desk, changes)
+function measureOpening(changes: Changes) {
+  return withDesk(async (desk) => {
+    await changeFiles(desk, changes)
     return async () => {
       await desk.page.reload()
       await desk.editor.waitFor()
@@ -46,9 +46,9 @@ function opening(changes: Changes) {
 }
 
 /** Scrolls for three seconds by five rows a frame, and turns round at the ends. */
-function scrolling(changes: Changes) {
-  return atDesk(async (desk) => {
-    await change(desk, changes)
+function measureScrolling(changes: Changes) {
+  return withDesk(async (desk) => {
+    await changeFiles(desk, changes)
     await open(desk)
     return () =>
       desk.page.evaluate<number>(`new Promise((done) => {
@@ -74,7 +74,7 @@ const open = (desk: Desk) =>
   }`)
 
 /** Changes every fifth line, so that no unchanged lines are folded away. */
-async function change(desk: Desk, { files, lines }: Changes) {
+async function changeFiles(desk: Desk, { files, lines }: Changes) {
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=林", "-c", "user.email=lin@example.org", ...args], { cwd: desk.project })
   function write(word: string) {

@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row } from "#bench/side.ts"
-import { atDesk } from "#bench/window/timeline.ts"
+import { withDesk } from "#bench/window/timeline.ts"
 import type { Session } from "#common/session.ts"
 import { toRow } from "#server/history/session/row.ts"
 import type { Desk } from "#test/desk.ts"
@@ -14,22 +14,22 @@ const STEPS = 20
 const sidebar = `document.querySelector('[data-component="session-sidebar"]')`
 
 export const sidebarRows: readonly Row[] = [
-  { work: "sidebar: scrolling through 5,000", unit: "fps", ours: scrolling(5000), runs: 3 },
+  { work: "sidebar: scrolling through 5,000", unit: "fps", ours: measureScrolling(5000), runs: 3 },
   {
     work: "sidebar: script for a step, 5,000",
     unit: "ms",
-    ours: working(5000, "script"),
-    beside: working(10, "script"),
+    ours: measureTurn(5000, "script"),
+    beside: measureTurn(10, "script"),
     name: "of 10",
     runs: 3
   },
-  { work: `sidebar: changes in ${STEPS} steps`, unit: "nodes", ours: working(5000, "changes"), runs: 1 }
+  { work: `sidebar: changes in ${STEPS} steps`, unit: "nodes", ours: measureTurn(5000, "changes"), runs: 1 }
 ]
 
 /** Scrolls for three seconds by four rows a frame. */
-function scrolling(count: number) {
-  return atDesk(async (desk) => {
-    await fill(desk, count)
+function measureScrolling(count: number) {
+  return withDesk(async (desk) => {
+    await addConversations(desk, count)
     return () =>
       desk.page.evaluate<number>(`new Promise((done) => {
         const [viewport, begun] = [${sidebar}.querySelector("[data-scrollable]"), performance.now()]
@@ -44,16 +44,16 @@ function scrolling(count: number) {
 }
 
 /** Measures the steps of a turn in a conversation that is not shown, without the beginning and the end of the turn. */
-function working(count: number, figure: "script" | "changes") {
-  return atDesk(async (desk) => {
-    const { id } = await fill(desk, count)
+function measureTurn(count: number, figure: "script" | "changes") {
+  return withDesk(async (desk) => {
+    const { id } = await addConversations(desk, count)
     const debug = await desk.page.context().newCDPSession(desk.page)
     await debug.send("Performance.enable")
     const scriptMs = async () =>
       1000 * (await debug.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")!.value
     await desk.page.evaluate(`new MutationObserver((changes) => (window.changes += changes.length))
       .observe(${sidebar}, { subtree: true, childList: true, attributes: true, characterData: true })`)
-    async function asked(times: number) {
+    async function waitForRequests(times: number) {
       while (desk.model.requests.length < times) await sleep(20)
     }
 
@@ -64,12 +64,12 @@ function working(count: number, figure: "script" | "changes") {
       const steps = Array.from({ length: STEPS }, (_, step) => ({ call: "glob", with: { pattern: `${step}.tex` } }))
       desk.model.say([{ wait: first.promise }, steps[0]!], ...steps.slice(1), [{ wait: last.promise }, "完成"])
       const turn = desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "查找" }] })
-      await asked(before + 1)
+      await waitForRequests(before + 1)
       await desk.page.locator('[data-status="generating"]').waitFor()
       await desk.page.evaluate("window.changes = 0")
       const begun = await scriptMs()
       first.resolve()
-      await asked(before + STEPS + 1)
+      await waitForRequests(before + STEPS + 1)
       const figures = {
         script: ((await scriptMs()) - begun) / STEPS,
         changes: await desk.page.evaluate<number>("changes")
@@ -82,7 +82,7 @@ function working(count: number, figure: "script" | "changes") {
 }
 
 /** Creates the conversations, five in each project, so that each has a row in the sidebar. Returns the latest. */
-async function fill(desk: Desk, count: number) {
+async function addConversations(desk: Desk, count: number) {
   const latest: Session = (await desk.client.session.create({ title: "苍鹭" })).data
   const [path] = globSync(join(desk.app.userData, "**/kestrune*.db"))
   using database = new DatabaseSync(path!, { timeout: 10_000 })

@@ -15,7 +15,7 @@ const root = join(import.meta.dirname, "../..")
 export const emptyApp = join(root, "bench/window/empty")
 
 /** Measures one start. The home folder is kept from run to run, and the user is signed in. */
-const eachStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
+const measureStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
   Effect.acquireRelease(
     Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
     (home) => Effect.sync(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
@@ -41,19 +41,19 @@ async function signInOnce(home: string) {
 }
 
 /** At least two: one start of the server, and one load of the page. */
-export const serversAndPageLoads = eachStart(root, async ({ page, output }) => {
+export const serversAndPageLoads = measureStart(root, async ({ page, output }) => {
   const loads: string = await page.evaluate(`performance.getEntriesByType("navigation")[0].type`)
   return (output().match(/spawning sidecar/g)?.length ?? 0) + (loads === "reload" ? 2 : 1)
 })
 
-export const startUntilKeys = (app = root) => eachStart(app, async (_, begun) => performance.now() - begun)
+export const startUntilKeys = (app = root) => measureStart(app, async (_, begun) => performance.now() - begun)
 
 /**
  * The compressed size in kB of all scripts that are requested before the message box is ready, without those that are
  * preloaded afterwards.
  */
 export const firstScripts = (app = root) =>
-  eachStart(app, async ({ page }) => {
+  measureStart(app, async ({ page }) => {
     const names: string[] = await page.evaluate(`performance
       .getEntriesByType("resource")
       .filter(({ startTime }) => startTime < (performance.getEntriesByName("preload")[0]?.startTime ?? Infinity))
@@ -66,7 +66,7 @@ export const firstScripts = (app = root) =>
 
 /** The processor time of all processes together, in percent of one core. */
 export const cpuAtRest = (seconds: number, app = root) =>
-  eachStart(app, async ({ home }) => {
+  measureStart(app, async ({ home }) => {
     await sleep(10_000)
     const before = cpuTimeIn(home)
     await sleep(seconds * 1000)

@@ -18,10 +18,10 @@ const besideTen = (work: string, unit: string, side: (count: number) => Side): R
 })
 
 export const timelineRows: readonly Row[] = [
-  besideTen("open 5,000 messages", "ms", opening),
-  besideTen("switch back to 5,000", "ms", switchingBack),
-  besideTen("200 deltas/s, 5,000: busy", "%", (count) => streaming(count, "busy")),
-  besideTen("200 deltas/s: longest task", "ms", (count) => streaming(count, "longestTask")),
+  besideTen("open 5,000 messages", "ms", measureOpening),
+  besideTen("switch back to 5,000", "ms", measureSwitchingBack),
+  besideTen("200 deltas/s, 5,000: busy", "%", (count) => measureStreaming(count, "busy")),
+  besideTen("200 deltas/s: longest task", "ms", (count) => measureStreaming(count, "longestTask")),
   { work: "timeline: delta to the screen", unit: "ms", ours: deltaToScreen(), runs: 3 },
   {
     work: "timeline: heap after 200 switches",
@@ -33,12 +33,12 @@ export const timelineRows: readonly Row[] = [
   }
 ]
 
-function opening(count: number) {
-  return atDesk(async (desk) => async () => showConversation(desk, await addConversation(desk, count)))
+function measureOpening(count: number) {
+  return withDesk(async (desk) => async () => showConversation(desk, await addConversation(desk, count)))
 }
 
-function switchingBack(count: number) {
-  return atDesk(async (desk) => {
+function measureSwitchingBack(count: number) {
+  return withDesk(async (desk) => {
     const wanted = await addConversation(desk, count)
     const other = await addConversation(desk, 10)
     await readToTheStart(desk, wanted)
@@ -51,8 +51,8 @@ function switchingBack(count: number) {
 }
 
 /** Streams an answer for five seconds, below a history that was loaded to its first message. */
-function streaming(count: number, figure: "busy" | "longestTask") {
-  return atDesk(async (desk) => {
+function measureStreaming(count: number, figure: "busy" | "longestTask") {
+  return withDesk(async (desk) => {
     const conversation = await addConversation(desk, count)
     await readToTheStart(desk, conversation)
     const debug = await desk.page.context().newCDPSession(desk.page)
@@ -96,7 +96,7 @@ export async function watchTasks({ page }: Desk) {
 
 /** Sends single letters, which the smoothing of streamed text shows at once. */
 function deltaToScreen() {
-  return atDesk(async (desk) => async () => {
+  return withDesk(async (desk) => async () => {
     const conversation = await addConversation(desk, 10)
     await showConversation(desk, conversation)
     const steps = [..."甲乙丙丁戊己庚辛壬"].map((letter) => ({ letter, gate: Promise.withResolvers<void>() }))
@@ -118,7 +118,7 @@ function deltaToScreen() {
 }
 
 function heapAfter(switches: number) {
-  return atDesk(async (desk) => {
+  return withDesk(async (desk) => {
     const conversations = [
       await addConversation(desk, 5000),
       await addConversation(desk, 200),
@@ -138,7 +138,7 @@ function heapAfter(switches: number) {
   })
 }
 
-export function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>): Side {
+export function withDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>): Side {
   return Effect.gen(function* () {
     const desk = yield* Effect.acquireRelease(
       Effect.promise(() => openDesk()),

@@ -33,7 +33,7 @@ const keyWhileStreaming: Side = Effect.succeed(
     await desk.send("写一节综述")
     await desk.page.locator("[data-timeline-key] strong").first().waitFor()
     await desk.editor.click()
-    return await slowKey(desk.page)
+    return await measureKeyDelay(desk.page)
   })
 )
 
@@ -43,7 +43,7 @@ const keyInBareElement: Side = Effect.succeed(
     await window.waitFor("textarea")
     await window.page.evaluate(`document.body.innerHTML = '<div contenteditable style="white-space: pre-wrap"></div>'`)
     await window.page.locator("div").click()
-    return await slowKey(window.page)
+    return await measureKeyDelay(window.page)
   })
 )
 
@@ -54,7 +54,7 @@ const keyIn = (editor: "showEditor" | "showBareEditor"): Side =>
     return Effect.promise(async () => {
       await page.bringToFront()
       await page.locator(".cm-content").focus()
-      return slowKey(page)
+      return measureKeyDelay(page)
     })
   })
 
@@ -78,7 +78,7 @@ export const typingRows: readonly Row[] = [
 ]
 
 /** Returns the 95th percentile in milliseconds. */
-async function slowKey(page: Page) {
+async function measureKeyDelay(page: Page) {
   await page.evaluate(`${RECORD_PAINTS}; undefined`)
   for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
   // The security policy of the pages forbids `eval`, which `waitForFunction` would use.

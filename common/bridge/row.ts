@@ -5,7 +5,7 @@ export interface Request<Call = unknown> {
   /** Whether the bridge sends the page's storage token before the arguments. */
   scoped: boolean
   /** With an expired token, the call returns the failure "account-changed" instead of being rejected. */
-  tellsExpiry?: boolean
+  returnsExpiry?: boolean
   /** Never set. It only carries the type. */
   call?: Call
 }
@@ -16,6 +16,6 @@ export const scoped = <Call>(channel: string): Request<Call> & { scoped: true } 
 export const forAccount = <Call>(channel: string): Request<Call> & { scoped: true } => ({
   channel,
   scoped: true,
-  tellsExpiry: true
+  returnsExpiry: true
 })
 export const event = <Value>(channel: string): { channel: string; value?: Value } => ({ channel })

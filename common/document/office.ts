@@ -24,14 +24,14 @@ const FLAWS = new Map<string, DocumentFlaw>([
 const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged: "damaged" }
 
 /** With remarks, the text contains comments and deleted passages, which would disturb a search. */
-export const documentText = (bytes: Uint8Array, hasRemarks = false) =>
+export const documentText = (bytes: Uint8Array, withRemarks = false) =>
   withDocumentFailures(async () => {
-    if (isOleContainer(bytes)) return oldText(bytes, hasRemarks)
+    if (isOleContainer(bytes)) return oldText(bytes, withRemarks)
     const parts = await partsOf(bytes, (name) =>
-      [...DOCUMENT_PARTS, ...(hasRemarks ? REMARK_PARTS : [])].includes(name)
+      [...DOCUMENT_PARTS, ...(withRemarks ? REMARK_PARTS : [])].includes(name)
     )
     if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
-    return hasRemarks ? textWithRemarks(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
+    return withRemarks ? textWithRemarks(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
   })
 
 /** Returns the text of each slide. */
@@ -45,7 +45,7 @@ export const slideTexts = (bytes: Uint8Array) =>
   })
 
 /** Returns the name and the rows of each sheet. */
-export const tables = (bytes: Uint8Array) =>
+export const spreadsheetTexts = (bytes: Uint8Array) =>
   withDocumentFailures(async () => {
     if (isText(bytes)) return sheetTexts(decodeAnyEncoding(bytes))
     // Throws if the unpacked file would exceed the budget.
@@ -62,9 +62,9 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
 }
 
 /** The old format doesn't tell where the notes and comments belong. */
-async function oldText(bytes: Uint8Array, hasRemarks: boolean) {
+async function oldText(bytes: Uint8Array, withRemarks: boolean) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldDocument(bytes)
-  if (!hasRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
+  if (!withRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
   const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })
   return [body, ...more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))].join("\n")
 }

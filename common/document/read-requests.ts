@@ -3,7 +3,7 @@
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"
 import { DocumentFailure } from "#common/document/failure.ts"
-import type { ReadRequest, Outcome } from "#common/document/reader.ts"
+import type { Outcome, ReadRequest } from "#common/document/reader.ts"
 
 type Read<Result> = (name: string, bytes: Uint8Array) => Promise<Result>
 

@@ -38,7 +38,7 @@ test("a Word document is read with its comments, tracked changes and footnotes, 
     "word/comments.xml": `<w:comments><w:comment w:id="7" w:author="陈老师">${paragraph(run("多少度？"))}${paragraph(run("请写明"))}</w:comment></w:comments>`,
     "word/footnotes.xml": `<w:footnotes><w:footnote w:id="-1" w:type="separator"/>${note(2, "周岚 2021")}</w:footnotes>`
   })
-  const textOf = async (hasRemarks: boolean) => (await readDocument("稿.docx", file, hasRemarks)).pages[0]?.text
+  const textOf = async (withRemarks: boolean) => (await readDocument("稿.docx", file, withRemarks)).pages[0]?.text
   expect(await textOf(true)).toBe(
     "{==绿地{++显著地++}{--大概--}降温==}{>>陈老师: 多少度？ 请写明<<}[^1]\n样地\t27.5\n{--移走--}结论\n\n[^1]: 周岚 2021"
   )

@@ -32,9 +32,9 @@ const MAX_STAMP_LENGTH = 200
 const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 /** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
-export async function readDocument(name: string, bytes: Uint8Array, hasRemarks = false): Promise<DocumentText> {
-  const { pages: given, metadata } = await read(name, bytes, hasRemarks)
-  const pages = given.map(({ title, text }) => ({ ...(title && { title: cleaned(title) }), text: cleaned(text) }))
+export async function readDocument(name: string, bytes: Uint8Array, withRemarks = false): Promise<DocumentText> {
+  const { pages: given, metadata } = await read(name, bytes, withRemarks)
+  const pages = given.map(({ title, text }) => ({ ...(title && { title: cleanText(title) }), text: cleanText(text) }))
   const scanned = metadata ? scannedPages(pages) : []
   if (scanned.length === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
     throw new DocumentFailure(metadata ? "scan" : "noText")
@@ -45,7 +45,7 @@ export async function readDocument(name: string, bytes: Uint8Array, hasRemarks =
 async function read(
   name: string,
   bytes: Uint8Array,
-  hasRemarks: boolean
+  withRemarks: boolean
 ): Promise<Pick<DocumentText, "pages" | "metadata">> {
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
@@ -54,13 +54,13 @@ async function read(
     return { pages: pages.map((text) => ({ text })), metadata }
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
-  const { documentText, slideTexts, tables } = await import("#common/document/office.ts")
-  if (format === "sheets") return { pages: await tables(bytes) }
-  const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, hasRemarks)]
+  const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")
+  if (format === "sheets") return { pages: await spreadsheetTexts(bytes) }
+  const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, withRemarks)]
   return { pages: texts.map((text) => ({ text })) }
 }
 
-const cleaned = (text: string) =>
+const cleanText = (text: string) =>
   text
     .replace(/\r\n?/g, "\n")
     .replace(CONTROLS, "")

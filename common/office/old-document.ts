@@ -1,7 +1,7 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
-import { withOfficeErrors, openOleContainer } from "#common/office/container.ts"
+import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 
 interface OldDocument {
   /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */

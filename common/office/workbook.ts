@@ -3,7 +3,7 @@
 
 import { read, set_cptable, utils, write } from "@e965/xlsx"
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
-import { withOfficeErrors, openOleContainer } from "#common/office/container.ts"
+import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 
 /** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openOleContainer`. */

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { type AccountRules, runAsAccount, clientErrorCode } from "#desktop/workbench/run-as-account.ts"
+import { type AccountRules, clientErrorCode, runAsAccount } from "#desktop/workbench/run-as-account.ts"
 
 afterEach(() => void vi.useRealTimers())
 

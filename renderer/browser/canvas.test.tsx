@@ -9,7 +9,7 @@ import { mount } from "#renderer/test/platform.tsx"
 import "#renderer/style.css"
 
 const LIBRARY = "http://lib.a.edu.cn/"
-async function done() {}
+async function noop() {}
 const paper = (id: string, state: ResearchDownloadItem["state"]): ResearchDownloadItem => ({
   id,
   state,
@@ -20,20 +20,20 @@ const paper = (id: string, state: ResearchDownloadItem["state"]): ResearchDownlo
 })
 
 /** Renders the panel with a bridge whose functions do nothing. */
-async function openBrowser({ show = done, conversation = "ses_1" } = {}) {
-  let tell!: (state: BrowserState) => void
+async function openBrowser({ show = noop, conversation = "ses_1" } = {}) {
+  let sendState!: (state: BrowserState) => void
   const bridge = {
     show: vi.fn<ResearchBridge["show"]>(show),
-    hide: vi.fn(done),
-    resize: done,
-    navigate: vi.fn<ResearchBridge["navigate"]>(done),
-    newTab: done,
-    switchTab: vi.fn<ResearchBridge["switchTab"]>(done),
-    closeTab: done,
-    openDownload: vi.fn<ResearchBridge["openDownload"]>(done),
-    showDownloadInFolder: done,
+    hide: vi.fn(noop),
+    resize: noop,
+    navigate: vi.fn<ResearchBridge["navigate"]>(noop),
+    newTab: noop,
+    switchTab: vi.fn<ResearchBridge["switchTab"]>(noop),
+    closeTab: noop,
+    openDownload: vi.fn<ResearchBridge["openDownload"]>(noop),
+    showDownloadInFolder: noop,
     verification: vi.fn<ResearchBridge["verification"]>(async () => ({ suspected: true, candidates: [], notice: "" })),
-    subscribe: (listener: (state: BrowserState) => void) => ((tell = listener), () => {})
+    subscribe: (listener: (state: BrowserState) => void) => ((sendState = listener), () => {})
   } satisfies ResearchBridge
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
   const { unmount } = await mount(() => (
@@ -51,7 +51,7 @@ async function openBrowser({ show = done, conversation = "ses_1" } = {}) {
     </div>
   ))
   const report = ({ url = LIBRARY, ...more }: Partial<BrowserState> = {}) =>
-    tell({
+    sendState({
       url,
       title: "图书馆",
       loading: false,
@@ -219,9 +219,9 @@ test("verification is checked only while a page is visible, and reconnecting dro
 
     vi.spyOn(document, "hidden", "get").mockReturnValue(true)
     document.dispatchEvent(new Event("visibilitychange"))
-    const looks = bridge.verification.mock.calls.length
+    const checkCount = bridge.verification.mock.calls.length
     await vi.advanceTimersByTimeAsync(60_000)
-    expect(bridge.verification).toHaveBeenCalledTimes(looks)
+    expect(bridge.verification).toHaveBeenCalledTimes(checkCount)
 
     await button("重新连接").click()
     expect(bridge.show.mock.lastCall?.slice(0, 3)).toEqual([
@@ -236,7 +236,7 @@ test("verification is checked only while a page is visible, and reconnecting dro
 })
 
 test("a browser that could not be shown can be retried", async () => {
-  const refuse = vi.fn<() => Promise<void>>(done).mockRejectedValueOnce(new Error("请先完成Quorvel账号登录"))
+  const refuse = vi.fn<() => Promise<void>>(noop).mockRejectedValueOnce(new Error("请先完成Quorvel账号登录"))
   const { report } = await openBrowser({ show: refuse })
   await expect.element(page.getByText("无法打开浏览器。")).toBeVisible()
   await button("重试").click()

@@ -70,7 +70,7 @@ function AddressField() {
     field.blur()
   }
 
-  function leave(event: KeyboardEvent) {
+  function restoreOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape" || isComposing(event)) return
     event.preventDefault()
     restoreAddress()
@@ -103,7 +103,7 @@ function AddressField() {
         }}
         onKeyDown={(event) => {
           isAway = false
-          leave(event)
+          restoreOnEscape(event)
         }}
         onInput={() => editAddress(field.value)}
       />

@@ -1,7 +1,7 @@
 import "#renderer/style.css"
 import { type Component, For } from "solid-js"
 import { render } from "solid-js/web"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { Wordmark } from "#renderer/kit/display/logo.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"

@@ -3,7 +3,7 @@
 import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
 import type { CitedWork } from "#renderer/knowledge/cited.ts"

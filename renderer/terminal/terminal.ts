@@ -58,7 +58,7 @@ function registerCommands(list: Accessor<TerminalList>, panel: { opened(): boole
     open()
   }
 
-  function turnTo(neighbour: "next" | "previous") {
+  function showNeighbour(neighbour: "next" | "previous") {
     list()[neighbour]()
     show()
   }
@@ -76,7 +76,7 @@ function registerCommands(list: Accessor<TerminalList>, panel: { opened(): boole
   useCommand().register("terminal", () => [
     command("terminal.toggle", () => (panel.opened() ? panel.close() : show())),
     command("terminal.new", create),
-    command("terminal.next", () => turnTo("next"), !hasNeighbours()),
-    command("terminal.previous", () => turnTo("previous"), !hasNeighbours())
+    command("terminal.next", () => showNeighbour("next"), !hasNeighbours()),
+    command("terminal.previous", () => showNeighbour("previous"), !hasNeighbours())
   ])
 }

@@ -13,7 +13,7 @@ import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
 import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { type NamedStore, memoizeStores } from "#renderer/platform/storage/named-store.ts"
+import { memoizeStores, type NamedStore } from "#renderer/platform/storage/named-store.ts"
 
 /** Storage that outlasts a page. Platforms with the same disk are two windows, or one before and after a restart. */
 export const createDisk = () => ({

@@ -46,7 +46,7 @@ export const inputMethod = {
   commit: (text: string) => cdp().send("Input.insertText", { text })
 }
 
-export async function frames(count: number) {
+export async function waitForFrames(count: number) {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
 
@@ -62,5 +62,5 @@ async function send(type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mou
   const x = frame.left + position.x * scale
   const y = frame.top + position.y * scale
   await cdp().send("Input.dispatchMouseEvent", { type, x, y, buttons: pressed ? 1 : 0, ...details })
-  await frames(1)
+  await waitForFrames(1)
 }

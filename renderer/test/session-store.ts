@@ -25,7 +25,7 @@ export const textsOf = ({ data }: Pick<ServerSession, "data">, sessionID = "s") 
   )
 
 /** Resolves after all pending promise callbacks have run. */
-export const settled = () =>
+export const flushPromises = () =>
   new Promise<void>((resolve) => {
     const channel = new MessageChannel()
     channel.port1.addEventListener("message", () => resolve(channel.port1.close()))

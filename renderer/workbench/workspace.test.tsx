@@ -4,7 +4,7 @@ import type { Preparation } from "#renderer/platform/event/session.ts"
 import { answerRequests, sendEvent } from "#renderer/platform/event/window.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
 import FilesBody from "#renderer/workbench/files/body.tsx"
 
@@ -23,7 +23,7 @@ async function closeTab(name: string) {
 }
 
 async function drag(grip: Locator, x: number, y: number) {
-  await frames(2)
+  await waitForFrames(2)
   await mouse.move(grip.element())
   await mouse.down()
   await mouse.moveBy(x, y)
@@ -358,7 +358,7 @@ describe("native views", () => {
 
     shownDocuments.send({ documentID: "回复" })
     shell.setState({ writingRevision: 2 })
-    await frames(2)
+    await waitForFrames(2)
     expect([bridge.writing.refresh.mock.calls, shownPaths().length]).toEqual([[["回复"]], 2])
     shownDocuments.send({ documentID: "别处" })
     shell.setState({ writingRevision: 3 })

@@ -54,7 +54,7 @@ const hostTypes = [Date, RegExp, Map, Set, URL, URLSearchParams]
 const isValueObject = (value: object) =>
   value instanceof BuiltinValue || hostTypes.some((type) => value instanceof type)
 
-function check(root: unknown, label: string, isValueObject: (value: object) => boolean) {
+function check(root: unknown, label: string, isAllowedObject: (value: object) => boolean) {
   const fail = (fault: string): never => {
     throw new ToolRuntimeError("InvalidDataValue", `${label} ${fault}`)
   }
@@ -74,7 +74,7 @@ function check(root: unknown, label: string, isValueObject: (value: object) => b
     }
     const isList = Array.isArray(value)
     const isPlain = isList || [null, Object.prototype, dataPrototype].includes(Object.getPrototypeOf(value))
-    if (!isPlain) return isValueObject(value) || fail("must contain plain objects only.")
+    if (!isPlain) return isAllowedObject(value) || fail("must contain plain objects only.")
     if (path.has(value)) fail("contains a circular value.")
 
     path.add(value)

@@ -1,8 +1,8 @@
 // Code mode: the model calls many tools from one short script.
 
 import { Effect } from "effect"
-import { type ExecutionLimits, executeWithLimits } from "#server/codemode/run.ts"
-import { catalogueText, instructions } from "#server/codemode/tool/catalogue.ts"
+import { executeWithLimits, type ExecutionLimits } from "#server/codemode/run.ts"
+import { catalogText, instructions } from "#server/codemode/tool/catalog.ts"
 import { type CallObservers, makeToolProxy } from "#server/codemode/tool/proxy.ts"
 import { searchIndex } from "#server/codemode/tool/search.ts"
 import { isToolDefinition, type ToolTree } from "#server/codemode/tool/tree.ts"
@@ -21,9 +21,9 @@ export function makeCodeMode({ tools = {}, limits = {}, discovery, ...observers 
   assertValidLimits(limits)
   const index = searchIndex(tools)
   return {
-    /** Returns the description of the tools for the model. `writtenNames` has the user's names for namespaces. */
-    catalog: (writtenNames: Readonly<Record<string, string>> = {}) =>
-      catalogueText(index, discovery?.catalogBudget ?? CATALOG_BUDGET, writtenNames),
+    /** Returns the description of the tools for the model. `configuredNames` has the user's names for namespaces. */
+    catalog: (configuredNames: Readonly<Record<string, string>> = {}) =>
+      catalogText(index, discovery?.catalogBudget ?? CATALOG_BUDGET, configuredNames),
     instructions: () => instructions,
     /** Runs are independent of each other. */
     execute: (code: string) =>

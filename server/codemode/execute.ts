@@ -6,8 +6,8 @@ import type { PermissionRuleset } from "#common/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
 import { withoutTimeLimit } from "#server/codemode/time-limit.ts"
-import { instructions } from "#server/codemode/tool/catalogue.ts"
-import { type CatalogueEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
+import { instructions } from "#server/codemode/tool/catalog.ts"
+import { type CatalogEntry, groupByServer, projectMcpResult, toolTree } from "#server/codemode/tool/mcp.ts"
 import { prepareProcess } from "#server/codemode/worker/process.ts"
 import { disabled } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
@@ -42,7 +42,7 @@ export const makeExecuteTool = Effect.gen(function* () {
 
   /** Applies plugins and permissions as if the model had called the tool itself. */
   const call = Effect.fnUntraced(
-    function* ({ key, tool }: CatalogueEntry, args: JsonRecord, context: ToolContext) {
+    function* ({ key, tool }: CatalogEntry, args: JsonRecord, context: ToolContext) {
       const { execute } = yield* fromServer(key, tool)
       const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
       const changed = yield* plugins.trigger("tool.execute.before", about, { args })
@@ -96,8 +96,8 @@ export const makeExecuteTool = Effect.gen(function* () {
     if (entries.length === 0) return undefined
     // Starts a process in advance, because the model may answer with a script.
     prepareProcess()
-    const writtenNames = Object.fromEntries(entries.map(({ server, tool }) => [server, tool.server]))
-    return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog(writtenNames)
+    const configuredNames = Object.fromEntries(entries.map(({ server, tool }) => [server, tool.server]))
+    return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog(configuredNames)
   })
 
   return { tool, describe }

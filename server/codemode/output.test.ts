@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { boundLogs, boundValue } from "#server/codemode/output.ts"
+import { truncateLogs, truncateValue } from "#server/codemode/output.ts"
 
 it.each([
   [
@@ -11,7 +11,7 @@ it.each([
   ["论文ab", "论文ab"],
   [undefined, undefined]
 ])("truncates %s to ten bytes", (value, expected) => {
-  expect(boundValue(value, 10).value).toBe(expected)
+  expect(truncateValue(value, 10).value).toBe(expected)
 })
 
 it.each([
@@ -20,5 +20,5 @@ it.each([
   [["abc", "def"], 2, 8, ["abc", "def"]],
   [[], 0, 0, []]
 ])("keeps the first log lines that fit: %j of %i in %i bytes", (lines, total, maxBytes, expected) => {
-  expect(boundLogs(lines, total, maxBytes).lines).toEqual(expected)
+  expect(truncateLogs(lines, total, maxBytes).lines).toEqual(expected)
 })

@@ -2,14 +2,14 @@
 
 import { firstBytes } from "#server/tool/output-limits.ts"
 
-export interface BoundedValue {
+export interface TruncatedValue {
   readonly value: unknown
   /** The part of the limit that the value uses. */
   readonly bytes: number
   readonly isCut: boolean
 }
 
-export function boundValue(value: unknown, maxBytes: number): BoundedValue {
+export function truncateValue(value: unknown, maxBytes: number): TruncatedValue {
   const text = JSON.stringify(value) ?? "null"
   const bytes = Buffer.byteLength(text)
   if (bytes <= maxBytes) return { value, bytes, isCut: false }
@@ -18,7 +18,7 @@ export function boundValue(value: unknown, maxBytes: number): BoundedValue {
 }
 
 /** Returns the first lines that fit. `total` also counts lines that were not kept. */
-export function boundLogs(lines: readonly string[], total: number, maxBytes: number) {
+export function truncateLogs(lines: readonly string[], total: number, maxBytes: number) {
   let room = maxBytes
   const overflow = lines.findIndex((line) => (room -= Buffer.byteLength(line) + 1) < 0)
   const shown = overflow === -1 ? lines : lines.slice(0, overflow)

@@ -3,7 +3,7 @@
 import { Cause, Effect, Exit, FiberMap, identity, Queue, Semaphore } from "effect"
 import type { Diagnostic } from "#server/codemode/diagnostic.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
-import { boundLogs } from "#server/codemode/output.ts"
+import { truncateLogs } from "#server/codemode/output.ts"
 import { startClock } from "#server/codemode/time-limit.ts"
 import type { makeToolProxy } from "#server/codemode/tool/proxy.ts"
 import type { CallOutcome, HostMessage, ScriptEnd } from "#server/codemode/worker/message.ts"
@@ -48,7 +48,7 @@ export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
   const log = { lines: [] as string[], total: 0 }
   const end = yield* Effect.scoped(runScript(code, proxy, limits, log))
 
-  const logs = boundLogs(log.lines, log.total, maxOutputBytes - (end.ok ? end.output.bytes : 0))
+  const logs = truncateLogs(log.lines, log.total, maxOutputBytes - (end.ok ? end.output.bytes : 0))
   return {
     ...(end.ok ? { ok: true, value: end.output.value } : end),
     ...(logs.lines.length > 0 && { logs: logs.lines }),

@@ -2,7 +2,7 @@
 // their shape, and a conversation with such a detail could never continue.
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
-import { isSummary } from "#common/compacted.ts"
+import { isSummary } from "#common/compaction.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"

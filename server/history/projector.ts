@@ -2,7 +2,7 @@
 
 import { Clock, Effect } from "effect"
 import type { Statement } from "effect/sql"
-import { isSummary } from "#common/compacted.ts"
+import { isSummary } from "#common/compaction.ts"
 import { Event } from "#common/event.ts"
 import type { Part } from "#common/message.ts"
 import { forgetKnownFiles, forgetReadLines, forgetSummarisedLines } from "#server/history/known-files.ts"

@@ -5,7 +5,7 @@ import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.j
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { tryMcpCall, isProtocolError, McpError, withoutErrorCode } from "#server/mcp/error.ts"
+import { isProtocolError, McpError, tryMcpCall, withoutErrorCode } from "#server/mcp/error.ts"
 import { hidesLetters, promptKey, resourceKey } from "#server/mcp/key.ts"
 
 const MAX_LIST_PAGES = 100

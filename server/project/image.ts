@@ -72,12 +72,12 @@ const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_bas
 
 function* make() {
   const config = yield* Config
-  return Image.of(yield* normalizer(Effect.map(config.get(), ({ attachment }) => attachment?.image)))
+  return Image.of(yield* makeNormalizer(Effect.map(config.get(), ({ attachment }) => attachment?.image)))
 }
 
 type ImageSettings = NonNullable<(typeof AttachmentConfig.Type)["image"]>
 
-export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<ImageSettings | undefined>) {
+export const makeNormalizer = Effect.fnUntraced(function* (settings: Effect.Effect<ImageSettings | undefined>) {
   const { run } = yield* AppProcess
 
   const decode = Effect.fnUntraced(

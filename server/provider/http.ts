@@ -2,8 +2,8 @@
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import {
-  redirectError,
   fromStreamError,
+  redirectError,
   timeoutError,
   unexpectedResponseError,
   webPageError

@@ -70,7 +70,7 @@ function* make() {
       // Plugins are loaded first, because they may change the configuration.
       const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
-      const catalogue = catalox.revision()
+      const catalogRevision = catalox.revision()
       const run = Effect.runPromiseWith(yield* Effect.context())
       const registry = yield* usableProviders({
         feed,
@@ -83,11 +83,11 @@ function* make() {
         enableExperimentalModels
       })
       const makeLanguage = languageModels(npm, registry.namedPackages)
-      return { ...registry, revision, feed, catalogue, makeLanguage, models: new Map<string, LanguageModelV4>() }
+      return { ...registry, revision, feed, catalogRevision, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
     // Rebuilt after a credential or a name has changed, or if there was no catalogue yet and now there is one.
-    ({ revision, feed, catalogue }) =>
-      revision === revisionOfSettings() && (!Record.isEmptyRecord(feed) || catalogue === catalox.revision())
+    ({ revision, feed, catalogRevision }) =>
+      revision === revisionOfSettings() && (!Record.isEmptyRecord(feed) || catalogRevision === catalox.revision())
   )
 
   /** Built only when needed, because it contains thousands of models. */

@@ -2,7 +2,7 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { afterEach, assert, it, onTestFinished, vi } from "vitest"
-import { openTransport, fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
+import { fetchWithoutTimeout, openTransport } from "#server/runtime/fetch-without-timeout.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 

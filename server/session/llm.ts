@@ -18,7 +18,7 @@ import type { LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
 import { Documents } from "#server/project/document/documents.ts"
-import { withSettingAdvice, type Connection, isAnswer } from "#server/provider/advice.ts"
+import { type Connection, isAnswer, withSettingAdvice } from "#server/provider/advice.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
@@ -115,8 +115,8 @@ function* make() {
     }
     const language = yield* providers.getLanguage(call.model)
     if (!isWorkflowModel(language) || input.small === true) return toolkitAnswer(language, call, access)
-    const { host, follow } = yield* hostWorkflow(input.sessionID, tools)
-    return follow(toolkitAnswer(language.hostedBy(host), call, access))
+    const { host, trackStoredCalls } = yield* hostWorkflow(input.sessionID, tools)
+    return trackStoredCalls(toolkitAnswer(language.hostedBy(host), call, access))
   })
 
   const withAdvice = <R>(connection: Connection, events: Stream.Stream<LLMEvent, unknown, R>) => {

@@ -11,7 +11,7 @@ import {
   type PermissionError,
   PermissionRejectedError
 } from "#server/config/permission/error.ts"
-import { rulesFor, isApproved, evaluateCall } from "#server/config/permission/rule.ts"
+import { evaluateCall, isApproved, rulesFor } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"

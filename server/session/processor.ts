@@ -223,8 +223,8 @@ function* make() {
       yield* changes.end(isLast)
       // Callers that wait for the turn need its file changes to be stored. After a stop or an error they wait only
       // briefly.
-      if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.settled(sessionID), "500 millis")
-      else if (isLast) yield* stepChanges.settled(sessionID)
+      if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.waitUntilStored(sessionID), "500 millis")
+      else if (isLast) yield* stepChanges.waitUntilStored(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
     }).pipe(Effect.tapDefect((failure) => endLater(message, failure)))

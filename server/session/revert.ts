@@ -18,12 +18,12 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
-  undoRevert,
-  incompleteError,
   describeKeptPapers,
-  type RevertIncompleteError,
-  revertFiles,
   describeProblems,
+  incompleteError,
+  revertFiles,
+  type RevertIncompleteError,
+  undoRevert,
   unrecorded
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
@@ -91,7 +91,7 @@ function* make() {
 
   const revert = Effect.fn("SessionRevert.revert")(
     function* ({ sessionID, ...wanted }: RevertInput & { readonly sessionID: string }) {
-      yield* steps.settled(sessionID)
+      yield* steps.waitUntilStored(sessionID)
       const session = yield* sessions.get(sessionID)
       let isBeforePoint = false
       const messages = yield* history.since(sessionID, (message) => {
@@ -104,7 +104,7 @@ function* make() {
       const earlier = yield* undoRevert(snapshots, session.revert)
 
       const range = yield* withSubagents(
-        (child) => Effect.andThen(steps.settled(child), sessions.messages({ sessionID: child })),
+        (child) => Effect.andThen(steps.waitUntilStored(child), sessions.messages({ sessionID: child })),
         fromPoint(messages, point)
       )
       const patches = patchesOf(range)

@@ -39,8 +39,8 @@ export class StepChanges extends Context.Service<
   {
     readonly watch: (answer: AssistantMessage) => Effect.Effect<StepWatch>
     /** Returns when the changes of all finished steps of the session are stored. */
-    readonly settled: (sessionID: string) => Effect.Effect<void>
-    /** Stores the last summaries of the session's turns in the background. `settled` waits for them too. */
+    readonly waitUntilStored: (sessionID: string) => Effect.Effect<void>
+    /** Stores the last summaries of the session's turns in the background. `waitUntilStored` waits for them too. */
     readonly endTurns: (sessionID: string) => Effect.Effect<void>
     /** Stores the changes that tools had made in this folder when their server died. */
     readonly recover: () => Effect.Effect<void, NotFoundError | PlatformError.PlatformError>
@@ -109,7 +109,7 @@ function* make() {
   const recordingsOf = (sessionID: string) =>
     Effect.map(currentRecordings, (all) => [...all].filter(({ answer }) => answer.sessionID === sessionID))
 
-  /** Runs the work in the background. `settled` waits for it. */
+  /** Runs the work in the background. `waitUntilStored` waits for it. */
   const inBackground = Effect.fnUntraced(function* (work: Effect.Effect<void, Error>, about: Omit<Recording, "fiber">) {
     const recordings = yield* currentRecordings
     const fiber = yield* work.pipe(Effect.ignoreCause({ log: "Warn" }), Effect.interruptible, Effect.forkDetach)
@@ -194,7 +194,7 @@ function* make() {
     } satisfies StepWatch
   })
 
-  const settled = Effect.fnUntraced(function* (sessionID: string) {
+  const waitUntilStored = Effect.fnUntraced(function* (sessionID: string) {
     for (const { fiber } of yield* recordingsOf(sessionID)) yield* Fiber.await(fiber)
   })
 
@@ -274,7 +274,7 @@ function* make() {
   return StepChanges.of({
     watch,
     recover: () => recover,
-    settled,
+    waitUntilStored,
     endTurns
   })
 }

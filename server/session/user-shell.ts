@@ -2,7 +2,7 @@
 // later.
 
 import { Cause, Clock, Effect, Exit } from "effect"
-import { generateIDSuffix, generateID } from "#common/identifier.ts"
+import { generateID, generateIDSuffix } from "#common/identifier.ts"
 import type { UserMessage } from "#common/message.ts"
 import type { ShellRequest } from "#common/prompt.ts"
 import { USER_COMMAND } from "#common/user-command.ts"
@@ -16,7 +16,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { SessionRevert } from "#server/session/revert.ts"
@@ -68,7 +68,7 @@ export const makeUserShell = Effect.gen(function* () {
     yield* calls.settle(callID, yield* Effect.exit(Effect.map(output.finish, (all) => resultOf(all, failure))))
     yield* changes.end(true)
     // Callers that wait for the command need its file changes to be stored. After a stop they wait only briefly.
-    const stored = steps.settled(sessionID)
+    const stored = steps.waitUntilStored(sessionID)
     yield* isAbort(failure) ? Effect.timeoutOption(stored, "500 millis") : stored
     yield* sessions.updateMessage({ ...answer, time: { ...answer.time, completed: yield* Clock.currentTimeMillis } })
     if (!isAbort(failure)) yield* Effect.orDie(exit)
@@ -106,7 +106,7 @@ export const makeUserShell = Effect.gen(function* () {
     const cwd = instance.directory
     const program = Shell.preferred((yield* config.get()).shell)
     const added = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-    const env = { ...readableGit, ...commandEnvironment(), ...added.env, TERM: "dumb" }
+    const env = { ...readableGitEnvironment, ...commandEnvironment(), ...added.env, TERM: "dumb" }
     const scan = yield* Effect.promise(() => collect(command, { cwd, instance, shell: program }))
     // What the user's own command needs, such as the hooks of a commit, runs without a question.
     const { config: gitSettings } = yield* scanGit(cwd, scan)

@@ -16,7 +16,7 @@ export const makeWorkflowHost = Effect.gen(function* () {
   const approvals = yield* perInstance(Effect.sync(() => new Map<string, string[]>()))
 
   /**
-   * Returns the host for one answer, which has to pass through `follow`. The end of the scope aborts its tools and
+   * Returns the host for one answer, which has to pass through `trackStoredCalls`. The end of the scope aborts its tools and
    * withdraws its questions.
    */
   return Effect.fnUntraced(function* (sessionID: string, tools: LocalTools) {
@@ -68,14 +68,14 @@ export const makeWorkflowHost = Effect.gen(function* () {
      * Notes that the part of a call is stored once the consumer pulls the next event, because it has handled the call
      * by then.
      */
-    const follow = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
+    const trackStoredCalls = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
       Stream.flatMap(answer, (event): Stream.Stream<LLMEvent> =>
         event.type === "tool-call"
           ? Stream.onEnd(Stream.succeed(event), Deferred.succeed(partStored(event.id), undefined))
           : Stream.succeed(event)
       )
 
-    return { host, follow }
+    return { host, trackStoredCalls }
   })
 })
 

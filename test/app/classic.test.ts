@@ -35,7 +35,7 @@ async function createWorkspace({ page, client }: Desk) {
   return directory!
 }
 
-async function ask({ page }: Desk, change: string) {
+async function openWorkspaceDialog({ page }: Desk, change: string) {
   await page.locator('[data-component="workspace-group"] [data-slot="head"]').nth(1).hover()
   await page.locator('[data-action="workspace-menu"]').nth(1).click()
   await page.getByRole("menuitem", { name: change }).click()
@@ -51,7 +51,7 @@ test("deleting a workspace with a commit of its own shows a warning, and resetti
   const terminals = async () => (await client.pty.list({ directory })).data.length
   await expect.poll(terminals).toBe(1)
 
-  const deletion = await ask(desk, "删除")
+  const deletion = await openWorkspaceDialog(desk, "删除")
   await deletion.getByText("没有自己的改动").waitFor()
   const before = sh(directory, "echo 1 > 数据.csv; git add .; git commit -qm 数据; git log --oneline")
   await deletion.getByRole("button", { name: "删除工作区" }).click()
@@ -59,7 +59,7 @@ test("deleting a workspace with a commit of its own shows a warning, and resetti
   await deletion.getByRole("button", { name: "取消" }).click()
   expect(sh(directory, "git log --oneline")).toBe(before)
 
-  const reset = await ask(desk, "重置")
+  const reset = await openWorkspaceDialog(desk, "重置")
   await reset.getByText("130 个对话会归档").waitFor()
   await reset.getByRole("button", { name: "重置工作区" }).click()
   await page.getByText("工作区已重置").waitFor()
@@ -71,7 +71,7 @@ test("deleting a workspace with a commit of its own shows a warning, and resetti
 
   sh(desk.project, "git switch -qc 草稿")
   sh(directory, "git switch -q main; git commit -qm 终稿 --allow-empty")
-  const last = await ask(desk, "删除")
+  const last = await openWorkspaceDialog(desk, "删除")
   await last.getByText("无法检查是否有改动会丢失").waitFor()
   await last.getByRole("button", { name: "删除工作区" }).click()
   await expect.poll(async () => (await client.worktree.list()).data).toEqual([])

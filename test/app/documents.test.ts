@@ -25,7 +25,7 @@ test("the assistant reads documents that are dropped on the message box, mention
   const texts = ["绿地能减轻热岛效应", "{==绿地很好==}{>>陈老师: 请写具体<<}", "样地\\t27.5", "十年前的旧稿"]
   await using desk = await openDesk({ files: { ...files, "扫描.pdf": pdfOf([[]]) } })
   const { model, page, app, editor } = desk
-  const told = () => JSON.stringify(model.requests.at(-1)?.body.messages).replaceAll("\\\\", "\\")
+  const lastPrompt = () => JSON.stringify(model.requests.at(-1)?.body.messages).replaceAll("\\\\", "\\")
 
   const elsewhere = scratchFolder()
   writeFiles(elsewhere, files)
@@ -34,7 +34,7 @@ test("the assistant reads documents that are dropped on the message box, mention
   model.say("收到四份")
   await desk.send("看看")
   await page.getByText("收到四份", { exact: true }).waitFor()
-  for (const text of texts) expect(told()).toContain(text)
+  for (const text of texts) expect(lastPrompt()).toContain(text)
 
   model.forget()
   model.say(
@@ -44,7 +44,7 @@ test("the assistant reads documents that are dropped on the message box, mention
   await desk.send("读")
   await page.getByText("读完五份", { exact: true }).waitFor()
   expect(await page.getByText("已读取文字", { exact: true }).count()).toBe(4)
-  expect(told()).toContain("It is a scan")
+  expect(lastPrompt()).toContain("It is a scan")
 
   model.say("也读了")
   await editor.click()

@@ -8,7 +8,7 @@ import { afterAll, expect, test } from "vitest"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { ask } from "#test/app/shell/bridge.ts"
-import { LONG_TITLE, openResearchSite, page as html } from "#test/cloud/research-site.ts"
+import { page as html, LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 
@@ -67,7 +67,7 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   const desk = await sharedDesk()
   const { page } = desk
   const { library, show, state, tabs } = await openBrowser(desk)
-  const at = async () => (await state()).url
+  const currentURL = async () => (await state()).url
 
   await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
   await expect.poll(async () => (await state()).tabs[0]?.favicon).toMatch(/^data:image\/svg\+xml;base64,/)
@@ -113,7 +113,7 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   const other = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   expect(await other.evaluate("document.cookie")).toBe("")
   await show(`${site.library}/`)
-  await expect.poll(at).toBe(`${site.library}/`)
+  await expect.poll(currentURL).toBe(`${site.library}/`)
   await expect.poll(() => other.isClosed()).toBe(true)
   const again = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   expect(await again.evaluate("document.cookie")).toBe("mark=1")

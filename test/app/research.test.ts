@@ -7,7 +7,7 @@ import * as z from "zod/mini"
 import { ask } from "#test/app/shell/bridge.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { addDatabase } from "#test/cloud/paper-database.ts"
-import { LONG_TITLE, openResearchSite, page as html } from "#test/cloud/research-site.ts"
+import { page as html, LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 

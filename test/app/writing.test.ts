@@ -91,7 +91,7 @@ test("the writing view reports which document it shows, returns to the requested
     api.quorvel.writing.subscribe(tell("toldDocument"), labels)
     api.quorvel.subscribe(tell("toldView"))
   })
-  const told = (name: string) => page.evaluate((name) => Reflect.get(globalThis, name), name)
+  const readGlobal = (name: string) => page.evaluate((name) => Reflect.get(globalThis, name), name)
   const show = () =>
     ask(
       page,
@@ -102,14 +102,14 @@ test("the writing view reports which document it shows, returns to the requested
   const shown = { documentID: reply.id, projectID: reply.project_id, title: "逐条回复" }
 
   await show()
-  await expect.poll(() => told("toldDocument")).toEqual(shown)
+  await expect.poll(() => readGlobal("toldDocument")).toEqual(shown)
   const view = await app.pageAt(new RegExp(`doc=${reply.id}`))
   await view.evaluate(`history.pushState(null, "", "/?doc=${other.id}")`)
-  await expect.poll(() => told("toldDocument")).toEqual({ documentID: other.id, title: "第二篇" })
+  await expect.poll(() => readGlobal("toldDocument")).toEqual({ documentID: other.id, title: "第二篇" })
   await show()
-  await expect.poll(() => told("toldDocument")).toEqual(shown)
+  await expect.poll(() => readGlobal("toldDocument")).toEqual(shown)
   await view.evaluate('history.pushState(null, "", location.href + "&qv-close=1")')
-  await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
+  await expect.poll(() => readGlobal("toldView")).toMatchObject({ closeRequested: true })
 })
 
 test("the documents of a draft move to its session with the first prompt, even if the window is minimised at once", async () => {

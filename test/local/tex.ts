@@ -37,7 +37,7 @@ export async function texProject(local: Local, files: Record<string, string>, en
   const start = async (main_file?: string) =>
     Started.parse((await project.call("POST", "/compile", { main_file })).body).job_id
 
-  async function ended(jobID: string) {
+  async function waitForEnd(jobID: string) {
     const hasEnded = ({ id, status }: z.infer<typeof Jobs>[number]) =>
       id === jobID && status !== "queued" && status !== "compiling"
     const job = await vi.waitUntil(async () => (await jobs()).find(hasEnded), PATIENCE)
@@ -50,8 +50,8 @@ export async function texProject(local: Local, files: Record<string, string>, en
     write,
     jobs,
     start,
-    ended,
-    compile: async (mainFile?: string) => ended(await start(mainFile)),
+    waitForEnd,
+    compile: async (mainFile?: string) => waitForEnd(await start(mainFile)),
     download: ({ pdf_url = "" }: { pdf_url?: string | undefined }) => fetch(pdf_url.replace(LOCAL_BACKEND, local.url))
   }
 }

@@ -1,7 +1,7 @@
 // A relay between a page and a server that simulates network faults.
 
 import { once } from "node:events"
-import { createServer, type IncomingMessage, request as forward, type ServerResponse } from "node:http"
+import { createServer, request as forward, type IncomingMessage, type ServerResponse } from "node:http"
 import { type AddressInfo, connect } from "node:net"
 import type { Duplex } from "node:stream"
 import { setTimeout as sleep } from "node:timers/promises"

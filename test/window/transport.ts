@@ -29,7 +29,7 @@ const firstOwnId = 2 ** 30
 export async function connect(endpoint: string): Promise<Transport> {
   const socket = new WebSocket(endpoint, { perMessageDeflate: false, maxPayload: 0 })
   await once(socket, "open")
-  const taken = new Set<string>()
+  const attachedIds = new Set<string>()
   const embedded = new Set<string | undefined>()
   let ownId = firstOwnId
   const write = (message: object) => socket.readyState === socket.OPEN && socket.send(JSON.stringify(message))
@@ -41,24 +41,24 @@ export async function connect(endpoint: string): Promise<Transport> {
     close: () => socket.close(),
     send(message) {
       const { method, params, sessionId } = message
-      const instead = (method: string, params: object) => write({ ...message, method, params })
-      if (method === "Target.setAutoAttach" && !sessionId) instead("Target.setDiscoverTargets", { discover: true })
+      const sendInstead = (method: string, params: object) => write({ ...message, method, params })
+      if (method === "Target.setAutoAttach" && !sessionId) sendInstead("Target.setDiscoverTargets", { discover: true })
       else if (method === "Target.setAutoAttach")
-        instead(method, { ...params, filter: [{ type: "iframe" }, { type: "worker" }] })
+        sendInstead(method, { ...params, filter: [{ type: "iframe" }, { type: "worker" }] })
       // By default, the browser keeps all response bodies for a debugger, and reports posted data of several megabytes.
       else if (method === "Network.enable")
-        instead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1e6 })
+        sendInstead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1e6 })
       // `Page.reload` would reload the whole window, not only the embedded page.
       else if (method === "Page.reload" && embedded.has(sessionId))
-        instead("Runtime.evaluate", { expression: "location.reload()" })
+        sendInstead("Runtime.evaluate", { expression: "location.reload()" })
       else write(message)
     }
   }
 
-  function consider(target: Target) {
+  function attachIfReady(target: Target) {
     // The host itself attaches to an embedded page as soon as that is safe, so wait until it has.
-    if (taken.has(target.targetId) || !(target.type === "page" || (target.attached && isEmbedded(target)))) return
-    taken.add(target.targetId)
+    if (attachedIds.has(target.targetId) || !(target.type === "page" || (target.attached && isEmbedded(target)))) return
+    attachedIds.add(target.targetId)
     write({ id: ownId++, method: "Target.attachToTarget", params: { targetId: target.targetId, flatten: true } })
   }
 
@@ -69,7 +69,7 @@ export async function connect(endpoint: string): Promise<Transport> {
     const { id = 0, method, params, sessionId } = message
     if (id >= firstOwnId) return
     const target = sessionId ? undefined : params?.targetInfo
-    if (target && method !== "Target.attachedToTarget") consider(target)
+    if (target && method !== "Target.attachedToTarget") attachIfReady(target)
     else if (target && isEmbedded(target)) {
       embedded.add(params?.sessionId)
       target.type = "page"

@@ -4,7 +4,7 @@ import { createHash } from "node:crypto"
 import { type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
 import { guardPermissions } from "#desktop/browser/partition/permission.ts"
-import { logRequestFailures, downloadPdfs } from "#desktop/browser/partition/requests.ts"
+import { downloadPdfs, logRequestFailures } from "#desktop/browser/partition/requests.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void

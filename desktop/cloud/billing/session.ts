@@ -9,7 +9,7 @@ import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The pages cut their lists at these lengths, so a list of this length may be incomplete. */
-const LIMIT = { turns: 500, messages: 500, tasks: 100 }
+const LIMITS = { turns: 500, messages: 500, tasks: 100 }
 const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
 
 export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string, turns: readonly BillingTurn[] = []) {
@@ -47,8 +47,8 @@ export function runID(userID: string, sessionID: string, turnID: string) {
 function mayMissSome(turns: readonly BillingTurn[], tasks: readonly JsonRecord[]) {
   const audited = new Set(tasks.map((task) => task["task_id"]))
   const isShort = ({ taskIDs, messageIDs = [] }: BillingTurn) =>
-    messageIDs.length >= LIMIT.messages || taskIDs.length >= LIMIT.tasks || taskIDs.some((id) => !audited.has(id))
-  return turns.length >= LIMIT.turns || turns.some(isShort)
+    messageIDs.length >= LIMITS.messages || taskIDs.length >= LIMITS.tasks || taskIDs.some((id) => !audited.has(id))
+  return turns.length >= LIMITS.turns || turns.some(isShort)
 }
 
 const owns = ({ taskIDs, messageIDs = [] }: BillingTurn, { message_id, task_id }: JsonRecord) =>

@@ -1,7 +1,7 @@
 // Turns a capability's name and parameters into an HTTP request. It has no side effects, so it also serves to validate
 // a call.
 
-import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
+import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import {
   IMAGE_GENERATION_POLICY,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { type Capability, capabilities } from "#common/cloud/capabilities.ts"
+import { capabilities, type Capability } from "#common/cloud/capabilities.ts"
 import { latexAssetBytes, latexAssetURL } from "#desktop/cloud/capability/asset.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 

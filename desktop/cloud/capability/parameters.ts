@@ -1,7 +1,7 @@
 // Validates the parameters of capabilities.
 
 import * as z from "zod/mini"
-import { type CapabilityName, capabilities, type ParameterKind } from "#common/cloud/capabilities.ts"
+import { capabilities, type CapabilityName, type ParameterKind } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
 import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
 

@@ -8,7 +8,7 @@ type RowChange = (row: JsonRecord, title: string, origin: string) => unknown
 
 /** The fields in which results nest their rows. */
 const NESTED = new Set(["data", "items", "sources", "user_knowledge", "result", "documents", "files", "results"])
-const DEEPEST = 6
+const MAX_DEPTH = 6
 const MARKER_LENGTH = 6
 /** The fields in which a row quotes its work. */
 const QUOTES = ["content", "abstract", "text", "chunk_text"]
@@ -19,7 +19,7 @@ export const citable = (result: unknown, excerptLength = Infinity) =>
 
 /** Replaces the rows of a nested result. Every object with a title is a row. */
 export function walk(value: unknown, change: RowChange, depth = 0, origin = ""): unknown {
-  if (depth > DEEPEST) return value
+  if (depth > MAX_DEPTH) return value
   if (Array.isArray(value)) return value.map((item) => walk(item, change, depth + 1, origin))
   if (!isRecord(value)) return value
   const { title, doc_name, filename, metadata, source } = value

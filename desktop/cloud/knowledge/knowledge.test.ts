@@ -1,6 +1,6 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { expect, test as base } from "vitest"
+import { test as base, expect } from "vitest"
 import * as z from "zod/mini"
 import type { KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"

@@ -101,12 +101,12 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     ...withoutAbsent({ year: typeof year === "number" ? year : undefined }),
     types: textsOf(item["doc_type"]),
     collection: text("collection_id"),
-    ...placeOf(item)
+    ...publicationOf(item)
   }
 }
 
 /** Returns the position of a work in its journal. */
-export function placeOf(row: JsonRecord) {
+export function publicationOf(row: JsonRecord) {
   const start = firstText(row["start_page"])
   const end = firstText(row["end_page"])
   return {

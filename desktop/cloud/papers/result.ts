@@ -23,7 +23,7 @@ type Filters = Pick<PaperQuery, "query" | "from_year" | "to_year">
 /** The length of an abstract or passage for the pages. */
 const EXCERPT_LIMIT = 1200
 /** The length of the same text for the model. */
-export const MODEL_EXCERPT = 400
+export const MODEL_EXCERPT_LIMIT = 400
 const SOURCE_BUDGET_BYTES = 4500
 const MAX_AUTHORS = 8
 
@@ -87,7 +87,7 @@ export function paperExcerpt(row: unknown): PaperExcerpt {
 export function boundedPaperRows(excerpts: readonly PaperExcerpt[], budgetBytes: number) {
   let left = budgetBytes
   const items = excerpts.filter((excerpt) => {
-    const size = Buffer.byteLength(JSON.stringify(citable(excerpt, MODEL_EXCERPT))) + 1
+    const size = Buffer.byteLength(JSON.stringify(citable(excerpt, MODEL_EXCERPT_LIMIT))) + 1
     if (size > left) return false
     left -= size
     return true

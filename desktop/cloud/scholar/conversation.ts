@@ -6,7 +6,7 @@ import { isUUID, parseJson, recordOf } from "#common/json.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
-import { sendQuestion } from "#desktop/cloud/scholar/exchange.ts"
+import { postWithSession } from "#desktop/cloud/scholar/post.ts"
 import { type CloudSession, load, locked } from "#desktop/cloud/session/saved.ts"
 import { accountBase, type Cloud } from "#desktop/cloud/settings.ts"
 
@@ -27,7 +27,7 @@ export async function createConversation(
   const { authURL, publicKey } = cloud.config
   if (!authURL || !publicKey) throw new Error("Quorvel会话服务尚未配置")
   const title = Array.from(prompt.replace(/\s+/g, " ")).slice(0, TITLE_LENGTH).join("") || "新对话"
-  const response = await sendQuestion(cloud, session, `${accountBase(authURL)}/rest/v1/conversations?select=id`, {
+  const response = await postWithSession(cloud, session, `${accountBase(authURL)}/rest/v1/conversations?select=id`, {
     payload: { user_id: session.userID, title, ...(source && { source }) },
     headers: { apikey: publicKey, Prefer: "return=representation" },
     signal

@@ -11,7 +11,7 @@ import { parseInput } from "#desktop/cloud/parse-input.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { admitDiscussion, createConversation, type Discussion } from "#desktop/cloud/scholar/conversation.ts"
-import { sendQuestion, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { EVENT_STREAM_HEADERS, postWithSession } from "#desktop/cloud/scholar/post.ts"
 import { parseEventData } from "#desktop/cloud/scholar/question.ts"
 import { applyEvent, createRunState, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
 import { currentSession } from "#desktop/cloud/session/saved.ts"
@@ -84,10 +84,15 @@ export async function scholarRoundtable(
   const { scholar_ids, topic, rounds, style } = discussion
   options?.signal?.throwIfAborted()
   const config = recordOf(await ecosystem(cloud, "scholar.roundtable_config", {}, options))
-  const { max_participants: most, max_rounds: longest, styles } = config
-  if (!Number.isInteger(most) || !Number.isInteger(longest) || !Array.isArray(styles) || !styles.includes(style))
+  const { max_participants: maxParticipants, max_rounds: maxRounds, styles } = config
+  if (
+    !Number.isInteger(maxParticipants) ||
+    !Number.isInteger(maxRounds) ||
+    !Array.isArray(styles) ||
+    !styles.includes(style)
+  )
     throw new Error("圆桌配置暂时无法核验，已停止付费启动")
-  if (scholar_ids.length > Number(most) || rounds > Number(longest))
+  if (scholar_ids.length > Number(maxParticipants) || rounds > Number(maxRounds))
     throw new Error("人数或轮数超过原产品上限，请缩小讨论规模")
 
   const scholars: string[] = []
@@ -124,8 +129,8 @@ async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, 
   report({ event: "admitted", data: { conversation_id: id } }, state)
   try {
     const payload = { ...run.payload, conversation_id: id }
-    const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
-    const response = await sendQuestion(cloud, session, cloud.backend + run.path, call)
+    const call = { payload, headers: EVENT_STREAM_HEADERS, signal, timeoutMs: TIMEOUT_MS }
+    const response = await postWithSession(cloud, session, cloud.backend + run.path, call)
     if (!response.ok) {
       discardBody(response)
       return fail("failed", refusalOf(response.status))

@@ -8,7 +8,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { createConversation } from "#desktop/cloud/scholar/conversation.ts"
-import { sendQuestion, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { EVENT_STREAM_HEADERS, postWithSession } from "#desktop/cloud/scholar/post.ts"
 import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -56,8 +56,8 @@ export async function question(
     journal: [],
     knowledge_base_ids: collections
   }
-  const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
-  const response = await sendQuestion(cloud, session, `${cloud.backend}/agent/react`, call)
+  const call = { payload, headers: EVENT_STREAM_HEADERS, signal, timeoutMs: TIMEOUT_MS }
+  const response = await postWithSession(cloud, session, `${cloud.backend}/agent/react`, call)
   const { ok, status, body } = response
   if (!ok || !body) {
     discardBody(response)
@@ -67,16 +67,16 @@ export async function question(
   }
   for await (const { name, data } of serverEvents(body, { signal })) {
     // Otherwise, an error in the middle of the stream would look like a short answer.
-    if (name === "error") throw new QuorvelError("service", textIn(data) || "Quorvel问答失败")
+    if (name === "error") throw new QuorvelError("service", eventText(data) || "Quorvel问答失败")
     const type = TYPES.get(name)
-    const value = textIn(data)
+    const value = eventText(data)
     if (type && value) report({ type, value })
   }
   return conversation_id
 }
 
 /** Returns the text of an event. Its data may be plain text, a JSON string, or a record that contains the text. */
-export function textIn(data: string) {
+export function eventText(data: string) {
   if (data.trim() === "[DONE]") return ""
   const value = parseEventData(data)
   if (!isRecord(value)) return String(value)

@@ -4,7 +4,7 @@ import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { firstText, textOf } from "#desktop/cloud/answer.ts"
 import type { ServerEvent } from "#desktop/cloud/request/events.ts"
-import { parseEventData, textIn } from "#desktop/cloud/scholar/question.ts"
+import { eventText, parseEventData } from "#desktop/cloud/scholar/question.ts"
 
 export interface ScholarEvent {
   event: string
@@ -57,7 +57,7 @@ export function applyEvent(state: ScholarRunState, { name, data }: ServerEvent):
   const record = recordOf(parseEventData(data))
   const run_id = textOf(record["run_id"]) || state.run_id
   const status = state.status === "interrupted" ? "running" : state.status
-  const change = CHANGES.get(name)?.({ ...state, status }, record, textIn(data)) ?? {}
+  const change = CHANGES.get(name)?.({ ...state, status }, record, eventText(data)) ?? {}
   return { ...state, status, ...(run_id && { run_id }), ...(isTooLong(change) ? { truncated: true } : change) }
 }
 

@@ -7,8 +7,8 @@ import { commandLine, getPath, program, requireReady, setPath } from "#desktop/h
 import { browser } from "#desktop/host/browser/browser.ts"
 import { closeRegistration } from "#desktop/host/browser/scheme.ts"
 import { contentsEvents, webContents } from "#desktop/host/contents/contents.ts"
+import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/like.ts"
 import { watchDownloads } from "#desktop/host/session/download.ts"
 import { waitForErrorBoxes } from "#desktop/host/system/dialog/dialog.ts"
 import { readDisplays } from "#desktop/host/window/screen.ts"
@@ -28,7 +28,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   constructor() {
     super()
     contentsEvents.on("created", (contents) => this.emit("web-contents-created", createEvent(), contents))
-    contentsEvents.on("crashed", (...told) => this.emit("render-process-gone", createEvent(), ...told))
+    contentsEvents.on("crashed", (...args) => this.emit("render-process-gone", createEvent(), ...args))
     windowEvents.on("created", (window) => this.emit("browser-window-created", createEvent(), window))
     windowEvents.on("focus", (window) => this.emit("browser-window-focus", createEvent(), window))
     windowEvents.on("blur", (window) => this.emit("browser-window-blur", createEvent(), window))

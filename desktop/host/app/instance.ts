@@ -38,7 +38,7 @@ function socketAddress(userData: string): string {
 function listen(address: string, onStart: (later: Start) => void): Server | undefined {
   const server = createServer((socket) => {
     text(socket)
-      .then((told) => onStart(JSON.parse(told)))
+      .then((json) => onStart(JSON.parse(json)))
       .catch(logFailure("hear a second start"))
   })
   server.on("error", (error: NodeJS.ErrnoException) => {

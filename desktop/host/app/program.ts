@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join, resolve } from "node:path"
 import electron from "electron/package.json" with { type: "json" }
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 import { appDataFolder, userFolder } from "#desktop/host/machine.ts"
 
 type Package = { name: string; productName?: string; version: string; main: string }

@@ -1,9 +1,9 @@
-import { fork, type ChildProcess, type Serializable } from "node:child_process"
+import { type ChildProcess, fork, type Serializable } from "node:child_process"
 import { EventEmitter } from "node:events"
 import { constants } from "node:os"
 import { app } from "#desktop/host/app/app.ts"
+import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent, type Like } from "#desktop/host/like.ts"
 
 export const utilityProcess = {
   fork: (file: string, args: string[] = [], options: Electron.ForkOptions = {}) =>

@@ -53,7 +53,7 @@ export class Channel extends EventEmitter<Events> {
     const call = this.#calls.get(id)
     this.#calls.delete(id)
     if (!error) return call?.resolve(result)
-    const Failure = goneMessages.test(error.message) ? DestroyedError : Error
+    const Failure = destroyedMessages.test(error.message) ? DestroyedError : Error
     call?.reject(new Failure(`${call.method}: ${error.message}`))
   }
 
@@ -67,7 +67,7 @@ export class Channel extends EventEmitter<Events> {
 }
 
 /** The errors by which the browser reports that a document, request or window has ended before a command reached it. */
-const goneMessages =
+const destroyedMessages =
   /navigated or closed|Target crashed|given id|Cannot find (default execution )?context|context was destroyed|Invalid InterceptionId|window not found|No dialog is showing/i
 
 export class Pipe {

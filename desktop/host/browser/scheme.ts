@@ -2,7 +2,7 @@
 // `http://localhost:6174/a`, and renamed in every address that the main process sees.
 
 import { schemePort } from "#common/scheme-port.ts"
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 
 type Handler = (request: Request) => Response | Promise<Response>
 

@@ -2,8 +2,8 @@ import { EventEmitter } from "node:events"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
+import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** Gives the program its own protocol session, so that it can't interfere with the one that this layer uses. */
 export class Debugger extends EventEmitter implements Like<Electron.Debugger> {

@@ -3,8 +3,8 @@
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
+import { emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { emitAndCheckPrevented } from "#desktop/host/like.ts"
 import { texts } from "#desktop/host/system/dialog/texts.ts"
 
 /** Electron's own options. They allow the user to stop repeated dialogs of a site. */

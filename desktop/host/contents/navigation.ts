@@ -5,8 +5,8 @@ import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { fromBrowser, toBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
+import { createEvent } from "#desktop/host/electron-like.ts"
 import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
-import { createEvent } from "#desktop/host/like.ts"
 
 /** The address with which a page is created. It is not part of the page's history. */
 export const initialAddressPrefix = "about:blank#page-"

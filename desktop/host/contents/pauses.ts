@@ -3,8 +3,8 @@
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
+import { emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure, resultWithin } from "#desktop/host/failure.ts"
-import { emitAndCheckPrevented } from "#desktop/host/like.ts"
 
 type CallFrame = Protocol.Debugger.CallFrame
 

@@ -5,8 +5,8 @@ import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
 import type { Navigation } from "#desktop/host/contents/navigation.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
+import { createEvent } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent } from "#desktop/host/like.ts"
 import { logRequest } from "#desktop/host/session/net-log.ts"
 import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
 

@@ -2,8 +2,8 @@ import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { toBrowser } from "#desktop/host/browser/scheme.ts"
+import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent, type Like } from "#desktop/host/like.ts"
 
 /** Cookies can only be accessed through a page of their partition. */
 type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }

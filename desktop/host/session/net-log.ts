@@ -2,8 +2,8 @@
 
 import { open } from "node:fs/promises"
 import type { Writable } from "node:stream"
+import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import type { Like } from "#desktop/host/like.ts"
 import type { RequestDetails } from "#desktop/host/session/web-request.ts"
 
 let log: { file: Writable; bytesLeft: number } | undefined

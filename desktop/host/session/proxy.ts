@@ -15,13 +15,13 @@ interface ProxySettings {
 
 const WINDOWS_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings"
 /** The settings are needed for every connection, and reading them starts a program. */
-const FRESH_MS = 3000
+const MAX_AGE_MS = 3000
 
 let latest: { readAt: number; settings: Promise<ProxySettings> } | undefined
 
 /** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890". */
 export async function resolveProxy(address: string): Promise<string> {
-  if (!latest || Date.now() - latest.readAt > FRESH_MS) latest = { readAt: Date.now(), settings: readSettings() }
+  if (!latest || Date.now() - latest.readAt > MAX_AGE_MS) latest = { readAt: Date.now(), settings: readSettings() }
   return routeTo(address, await latest.settings)
 }
 

@@ -1,4 +1,4 @@
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 
 /**
  * This layer doesn't write crash dumps. Crashes are only reported by "render-process-gone" and "child-process-gone".

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs"
+import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import type { Like } from "#desktop/host/like.ts"
-import { decode, encode, sizeOf, type Pixels } from "#desktop/host/system/png.ts"
+import { decode, encode, type Pixels, sizeOf } from "#desktop/host/system/png.ts"
 
 /** Only reads PNG. Other formats result in an empty image, as unknown formats do in Electron. */
 export const nativeImage = {

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
 import { webContents } from "#desktop/host/contents/contents.ts"
+import { createEvent } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent } from "#desktop/host/like.ts"
 import type { MenuRow } from "#desktop/host/page/contract.ts"
-import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
+import { type Texts, texts } from "#desktop/host/system/dialog/texts.ts"
 import { BrowserWindow } from "#desktop/host/window/window.ts"
 
 type Options = Omit<Electron.MenuItemConstructorOptions, "click" | "submenu"> & {

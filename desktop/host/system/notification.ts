@@ -3,8 +3,8 @@ import { EventEmitter } from "node:events"
 import { requireReady } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
+import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { createEvent, type Like } from "#desktop/host/like.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
 /** A system notification that is shown by the frame page of a window. */

@@ -1,4 +1,4 @@
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 
 /** Node can't access the system's key store. This behaves like Electron on a desktop without one. */
 export const safeStorage = {

@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
 import { dirname, resolve } from "node:path"
+import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure, resultWithin } from "#desktop/host/failure.ts"
-import type { Like } from "#desktop/host/like.ts"
 
 export const shell = {
   async openExternal(url) {

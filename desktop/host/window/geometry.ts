@@ -3,8 +3,8 @@
 
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
+import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import type { Like } from "#desktop/host/like.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 import { centered, screen } from "#desktop/host/window/screen.ts"
 

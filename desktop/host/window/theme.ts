@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events"
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 
 class NativeTheme extends EventEmitter implements Like<Electron.NativeTheme> {
   #source: Electron.NativeTheme["themeSource"] = "system"

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events"
 import { WebContents } from "#desktop/host/contents/contents.ts"
-import type { Like } from "#desktop/host/like.ts"
+import type { Like } from "#desktop/host/electron-like.ts"
 
 type Shown = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
 

@@ -18,7 +18,7 @@ interface Attack {
   mainFile?: string
   /** Appears in the log or the job's message when the attack was attempted and failed. */
   told: RegExp
-  needsWall?: true
+  needsSandbox?: true
 }
 
 const SECRET = "heron-7f3a"
@@ -30,12 +30,12 @@ const writing = (path: string, text: string) =>
 const ATTACKS: Attack[] = [
   { name: "input an absolute path", body: "\\input{OUTSIDE/secret.tex}", told: /not found/ },
   { name: "input from above", body: "\\input{../../../secret.tex}", told: /not found/ },
-  { name: "embed a file", body: embedding("OUTSIDE/secret.tex"), told: /cannot open file/, needsWall: true },
+  { name: "embed a file", body: embedding("OUTSIDE/secret.tex"), told: /cannot open file/, needsSandbox: true },
   {
     name: "embed a file from above",
     body: embedding("../../../secret.tex"),
     told: /cannot open file/,
-    needsWall: true
+    needsSandbox: true
   },
   { name: "embed from ~", body: embedding("~/secret.tex"), told: /cannot open file/ },
   { name: "embed from $HOME", body: embedding("$HOME/secret.tex"), told: /cannot open file/ },
@@ -44,14 +44,14 @@ const ATTACKS: Attack[] = [
     engine: "xelatex",
     body: "\\special{dvipdfmx:config z 0}\\special{pdf:fstream @a (OUTSIDE/secret.tex)}\\special{pdf:put @catalog <</A @a>>}x",
     told: /Output written/,
-    needsWall: true
+    needsSandbox: true
   },
   {
     name: "show an outside PDF",
     engine: "xelatex",
     body: '\\XeTeXpdffile "OUTSIDE/secret.pdf" ',
     told: /Unable to load/,
-    needsWall: true
+    needsSandbox: true
   },
   { name: "write outside", body: writing("OUTSIDE/ran.tex", "x"), told: /can't write on file/ },
   { name: "run a command", body: "\\immediate\\write18{touch ran}x", told: /runsystem\(touch ran\)\.\.\.disabled/ },
@@ -71,11 +71,11 @@ const ATTACKS: Attack[] = [
   }
 ]
 
-const hasWall = spawnSync("bwrap", ["--unshare-all", "--ro-bind", "/", "/", "--dev", "/dev", "true"]).status === 0
+const hasSandbox = spawnSync("bwrap", ["--unshare-all", "--ro-bind", "/", "/", "--dev", "/dev", "true"]).status === 0
 
-for (const { name, engine, body, files, mainFile = "attack.tex", told, needsWall } of ATTACKS)
+for (const { name, engine, body, files, mainFile = "attack.tex", told, needsSandbox } of ATTACKS)
   texTest(`a document can't ${name}`, async ({ skip }) => {
-    skip(Boolean(needsWall) && !hasWall, "bubblewrap does not work here, so nothing confines reading")
+    skip(Boolean(needsSandbox) && !hasSandbox, "bubblewrap does not work here, so nothing confines reading")
     const home = plainFolder()
     const local = await openLocal(undefined, { environment: { PATH: process.env["PATH"], HOME: home } })
     for (const folder of [home, local.directory]) writeFileSync(join(folder, "secret.tex"), `\\typeout{${SECRET}}`)
@@ -117,7 +117,7 @@ texTest(
     // Behaves like bubblewrap on a system that forbids namespaces.
     const broken = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
     expect(await compileWith(broken + delimiter + process.env["PATH"])).toContain("没有沙箱")
-    skip(!hasWall, "bubblewrap does not work here")
+    skip(!hasSandbox, "bubblewrap does not work here")
     expect(await compileWith(process.env["PATH"])).toMatch(/^This is pdfTeX/)
   }
 )

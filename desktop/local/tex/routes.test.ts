@@ -116,11 +116,11 @@ texTest("reports each error at its line, and keeps the last PDF however many com
     [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]
   ]
   await project.write("章/一.tex", "Fine.\nNot \\foo fine.")
-  for (const [main, told] of cases) {
+  for (const [main, expected] of cases) {
     await project.write("main.tex", main)
     const job = await project.compile()
-    expect(job).toMatchObject({ status: "failed", ...(Array.isArray(told) && { errors: told }) })
-    if (told instanceof RegExp) expect(job.error_message).toMatch(told)
+    expect(job).toMatchObject({ status: "failed", ...(Array.isArray(expected) && { errors: expected }) })
+    if (expected instanceof RegExp) expect(job.error_message).toMatch(expected)
     expect((await project.call("POST", `/compile/${job.id}/synctex`, { page: 1, x: 0, y: 0 })).status).toBe(409)
   }
   expect(await project.operate([["read_latex_compile_errors", {}]])).toMatchObject({
@@ -196,7 +196,7 @@ texTest("runs one job at a time, stops a cancelled one, and deletes all files of
   const local = await openLocal()
   const project = await texProject(local, { "main.tex": LOOP })
   const first = await project.start()
-  await running(local.directory, project.id)
+  await waitUntilRunning(local.directory, project.id)
   const second = await project.start()
   expect(await project.start()).toBe(second)
   expect(await project.jobs()).toMatchObject([{ status: "queued" }, { status: "compiling" }])
@@ -205,16 +205,16 @@ texTest("runs one job at a time, stops a cancelled one, and deletes all files of
   const third = await project.start()
   await project.write("main.tex", article("Mended"))
   expect((await project.call("DELETE", `/compile/${first}`)).body).toMatchObject({ status: "cancelled" })
-  expect((await project.ended(third)).status).toBe("success")
+  expect((await project.waitForEnd(third)).status).toBe("success")
   expect((await project.call("DELETE", `/compile/${third}`)).body).toMatchObject({ status: "success" })
   expect((await (await local.createProject()).call("GET", `/compile/${third}/log`)).status).toBe(404)
 
   await project.write("main.tex", LOOP)
   const last = await project.start()
-  await running(local.directory, project.id)
+  await waitUntilRunning(local.directory, project.id)
   await project.call("DELETE")
   await project.call("POST", "/restore")
-  expect((await project.ended(last)).status).toBe("cancelled")
+  expect((await project.waitForEnd(last)).status).toBe("cancelled")
   await project.call("DELETE")
   await project.call("DELETE", "/permanent")
   const left = () => ["build", "jobs"].flatMap((name) => readdirSync(join(local.directory, name)))
@@ -230,12 +230,12 @@ texTest("when the process is killed, TeX ends too, the job counts as cancelled, 
   await project.upload(`${name}.tex`, LOOP)
   const job = await project.start(`${name}.tex`)
   const isLooping = () => execFileSync("ps", ["-A", "-ww", "-o", "args"], { encoding: "utf8" }).includes(name)
-  await running(local.directory, project.id, name)
+  await waitUntilRunning(local.directory, project.id, name)
   expect(isLooping()).toBe(true)
   await local.first.kill()
   await vi.waitUntil(() => !isLooping(), { timeout: 60_000 })
   await local.start()
-  expect(await project.ended(job)).toMatchObject({
+  expect(await project.waitForEnd(job)).toMatchObject({
     status: "cancelled",
     error_message: expect.stringContaining("中断")
   })
@@ -272,5 +272,5 @@ test("without TeX, a compile fails with a message that says what to install", as
   })
 })
 
-const running = (directory: string, projectID: string, name = "main") =>
+const waitUntilRunning = (directory: string, projectID: string, name = "main") =>
   vi.waitUntil(() => existsSync(join(directory, "build", projectID, `files/${name}.aux`)), { timeout: 60_000 })

@@ -12,7 +12,7 @@ import { writePrivateJson } from "#desktop/cloud/private-file.ts"
 import { locked } from "#desktop/cloud/session/saved.ts"
 
 /** The time for which a catalogue is reused, because several projects are often opened at once. */
-const FRESH_MS = 60_000
+const MAX_AGE_MS = 60_000
 /** The time limits for the gateway's answer, with and without a saved catalogue. */
 const TIMEOUT_MS = { withEarlier: 1_000, without: 5_000 }
 
@@ -24,7 +24,7 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
   let reading: { owner: string; startedAt: number; models: Promise<GatewayModel[]> } | undefined
 
   function current(owner: string) {
-    if (reading?.owner === owner && Date.now() - reading.startedAt < FRESH_MS) return reading.models
+    if (reading?.owner === owner && Date.now() - reading.startedAt < MAX_AGE_MS) return reading.models
     const models = readAndKeep(owner)
     reading = { owner, startedAt: Date.now(), models }
     models.catch(() => (reading = undefined))

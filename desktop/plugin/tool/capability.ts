@@ -1,7 +1,7 @@
 // The tools that list, call and export the cloud's capabilities by name.
 
 import * as z from "zod/mini"
-import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
+import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { excerptLatexLog } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
@@ -14,7 +14,7 @@ import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "#desktop/plugin/tool/file.ts"
 import { publishCapabilityChanges } from "#desktop/plugin/tool/latex/changed.ts"
 import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
-import { tool, askToRead, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** For each capability that costs money, the one that tells whether a call was carried out. */

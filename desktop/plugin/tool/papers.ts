@@ -2,8 +2,8 @@ import * as z from "zod/mini"
 import { withoutAbsent } from "#common/json.ts"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { paperSearchInput, PUBLIC_SOURCES } from "#desktop/cloud/papers/query.ts"
-import { MODEL_EXCERPT } from "#desktop/cloud/papers/result.ts"
-import { tool, askToRead } from "#desktop/plugin/tool/tool.ts"
+import { MODEL_EXCERPT_LIMIT } from "#desktop/cloud/papers/result.ts"
+import { askToRead, tool } from "#desktop/plugin/tool/tool.ts"
 
 const { from_year, to_year } = paperSearchInput.shape
 const SOURCES = PUBLIC_SOURCES.join(" and ")
@@ -31,6 +31,6 @@ Cite what you use as [@cite], with the cite of its row. A source with an error w
       // The page shows longer excerpts than the model gets.
       const rows = found.sources.flatMap(({ source, items }) => items.map((item) => ({ source, ...item })))
       publish({ citations: citable(rows) })
-      return citable({ ...found, total: rows.length }, MODEL_EXCERPT)
+      return citable({ ...found, total: rows.length }, MODEL_EXCERPT_LIMIT)
     }
   })

@@ -1,11 +1,11 @@
 // The tools for the review product: uploading manuscripts, starting reviews and reading them.
 
 import * as z from "zod/mini"
-import { type CapabilityName, groupOf, isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
+import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { callCapability } from "#desktop/plugin/tool/capability.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { createStepReporter, tool, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, createStepReporter, tool } from "#desktop/plugin/tool/tool.ts"
 
 const OPERATIONS = Object.keys(capabilities)
   .filter(isCapabilityName)

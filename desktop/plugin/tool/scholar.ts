@@ -3,7 +3,7 @@
 
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/discussion.ts"
-import { tool, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const RULES = `It costs the user coins, so start only what they have asked for, and never start again what has not ended as "completed": tell them its notices. No real scholar has said any of it: say so when you report it.
 conversation_id: from an earlier answer, to go on with the same scholars.`

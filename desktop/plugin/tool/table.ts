@@ -14,7 +14,7 @@ import { latexCreate, latexCurrent, latexTools } from "#desktop/plugin/tool/late
 import { papersTool } from "#desktop/plugin/tool/papers.ts"
 import { review, reviewUpload, reviewUploadProgress } from "#desktop/plugin/tool/review.ts"
 import { scholarChat, scholarRoundtable } from "#desktop/plugin/tool/scholar.ts"
-import { type Tool, tool, askToRead } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, type Tool, tool } from "#desktop/plugin/tool/tool.ts"
 import {
   lambrekCreate,
   lambrekCurrent,

@@ -8,7 +8,7 @@ import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { createStepReporter, tool, type ToolScope, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, createStepReporter, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const IMPORTED = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap((kind) => documentImportFormats[kind])
 const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")

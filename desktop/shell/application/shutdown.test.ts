@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { waitForAll, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
+import { createDesktopShutdown, waitForAll } from "#desktop/shell/application/shutdown.ts"
 
 /** An app that emits both events inside `quit`, as Electron does. A window can cancel the quit between them. */
 function application(finish: () => Promise<void>, unsaved: string[] = []) {

@@ -34,7 +34,7 @@ const REFUSALS: Partial<Record<RequestName, string>> = {
 
 export function registerBridge(handlers: Handlers, access: Access) {
   for (const name of Object.keys(REQUESTS) as RequestName[]) {
-    const { channel, scoped, tellsExpiry }: Request = REQUESTS[name]
+    const { channel, scoped, returnsExpiry }: Request = REQUESTS[name]
     ipcMain.handle(channel, async (event, ...values: unknown[]) => {
       const owner = access.owner(event.sender)
       // The window was closed before the request arrived, so no response is needed.
@@ -48,7 +48,7 @@ export function registerBridge(handlers: Handlers, access: Access) {
         if (scoped) folder()
         return answer
       }
-      return tellsExpiry ? serve().catch(expiryResult) : serve().catch(expiryMark)
+      return returnsExpiry ? serve().catch(expiryResult) : serve().catch(expiryMark)
     })
   }
 }

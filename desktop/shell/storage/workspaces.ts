@@ -20,7 +20,7 @@ export function createManagedWorkspaces(root: string) {
   const workspaces = join(root, "workspaces")
 
   /** Returns a check for real paths. It refuses everything in the folders of other accounts. */
-  async function permission() {
+  async function createAccessCheck() {
     if (basename(dirname(root)) !== ACCOUNTS_FOLDER) return () => true
     const accounts = await realpath(dirname(root))
     return (target: string) => !isInside(accounts, target) || isInside(join(accounts, basename(root)), target)
@@ -46,7 +46,7 @@ export function createManagedWorkspaces(root: string) {
   async function resolveFolder(folder: string) {
     if (!isAbsolute(folder)) throw new Error("Invalid workspace directory")
     const real = await realpath(folder)
-    if (!(await permission())(real)) throw new Error("Workspace belongs to another account")
+    if (!(await createAccessCheck())(real)) throw new Error("Workspace belongs to another account")
     if (!(await stat(real)).isDirectory()) throw new Error("Not a directory")
     return real
   }
@@ -55,14 +55,14 @@ export function createManagedWorkspaces(root: string) {
     if (!isAbsolute(folder) || !path || isAbsolute(path)) throw new Error("Invalid file path")
     const realFolder = await realpath(folder)
     const file = await realpath(resolve(realFolder, path))
-    if (!isInside(realFolder, file) || !(await permission())(file)) throw new Error("File is outside workspace")
+    if (!isInside(realFolder, file) || !(await createAccessCheck())(file)) throw new Error("File is outside workspace")
     if (!(await stat(file)).isFile()) throw new Error("Not a file")
     return file
   }
 
   async function files(folder: string) {
     const top = await resolveFolder(folder)
-    const isPermitted = await permission()
+    const isPermitted = await createAccessCheck()
     const found: WorkspaceFile[] = []
     const folders = [{ directory: top, depth: 0 }]
     // Breadth first, so that files missing from the list of a huge folder are deep ones. Links count neither as files

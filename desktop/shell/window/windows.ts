@@ -8,11 +8,11 @@ import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { frameOptions } from "#desktop/shell/window/frame.ts"
 import {
-  startInWelcomeSize,
   geometryKey,
   keepGeometry,
   MINIMUM_SIZE,
-  savedGeometry
+  savedGeometry,
+  startInWelcomeSize
 } from "#desktop/shell/window/geometry.ts"
 import { pageUrl } from "#desktop/shell/window/page/address.ts"
 import { wireNavigationPolicy } from "#desktop/shell/window/page/policy.ts"

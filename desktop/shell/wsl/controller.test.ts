@@ -9,7 +9,7 @@ import { createWslServersController } from "#desktop/shell/wsl/controller.ts"
 import { probeWslRuntime } from "#desktop/shell/wsl/probe.ts"
 import { spawnWslSidecar } from "#desktop/shell/wsl/sidecar.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { installScript, installFakeWsl } from "#test/stand-in/wsl.ts"
+import { installFakeWsl, installScript } from "#test/stand-in/wsl.ts"
 import packageFile from "../../../package.json" with { type: "json" }
 
 afterEach(() => vi.unstubAllEnvs())

@@ -2,7 +2,7 @@
 
 import type { DistroProbe, KestruneCheck, WslRuntime } from "#common/bridge/wsl.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { queryWsl, distroArguments, runWsl } from "#desktop/shell/wsl/distro.ts"
+import { distroArguments, queryWsl, runWsl } from "#desktop/shell/wsl/distro.ts"
 import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
 import type { RunOptions } from "#desktop/shell/wsl/run.ts"
 

@@ -14,17 +14,17 @@ const theme: Injected<"writing-theme"> = (mode) => {
   styleElement().textContent = writingThemeCss + writingDockCss
   installWritingDock()
 
-  impose()
+  applyThemeAttribute()
   if (!("qvThemeBound" in root.dataset)) {
     root.dataset["qvThemeBound"] = ""
-    new MutationObserver(impose).observe(root, { attributeFilter: ["data-theme"] })
+    new MutationObserver(applyThemeAttribute).observe(root, { attributeFilter: ["data-theme"] })
   }
-  remember(mode)
+  storeTheme(mode)
 }
 export default theme
 
 /** Writes the attribute only if it differs, because each write triggers the observer again. */
-function impose() {
+function applyThemeAttribute() {
   const { dataset } = document.documentElement
   if (dataset["qvColorScheme"] !== "dark") delete dataset["theme"]
   else if (dataset["theme"] !== "dark") dataset["theme"] = "dark"
@@ -35,7 +35,7 @@ const styleElement = () =>
   document.head.appendChild(Object.assign(document.createElement("style"), { id: STYLE_ID }))
 
 /** Stores the theme. Browsers send "storage" events only to other documents, so this one gets it from here. */
-function remember(newValue: ColorMode) {
+function storeTheme(newValue: ColorMode) {
   try {
     const oldValue = localStorage.getItem(STORAGE_KEY)
     localStorage.setItem(STORAGE_KEY, newValue)

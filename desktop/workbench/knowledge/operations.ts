@@ -11,7 +11,7 @@ import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { browseMarket, listMarket } from "#desktop/workbench/knowledge/market.ts"
 import { collectionOf, documentOf, fileOf, folderOf } from "#desktop/workbench/knowledge/rows.ts"
 import { isPdf } from "#desktop/workbench/latex/pdf.ts"
-import { runAsAccount, resultOf, type SignedIn } from "#desktop/workbench/run-as-account.ts"
+import { resultOf, runAsAccount, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 interface KnowledgeRuntime extends SignedIn {

@@ -10,7 +10,7 @@ import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { firstText } from "#desktop/cloud/answer.ts"
 import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
-import { placeOf } from "#desktop/cloud/knowledge/search.ts"
+import { publicationOf } from "#desktop/cloud/knowledge/search.ts"
 import { translateLocalMessage } from "#desktop/workbench/translate-local-message.ts"
 
 export const collectionOf = ({
@@ -58,7 +58,7 @@ export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...(row["title_is_file_name"] === true && { isFileName: true }),
   journal: firstText(row["journal"]),
   publisher: firstText(row["publisher"]),
-  ...placeOf(row),
+  ...publicationOf(row),
   description: firstText(row["description"]),
   ...withoutAbsent({ state: STATES.get(row["status"]) }),
   message: translateLocalMessage(firstText(row["message"])),

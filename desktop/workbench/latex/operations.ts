@@ -17,9 +17,9 @@ import { exportProject, type SaveDialog } from "#desktop/workbench/latex/export.
 import { compiledPdf } from "#desktop/workbench/latex/pdf.ts"
 import {
   type AccountRules,
-  runAsAccount,
   clientErrorCode,
   failure,
+  runAsAccount,
   type SignedIn
 } from "#desktop/workbench/run-as-account.ts"
 import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"

@@ -3,10 +3,10 @@
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { BillingTurn } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
-import { runAsAccount, failure } from "#desktop/workbench/run-as-account.ts"
+import { failure, runAsAccount } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
-const MOST = { turns: 500, tasks: 100, messages: 500 }
+const LIMITS = { turns: 500, tasks: 100, messages: 500 }
 const failed = () => "unavailable" as const
 
 export const usage = (runtime: DesktopRuntime, { userID, backend }: AccountScope) =>
@@ -24,15 +24,15 @@ export async function sessionBilling(runtime: DesktopRuntime, sessionID: string,
 }
 
 export const isBillingRequest = (sessionID: unknown, turns: unknown) =>
-  isID(sessionID) && isListOf(turns, MOST.turns, isTurn)
+  isID(sessionID) && isListOf(turns, LIMITS.turns, isTurn)
 
 const isTurn = (turn: unknown) =>
   isRecord(turn) &&
   isID(turn["id"]) &&
-  isListOf(turn["taskIDs"], MOST.tasks, isID) &&
-  isListOf(turn["messageIDs"] ?? [], MOST.messages, isID)
+  isListOf(turn["taskIDs"], LIMITS.tasks, isID) &&
+  isListOf(turn["messageIDs"] ?? [], LIMITS.messages, isID)
 
 const isID = (value: unknown) => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
 
-const isListOf = (value: unknown, most: number, fits: (item: unknown) => boolean) =>
-  Array.isArray(value) && value.length <= most && value.every(fits)
+const isListOf = (value: unknown, maxLength: number, fits: (item: unknown) => boolean) =>
+  Array.isArray(value) && value.length <= maxLength && value.every(fits)

@@ -7,7 +7,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { reviewBase } from "#desktop/cloud/review/product.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "#desktop/cloud/review/service.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { runAsAccount, failure, type SignedIn } from "#desktop/workbench/run-as-account.ts"
+import { failure, runAsAccount, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 interface ReviewRuntime extends SignedIn {
   client: QuorvelClient

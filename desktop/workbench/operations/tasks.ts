@@ -7,7 +7,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { QuestionEvent } from "#desktop/cloud/scholar/question.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
-import { runAsAccount, failure, type SignedIn } from "#desktop/workbench/run-as-account.ts"
+import { failure, runAsAccount, type SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 interface TaskRuntime extends SignedIn {
   client: Pick<QuorvelClient, "question">

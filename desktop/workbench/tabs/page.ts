@@ -88,8 +88,8 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   page.once("destroyed", () => input.onGone(isClosing))
   keepInProduct(page, { products, module, shown: () => state.targetID, onOpen: input.onOpen })
 
-  page.ipc.on(FROM_PAGE.state, (_, told: unknown) => {
-    const { dirty, title } = recordOf(told)
+  page.ipc.on(FROM_PAGE.state, (_, message: unknown) => {
+    const { dirty, title } = recordOf(message)
     if (isAtHome() && typeof dirty === "boolean") change({ dirty })
     if (isAtHome() && typeof title === "string") change({ title: title.slice(0, MAX_TITLE_LENGTH) })
   })

@@ -2,7 +2,7 @@
 
 import { createSignal, For, type JSX, onCleanup, type ParentProps, Show } from "solid-js"
 import { createFigures, createNavigationTiming } from "#renderer/app/debug/figures.ts"
-import { heapUse, isBad, megabytes, milliseconds, formatInteger } from "#renderer/app/debug/format.ts"
+import { formatInteger, heapUse, isBad, megabytes, milliseconds } from "#renderer/app/debug/format.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"

@@ -9,7 +9,7 @@ import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-s
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
-import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
+import { inputMethod, mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import { type ServerOptions, startServer } from "#renderer/test/server.ts"
 import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
 
@@ -93,7 +93,7 @@ test("the number shortcuts use the new order after a drag, and a middle click cl
   const { tabs, ids } = await openStrip(["引言", "方法", "结论"])
   await mouse.move(tab("引言").element())
   await import("#renderer/kit/panel/tab-sorting.tsx")
-  await frames(2)
+  await waitForFrames(2)
   await mouse.down()
   for (let step = 0; step < 23; step++) await mouse.moveBy(20, 0)
   await mouse.up()
@@ -119,7 +119,7 @@ test("Escape cancels a drag, and the focused field doesn't get the key", async (
   await userEvent.click(input)
   await mouse.move(tab("引言").element())
   await import("#renderer/kit/panel/tab-sorting.tsx")
-  await frames(2)
+  await waitForFrames(2)
   await mouse.down()
   for (let step = 0; step < 12; step++) await mouse.moveBy(20, 0)
   await expect.poll(() => titles()[0]).toBe("方法")

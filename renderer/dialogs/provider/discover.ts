@@ -6,7 +6,7 @@ import {
   type DiscoveryResult,
   fetchCustomProviderModels,
   parseKeyField,
-  publicCatalogue
+  publicCatalog
 } from "#common/model-discovery.ts"
 import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -20,7 +20,7 @@ export interface Problem {
 
 /** Asks the main process first, as cross-origin rules don't apply to it. */
 export async function discoverModels(platform: Platform, input: DiscoveryInput, signal: AbortSignal) {
-  const isPublic = publicCatalogue(input.baseURL) !== undefined
+  const isPublic = publicCatalog(input.baseURL) !== undefined
   const desktop = await platform
     .fetchCustomProviderModels?.(isPublic ? { baseURL: input.baseURL, apiKey: "", headers: {} } : input)
     .catch((error): DiscoveryResult => {
@@ -33,7 +33,7 @@ export async function discoverModels(platform: Platform, input: DiscoveryInput, 
 
 /** Whether the request contains credentials. A public catalog is asked without any. */
 export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput) {
-  return !publicCatalogue(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
+  return !publicCatalog(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
 }
 
 /** Whether the credentials were rejected. An unknown service may refuse the list to a key that it accepts for chats. */

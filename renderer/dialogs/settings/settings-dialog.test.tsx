@@ -10,8 +10,8 @@ import { base64Encode } from "#renderer/platform/base64.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import {
-  SettingsDialogProvider,
   type SettingsDialogProps,
+  SettingsDialogProvider,
   useSettingsCommand
 } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"

@@ -3,7 +3,7 @@ import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { LoadingButton } from "#renderer/dialogs/wsl/button.tsx"
 import type { AddWslServerController } from "#renderer/dialogs/wsl/wsl-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { RadioButtonGroup, RadioButton } from "#renderer/kit/control/radio.tsx"
+import { RadioButton, RadioButtonGroup } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 

@@ -12,7 +12,7 @@ import {
   useWslAddServerController
 } from "#renderer/dialogs/wsl/wsl-controller.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { RadioButtonGroup, RadioButton } from "#renderer/kit/control/radio.tsx"
+import { RadioButton, RadioButtonGroup } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

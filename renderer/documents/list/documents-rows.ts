@@ -34,19 +34,19 @@ export function documentProjects(
     ...lists.word.map((project) => writingRow(project, byProject.get(project.id) ?? [])),
     ...lists.latex.map(latexRow)
   ]
-  const loose = byProject.get("")
-  if (loose) rows.push(ungroupedRow(loose, ungroupedTitle))
+  const ungrouped = byProject.get("")
+  if (ungrouped) rows.push(ungroupedRow(ungrouped, ungroupedTitle))
   return rows.sort((a, b) => timeMs(b.updated) - timeMs(a.updated) || documentKey(a).localeCompare(documentKey(b)))
 }
 
 /** A project whose own title matches keeps all its documents. Otherwise only the matching documents remain. */
 export function filterRow(row: DocumentProjectRow, filter: DocumentFilter, query: string): DocumentProjectRow[] {
   if (!showsKind(filter, row.kind)) return []
-  const isFound = containsQuery(row.title, query)
+  const matchesTitle = containsQuery(row.title, query)
   const ofType = row.documents.filter((document) => matchesFilter(filter, typeOf(document)))
-  const documents = ofType.filter(({ title }) => isFound || containsQuery(title, query))
-  const standsEmpty = isFound && row.documents.length === 0 && matchesFilter(filter, row.kind)
-  return documents.length > 0 || standsEmpty ? [{ ...row, documents }] : []
+  const documents = ofType.filter(({ title }) => matchesTitle || containsQuery(title, query))
+  const isMatchingEmptyProject = matchesTitle && row.documents.length === 0 && matchesFilter(filter, row.kind)
+  return documents.length > 0 || isMatchingEmptyProject ? [{ ...row, documents }] : []
 }
 
 const writingRow = (project: WritingProject, documents: WritingDocument[]): DocumentProjectRow => ({

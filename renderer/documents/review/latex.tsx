@@ -57,7 +57,7 @@ function createLatexReviewSource(props: Props): ManuscriptReviewSource {
 
     pause() {
       const { promise, resolve } = Promise.withResolvers<void>()
-      void compilation.betweenCompiles(() => promise)
+      void compilation.runBetweenCompiles(() => promise)
       return resolve
     },
 

@@ -7,7 +7,7 @@ import { ReviewPageToolbar } from "#renderer/documents/review/toolbar.tsx"
 export default function ManuscriptReviewTab(props: { tab: { id: string } }) {
   const reviews = useManuscriptReviews()
   return (
-    <Show when={reviews.inTab(props.tab.id)} keyed>
+    <Show when={reviews.findByTab(props.tab.id)} keyed>
       {(review) => (
         <section data-component="manuscript-review-page" aria-label={review.title()}>
           <ReviewPageToolbar review={review} />

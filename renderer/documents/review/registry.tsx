@@ -36,7 +36,7 @@ const Registry = createSimpleContext({
       setReviews((others) => [...others, review])
     }
 
-    return { reviews, register, open, inTab: (id: string) => reviews().find((review) => review.tabID() === id) }
+    return { reviews, register, open, findByTab: (id: string) => reviews().find((review) => review.tabID() === id) }
   }
 })
 
@@ -45,10 +45,10 @@ export const useManuscriptReviews = Registry.use
 export const ManuscriptReviewProvider = (props: ParentProps<Props>) => (
   <Registry.provider visible={props.visible} tabs={props.tabs}>
     {props.children}
-    <Windows />
+    <ReviewPresentations />
   </Registry.provider>
 )
 
-const Windows = () => (
+const ReviewPresentations = () => (
   <For each={useManuscriptReviews().reviews()}>{(review) => <ReviewPresentation review={review} />}</For>
 )

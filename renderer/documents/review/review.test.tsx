@@ -12,7 +12,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { frames } from "#renderer/test/pointer.ts"
+import { waitForFrames } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
 import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
@@ -136,7 +136,7 @@ test("a report keeps its state when it moves to a tab, can be exported, and leav
   await expect.element(floating.getByText("第一个问题")).toBeVisible()
   const scroller = floating.getByRole("article").element().parentElement!
   scroller.scrollTop = 2400
-  await frames(3)
+  await waitForFrames(3)
   const place = scroller.scrollTop
   expect(place).toBeGreaterThan(1000)
 
@@ -148,7 +148,7 @@ test("a report keeps its state when it moves to a tab, can be exported, and leav
   click.mockRestore()
   await button("移回窗口").click()
   await expect.element(floating).toBeVisible()
-  await frames(3)
+  await waitForFrames(3)
   expect([scroller.isConnected, scroller.scrollTop]).toEqual([true, place])
 
   await button("重新审稿").click()
@@ -159,7 +159,7 @@ test("a report keeps its state when it moves to a tab, can be exported, and leav
   await button("关闭").last().click()
   await button("审稿").click()
   await expect.poll(() => reviews.latexRecord.mock.calls.length).toBeGreaterThan(reads)
-  await frames(3)
+  await waitForFrames(3)
   await expect.element(goal).toHaveValue("x")
   await button("返回上次结果").click()
   await expect.element(floating.getByText("第一个问题")).toBeVisible()

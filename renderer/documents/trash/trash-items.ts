@@ -51,11 +51,11 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
   ])
   const trashedIDs = trashed.map(({ id }) => id)
   const liveIDs = (live?.projects ?? search.knownProjects).map(({ id }) => id).filter((id) => !trashedIDs.includes(id))
-  const loose = archivedDocuments(all).filter((document) => !document.project_id)
+  const ungrouped = archivedDocuments(all).filter((document) => !document.project_id)
   const jobs: (() => Promise<void>)[] = [
     ...trashedIDs.map(readFormats),
     ...liveIDs.map(searchProject),
-    ...loose.map(check)
+    ...ungrouped.map(check)
   ]
   await processConcurrently(jobs, search.isWanted, (job) => job())
   return isComplete

@@ -4,9 +4,9 @@ import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
 import {
   Dialog,
+  DialogFooter,
   DialogFrame,
   DialogHeader,
-  DialogFooter,
   DialogTitleGroup
 } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Drawer, DrawerClose, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"

@@ -6,7 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { Collapsible, Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
-import { Tabs, PanelTabs } from "#renderer/kit/panel/tabs.tsx"
+import { PanelTabs, Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { Tree } from "#renderer/kit/tree/tree.tsx"
 

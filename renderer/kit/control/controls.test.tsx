@@ -7,9 +7,9 @@ import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import {
+  SegmentedControl,
   SegmentedControlItem,
-  type SegmentedControlProps,
-  SegmentedControl
+  type SegmentedControlProps
 } from "#renderer/kit/control/segmented-control.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 

@@ -1,5 +1,5 @@
 import { createSignal, For, type JSX } from "solid-js"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 
 interface RadioGroupProps<Option> {
   options: readonly Option[]

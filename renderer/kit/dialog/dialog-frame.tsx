@@ -6,7 +6,7 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { createDialogFocus } from "#renderer/kit/dialog/focus.ts"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { flag, withAttributes, slot } from "#renderer/kit/part.ts"
+import { flag, slot, withAttributes } from "#renderer/kit/part.ts"
 import "#renderer/kit/popup/surface.css"
 import "./dialog-frame.css"
 

@@ -5,7 +5,7 @@ import { arrangeItems } from "#renderer/kit/list/groups.ts"
 import { findByKey } from "#renderer/kit/list/list-controller.ts"
 import { List } from "#renderer/kit/list/list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
+import { inputMethod, mouse, waitForFrames } from "#renderer/test/pointer.ts"
 
 const active = () => document.querySelector('[data-active="true"]')?.textContent
 const rows = () => [...document.querySelectorAll('[data-slot="list-item"]')].map((row) => row.textContent)
@@ -59,7 +59,7 @@ test("the current row is centred, keys wrap around and scroll, and a resting poi
   await mouse.moveBy(3, 0)
   expect(active()).toBe(items[100])
   await userEvent.keyboard("{ArrowDown}{ArrowDown}{Control>}p{/Control}")
-  await frames(10)
+  await waitForFrames(10)
   await userEvent.keyboard("{Enter}")
   expect(selected.mock.calls).toEqual([[items[101], 101]])
 
@@ -101,7 +101,7 @@ test("only the latest search is shown, and a failed one offers a retry", async (
   searches[2]?.resolve(["ab 新"])
   searches[1]?.resolve(["ab 旧"])
   searches[0]?.reject(new Error("late"))
-  await frames(2)
+  await waitForFrames(2)
   expect(rows()).toEqual(["ab 新"])
 
   await userEvent.keyboard("c")

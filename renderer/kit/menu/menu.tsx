@@ -6,7 +6,7 @@ import { useMenuContext } from "@kobalte/core/menu"
 import { type ComponentProps, createEffect, type JSX, onCleanup, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { afterMenuCloses, handleMenuActionKey, keepFocusFromTrigger } from "#renderer/kit/menu/menu-actions.ts"
-import { withAttributes, slot } from "#renderer/kit/part.ts"
+import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "#renderer/kit/popup/surface.css"
 import "./menu.css"
 

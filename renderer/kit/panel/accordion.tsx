@@ -1,5 +1,5 @@
 import { Accordion as Base } from "@kobalte/core/accordion"
-import { withAttributes, slot } from "#renderer/kit/part.ts"
+import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "./accordion.css"
 
 /** Collapsible items in one frame. */

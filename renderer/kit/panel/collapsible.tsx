@@ -1,7 +1,7 @@
 import { Collapsible as Base } from "@kobalte/core/collapsible"
 import { type ComponentProps, createSignal, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { withAttributes, slot } from "#renderer/kit/part.ts"
+import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "./collapsible.css"
 
 export const Collapsible = Object.assign(CollapsibleRoot, {

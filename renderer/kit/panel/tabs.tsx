@@ -4,7 +4,7 @@ import { Tabs as Base } from "@kobalte/core/tabs"
 import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { withAttributes, slot } from "#renderer/kit/part.ts"
+import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "./tabs.css"
 
 /** "normal" and "pill" highlight the current tab, "alt" underlines it, and "settings" is a vertical list. */

@@ -3,7 +3,7 @@ import { createEffect, createSignal, type JSX, onCleanup, Show, splitProps, type
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { withAttributes, slot } from "#renderer/kit/part.ts"
+import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "./surface.css"
 import "./popover.css"
 

@@ -7,7 +7,7 @@ import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { FloatingWindow } from "#renderer/kit/popup/window.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 
 const button = (name: string) => page.getByRole("button", { name })
 const tooltip = page.getByRole("tooltip")
@@ -40,11 +40,11 @@ test("a tooltip hides when its control's menu opens, until pointer and focus hav
   await expect.element(button("菜单")).toHaveFocus()
   await mouse.move(away)
   await button("菜单").hover()
-  await frames(5)
+  await waitForFrames(5)
   expect(tooltip.query()).toBeNull()
 
   await page.getByRole("textbox").click()
-  await frames(2)
+  await waitForFrames(2)
   await button("菜单").hover()
   await expect.element(tooltip).toBeVisible()
 })
@@ -82,7 +82,7 @@ test("a popover stays open while its select is used, and returns the focus after
   await button("状态").click()
   await page.getByRole("textbox").click()
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
-  await frames(3)
+  await waitForFrames(3)
   await expect.element(page.getByRole("textbox")).toHaveFocus()
 })
 

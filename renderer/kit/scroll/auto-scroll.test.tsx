@@ -4,7 +4,7 @@ import { userEvent } from "vitest/browser"
 import { artifactScrollEvent, type AutoScroll, createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 
 afterEach(() => void vi.useRealTimers())
 
@@ -46,7 +46,7 @@ async function openTimeline() {
     const distances: number[] = []
     for (let step = 0; step < count; step++) {
       setHeight((before) => before + 37)
-      await frames(1)
+      await waitForFrames(1)
       await new Promise((painted) => setTimeout(painted))
       distances.push(distance())
     }
@@ -92,10 +92,10 @@ test("scrolling up by a few pixels, or by key, stops following; scrolling a nest
   expect(distance()).toBeGreaterThan(300)
 
   auto.resume()
-  await frames(2)
+  await waitForFrames(2)
   list.dispatchEvent(new WheelEvent("wheel", { deltaY: -4 }))
   list.scrollTop -= 4
-  await frames(2)
+  await waitForFrames(2)
   expect(auto.userScrolled()).toBe(true)
 })
 
@@ -132,7 +132,7 @@ test("growth is followed for a moment after the work has ended, and no longer", 
   ] as const) {
     vi.advanceTimersByTime(200)
     setHeight(height)
-    await frames(3)
+    await waitForFrames(3)
     expect(distance()).toBe(left)
   }
 })
@@ -142,7 +142,7 @@ test("content that is unfolded in a list with room to spare grows downwards, and
   const growth = async (...heights: number[]) => {
     for (const height of heights) {
       setHeight(height)
-      await frames(3)
+      await waitForFrames(3)
     }
     return distance()
   }

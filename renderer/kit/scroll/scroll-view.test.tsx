@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 
 const thumb = () => document.querySelector<HTMLElement>(".scroll-view__thumb")
 
@@ -47,7 +47,7 @@ test("keys scroll the innermost view that still can, and keep their meaning in f
   const offsets = () => [outer.scrollTop, inner.scrollTop]
   await page.getByRole("textbox").click()
   await userEvent.keyboard(" {Tab} {Tab} ")
-  await frames(5)
+  await waitForFrames(5)
   expect(offsets()).toEqual([0, 0])
   expect(document.querySelector("details")?.open).toBe(true)
   await userEvent.keyboard("{Tab}{PageDown}")

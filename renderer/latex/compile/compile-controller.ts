@@ -114,7 +114,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   }
 
   /** Runs a change to the project between two compiles: after the running one, and before the next. */
-  async function betweenCompiles<Result>(change: () => Promise<Result>) {
+  async function runBetweenCompiles<Result>(change: () => Promise<Result>) {
     setChangeCount((count) => count + 1)
     try {
       while (isRunning()) await setCompileEnd((known) => known ?? Promise.withResolvers<void>()).promise
@@ -166,7 +166,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     compile,
     /** Call this after edits were accepted, while the canvas is still locked. */
     compileReviewed,
-    betweenCompiles,
+    runBetweenCompiles,
     /** Whether a change to the project waits for the running compile. */
     isAwaited: () => compileEnd() !== undefined,
     /** Whether a compile waits for a change to end. */

@@ -4,7 +4,7 @@ import { historyField } from "@codemirror/commands"
 import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
 import { ViewPlugin } from "@codemirror/view"
 import { isRecord, parseJson } from "#common/json.ts"
-import { type UndoState, undoHistory } from "#renderer/latex/editor/text/history.ts"
+import { undoHistory, type UndoState } from "#renderer/latex/editor/text/history.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 

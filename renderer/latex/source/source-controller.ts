@@ -28,8 +28,8 @@ export function createLatexState(props: LatexTabProps) {
   const { save } = saver
   const { refreshFiles, refreshPDF } = project
   const compilation = createLatexCompileController(props, { state, setState, writable, dirty, save, refreshPDF })
-  const { betweenCompiles } = compilation
-  const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile, betweenCompiles })
+  const { runBetweenCompiles } = compilation
+  const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile, runBetweenCompiles })
 
   async function prepareDelete() {
     const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
@@ -64,14 +64,14 @@ export function createLatexState(props: LatexTabProps) {
     loadRemote: saver.loadRemote,
     keepLocal: saver.keepLocal,
     /** Saves everything between two compiles. */
-    ensureSaved: () => betweenCompiles(prepareDelete),
+    ensureSaved: () => runBetweenCompiles(prepareDelete),
 
     compile: compilation.compile,
     compilation,
 
     ...actions,
-    renameFile: () => betweenCompiles(actions.renameFile),
-    deleteFile: () => betweenCompiles(actions.deleteFile),
+    renameFile: () => runBetweenCompiles(actions.renameFile),
+    deleteFile: () => runBetweenCompiles(actions.deleteFile),
     transfers
   }
 }

@@ -1,6 +1,6 @@
 // Browsers allow six connections per server for all tabs together, so the tabs share one for its events.
 
-import type { StreamMessage, StreamRequest, StreamEnd } from "#renderer/platform/browser/shared-events-worker.ts"
+import type { StreamEnd, StreamMessage, StreamRequest } from "#renderer/platform/browser/shared-events-worker.ts"
 
 /** Chrome on Android has no shared workers, and browsers that deny storage deny them too. */
 let canShare = true

@@ -11,7 +11,7 @@ import { showSystemNotification } from "#renderer/platform/notification.ts"
 import { detectOS } from "#renderer/platform/os.ts"
 import type { DesktopAbilities, Platform } from "#renderer/platform/platform.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import { type NamedStore, memoizeStores } from "#renderer/platform/storage/named-store.ts"
+import { memoizeStores, type NamedStore } from "#renderer/platform/storage/named-store.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { version } from "../../../package.json"
 

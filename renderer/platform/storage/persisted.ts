@@ -3,7 +3,7 @@ import type { State } from "#renderer/kit/state.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { removeStoredItem, itemsOf } from "#renderer/platform/storage/read.ts"
+import { itemsOf, removeStoredItem } from "#renderer/platform/storage/read.ts"
 import { createStoredState, type StoredState } from "#renderer/platform/storage/stored-state.ts"
 import { Persist, type PersistTarget, resolveTarget } from "#renderer/platform/storage/target.ts"
 

@@ -65,7 +65,7 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
 export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope: PromptScope) =>
   tabs.state(tab, "prompt", () => createPromptSession(tabs, server, scope))
 
-export const isBegun = (prompt: PromptSession) => prompt.dirty() || prompt.context.items().length > 0
+export const hasPromptContent = (prompt: PromptSession) => prompt.dirty() || prompt.context.items().length > 0
 
 /** Opens a draft that takes over a prompt from the page of a directory, where the classic design stores it. */
 export async function continueInDraft(
@@ -82,7 +82,7 @@ export async function continueInDraft(
 /** Copies the prompt before it clears the old one, so that a crash in between doesn't lose the text. */
 async function movePrompt(from: PromptSession, to: PromptSession) {
   await Promise.all([from.ready.promise, to.ready.promise])
-  if (to.dirty() || !isBegun(from)) return
+  if (to.dirty() || !hasPromptContent(from)) return
   to.store[1]((record) => Object.assign(record, snapshot(from.store[0])))
   from.store[1]((record) => Object.assign(record, promptStore()))
 }

@@ -1,7 +1,7 @@
 // A frame loads nothing, so the pictures that a document links from its own project are embedded as data URLs.
 
 import { logFailure } from "#renderer/platform/log-failure.ts"
-import { type ArtifactContent, artifactBytes, toDataURL } from "#renderer/review/artifact/artifact-content.ts"
+import { artifactBytes, type ArtifactContent, toDataURL } from "#renderer/review/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 
 /** Rejects for files outside the project. */

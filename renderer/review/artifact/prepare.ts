@@ -3,8 +3,8 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { isOleContainer, isText } from "#common/office/signature.ts"
 import {
-  type ArtifactContent,
   artifactBytes,
+  type ArtifactContent,
   artifactJSON,
   decodeText
 } from "#renderer/review/artifact/artifact-content.ts"

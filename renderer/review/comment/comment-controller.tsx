@@ -25,7 +25,7 @@ export interface NewLineComment extends Pick<LineComment, "comment" | "selection
 }
 
 interface LineCommentOwner {
-  note: LineCommentState
+  state: LineCommentState
   comments: Accessor<readonly LineComment[]>
   mention?: MentionSource | undefined
   quote: (range: SelectedLineRange) => Quote
@@ -36,26 +36,26 @@ interface LineCommentOwner {
 
 /** Returns props for the viewer. */
 export function createLineCommentController(owner: LineCommentOwner) {
-  const { note } = owner
+  const { state } = owner
   const { t } = useI18n()
-  const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
+  const annotations = createLineCommentAnnotations(owner.comments, state.commenting)
   const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
     key === DRAFT ? <Draft {...owner} /> : <Saved {...owner} id={key} />
   )
 
   function commentOn(line: LinePlace) {
-    const selected = note.opened() ? null : note.selected()
+    const selected = state.opened() ? null : state.selected()
     const isInside = selected && lineInSelectedRange(selected, line.lineNumber, line.side)
     openDraft(isInside ? selected : rangeBetween(line, line))
   }
 
   // A stray click on a line number, or selecting words to copy them, must not discard what was typed.
   const openDraft = (range: SelectedLineRange) =>
-    note.editing() && hasUnsavedText(owner) ? returnToDraft() : note.openDraft(range, owner.quote(range))
+    state.editing() && hasUnsavedText(owner) ? returnToDraft() : state.openDraft(range, owner.quote(range))
 
   function returnToDraft() {
-    if (!note.draft().trim()) note.cancelDraft()
-    note.select(note.commenting())
+    if (!state.draft().trim()) state.cancelDraft()
+    state.select(state.commenting())
   }
 
   return {
@@ -65,7 +65,7 @@ export function createLineCommentController(owner: LineCommentOwner) {
       return annotations()
     },
     get selectedLines() {
-      return note.selected()
+      return state.selected()
     },
     get commentedLines() {
       return owner.comments().map(({ selection }) => selection)
@@ -73,36 +73,36 @@ export function createLineCommentController(owner: LineCommentOwner) {
     renderAnnotation,
     renderGutterUtility: (getHoveredLine) =>
       createHoverCommentUtility({ label: t("ui.lineComment.add"), getHoveredLine, onSelect: commentOn }),
-    onLineSelected: (range) => (range ? note.select(range) : returnToDraft()),
+    onLineSelected: (range) => (range ? state.select(range) : returnToDraft()),
     onLineSelectionEnd: (range) => (range ? openDraft(range) : returnToDraft())
   } satisfies FileOptions<string>
 }
 
-function hasUnsavedText({ note, comments }: LineCommentOwner) {
-  const saved = comments().find(({ id }) => id === note.editing())
-  return Boolean(saved ?? note.commenting()) && note.draft().trim() !== (saved?.comment ?? "")
+function hasUnsavedText({ state, comments }: LineCommentOwner) {
+  const saved = comments().find(({ id }) => id === state.editing())
+  return Boolean(saved ?? state.commenting()) && state.draft().trim() !== (saved?.comment ?? "")
 }
 
 function Draft(props: LineCommentOwner) {
   const { t } = useI18n()
   const submit = (comment: string, range: SelectedLineRange) =>
     batch(() => {
-      const quote = props.note.quote() ?? props.quote(range)
-      props.note.reset()
+      const quote = props.state.quote() ?? props.quote(range)
+      props.state.reset()
       props.onSubmit({ comment, selection: { ...range }, quote })
     })
   return (
-    <Show when={props.note.commenting()}>
+    <Show when={props.state.commenting()}>
       {(range) => (
         <LineCommentEditor
-          value={props.note.draft()}
-          focusRequests={props.note.focusRequests()}
+          value={props.state.draft()}
+          focusRequests={props.state.focusRequests()}
           selection={formatSelectedLineLabel(range(), t)}
           mention={props.mention}
           submitLabel={t("ui.lineComment.submit")}
-          onInput={props.note.setDraft}
-          onFocusChange={props.note.setFocused}
-          onCancel={props.note.reset}
+          onInput={props.state.setDraft}
+          onFocusChange={props.state.setFocused}
+          onCancel={props.state.reset}
           onSubmit={(comment) => submit(comment, range())}
         />
       )}
@@ -117,25 +117,25 @@ function Saved(props: LineCommentOwner & { id: string }) {
   const label = ({ selection, isLost }: LineComment) =>
     isLost ? t("ui.lineComment.lost") : formatSelectedLineLabel(selection, t)
 
-  const isWriting = () => props.note.commenting() ?? props.note.editing()
+  const isWriting = () => props.state.commenting() ?? props.state.editing()
 
   /** An opened comment keeps its lines selected when the pointer leaves. */
   function hover(range: SelectedLineRange | null) {
-    const opened = props.comments().find(({ id }) => id === props.note.opened())
-    if (!isWriting()) props.note.select(range ?? opened?.selection ?? null)
+    const opened = props.comments().find(({ id }) => id === props.state.opened())
+    if (!isWriting()) props.state.select(range ?? opened?.selection ?? null)
   }
 
   const update = ({ id, selection }: LineComment, comment: string) =>
     batch(() => {
       props.onUpdate({ id, comment, selection: { ...selection } })
-      props.note.reset()
+      props.state.reset()
     })
 
   /** Moves the focus to the viewer first, as the menu's button is removed with the comment. */
   function remove(comment: LineComment) {
     card.closest<HTMLElement>('[data-component="file"]')?.focus({ preventScroll: true })
     batch(() => {
-      if (!isWriting()) props.note.reset()
+      if (!isWriting()) props.state.reset()
       props.onDelete(comment)
     })
   }
@@ -145,18 +145,18 @@ function Saved(props: LineCommentOwner & { id: string }) {
       {(saved) => (
         <div ref={card} data-comment-id={props.id}>
           <Show
-            when={props.note.editing() === props.id}
+            when={props.state.editing() === props.id}
             fallback={
               <LineCommentView
                 comment={saved().comment}
                 selection={label(saved())}
-                opened={props.note.opened() === props.id}
+                opened={props.state.opened() === props.id}
                 onHover={(isOver) => hover(isOver ? saved().selection : null)}
-                onClick={() => props.note.toggleComment(props.id, saved().selection)}
+                onClick={() => props.state.toggleComment(props.id, saved().selection)}
                 actions={
                   <ReviewCommentMenu
                     canEdit={!hasUnsavedText(props)}
-                    onEdit={() => props.note.openEditor(props.id, saved().selection, saved().comment)}
+                    onEdit={() => props.state.openEditor(props.id, saved().selection, saved().comment)}
                     onDelete={() => remove(saved())}
                   />
                 }
@@ -164,15 +164,15 @@ function Saved(props: LineCommentOwner & { id: string }) {
             }
           >
             <LineCommentEditor
-              value={props.note.draft()}
-              focusRequests={props.note.focusRequests()}
+              value={props.state.draft()}
+              focusRequests={props.state.focusRequests()}
               selection={label(saved())}
               mention={props.mention}
               saved={saved().comment}
               submitLabel={t("common.save")}
-              onInput={props.note.setDraft}
-              onFocusChange={props.note.setFocused}
-              onCancel={props.note.reset}
+              onInput={props.state.setDraft}
+              onFocusChange={props.state.setFocused}
+              onCancel={props.state.reset}
               onSubmit={(comment) => update(saved(), comment)}
             />
           </Show>

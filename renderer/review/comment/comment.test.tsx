@@ -20,7 +20,7 @@ async function show(saved: LineComment[] = [], lines = 2000) {
   const onRendered = vi.fn()
   const { container } = await mount(() => {
     const viewer = createLineCommentController({
-      note: createLineCommentState(),
+      state: createLineCommentState(),
       comments,
       async mention(query) {
         await new Promise((answered) => setTimeout(answered, 50))

@@ -163,7 +163,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
   }
 
   /** Escape must not discard what was typed, so it focuses the Cancel button instead. */
-  function leave() {
+  function cancelUnlessChanged() {
     if (props.value.trim() === (props.saved ?? "")) props.onCancel()
     else cancel().focus()
   }
@@ -178,7 +178,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     const viewer = field().closest<HTMLElement>('[data-component="file"]')
     if (!event.defaultPrevented) {
       if (event.key === "Enter") submit()
-      else if (event.key === "Escape") (isChoosing ? closeMentions : leave)()
+      else if (event.key === "Escape") (isChoosing ? closeMentions : cancelUnlessChanged)()
       else return
       // Keeps the focus in the viewer, so the keyboard goes on selecting lines.
       if (!field().isConnected) viewer?.focus({ preventScroll: true })

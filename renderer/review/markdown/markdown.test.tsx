@@ -11,7 +11,7 @@ import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
 import { PictureReader } from "#renderer/review/markdown/widget/project-picture.tsx"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
-import { frames } from "#renderer/test/pointer.ts"
+import { waitForFrames } from "#renderer/test/pointer.ts"
 
 async function show(
   first: string,
@@ -338,7 +338,7 @@ test("a long text that is shown again has its full height at once, and only what
   first.unmount()
 
   const again = await show(text, { streaming: false })
-  await frames(2)
+  await waitForFrames(2)
   const formulas = again.all(".katex")
   expect([formulas.length, isDrawn(formulas[0]!), isDrawn(formulas.at(-1)!)]).toEqual([120, true, false])
   expect(again.container.scrollHeight).toBe(height)

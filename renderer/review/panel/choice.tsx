@@ -1,5 +1,5 @@
 import { For, Show } from "solid-js"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"

@@ -1,6 +1,6 @@
 // Estimates how the model's context is divided between the system prompt, messages and tools.
 
-import { countNeededMessages } from "#common/compacted.ts"
+import { countNeededMessages } from "#common/compaction.ts"
 import type { Message, Part } from "#common/message.ts"
 
 const KINDS = ["system", "user", "assistant", "tool"] as const

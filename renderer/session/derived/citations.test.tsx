@@ -2,12 +2,12 @@ import { expect, test } from "vitest"
 import type { Part, StoredMessage } from "#common/message.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
-import { toEarlierSources, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
+import { citationSources, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
-import { createTestStore, settled } from "#renderer/test/session-store.ts"
+import { createTestStore, flushPromises } from "#renderer/test/session-store.ts"
 
 const doi = "10.1000/热岛#1"
 test.for<[string, unknown, object[]]>([
@@ -157,7 +157,7 @@ test("a code is looked for once, in older messages and in the conversations of s
   own("t2")
   await expect.poll(() => read.length).toBe(9)
   own("t3")
-  await settled()
+  await flushPromises()
   expect([read.length, sourcesOf("t3")]).toEqual([9, []])
 })
 

@@ -19,7 +19,7 @@ const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionI
 })
 
 /** Writes the question directly into the store, because only Quorvel's own tools ask without custom answers. */
-async function asked(questions: QuestionInfo[], statuses = [200]) {
+async function showQuestions(questions: QuestionInfo[], statuses = [200]) {
   const server = await startServer()
   const sessionID = await createSession(server)
   const replies: string[] = []
@@ -40,7 +40,7 @@ async function asked(questions: QuestionInfo[], statuses = [200]) {
 }
 
 test("questions can be answered with the keyboard alone, and a new record of the request keeps the typed text", async () => {
-  const { replies, ask } = await asked([question(["甲", "乙"]), question(["丙", "丁"], { multiple: true })])
+  const { replies, ask } = await showQuestions([question(["甲", "乙"]), question(["丙", "丁"], { multiple: true })])
   await userEvent.keyboard("{ArrowDown}{ArrowDown} {Control>}{Enter}{/Control} {End}{Enter}abc")
   ask()
   await userEvent.keyboard("{Backspace}d{Escape}")
@@ -52,7 +52,7 @@ test("questions can be answered with the keyboard alone, and a new record of the
 })
 
 test("switching to another session and back keeps the selected answer", async () => {
-  const { leave, comeBack } = await asked([question(["甲", "乙"])])
+  const { leave, comeBack } = await showQuestions([question(["甲", "乙"])])
   const option = page.getByRole("radio", { name: "乙" })
   await option.click()
   await leave()
@@ -62,7 +62,10 @@ test("switching to another session and back keeps the selected answer", async ()
 })
 
 test("a yes-or-no question needs a selection, a failed reply shows an error, and a question answered elsewhere closes silently", async () => {
-  const { replies } = await asked([question(["同意", "不同意"], { custom: false }), question(["甲"])], [500, 404])
+  const { replies } = await showQuestions(
+    [question(["同意", "不同意"], { custom: false }), question(["甲"])],
+    [500, 404]
+  )
   await expect.element(button("下一题")).toBeDisabled()
   expect(page.getByRole("radio").elements()).toHaveLength(2)
   await button("问题 2").click()
@@ -78,7 +81,7 @@ test("a yes-or-no question needs a selection, a failed reply shows an error, and
 })
 
 test("a custom answer that came too late or was dismissed can be restored with the up arrow key", async () => {
-  const { ask } = await asked([question(["甲"])], [404])
+  const { ask } = await showQuestions([question(["甲"])], [404])
   for (const [text, key] of [
     ["先写方法", "{Control>}{Enter}{/Control}"],
     ["再想想", "{Escape}{Escape}"]
@@ -95,7 +98,7 @@ test("a custom answer that came too late or was dismissed can be restored with t
 })
 
 test("a half-typed shell command stays a shell command while a question replaces the editor", async () => {
-  const { replies, ask } = await asked([question(["甲"])])
+  const { replies, ask } = await showQuestions([question(["甲"])])
   await userEvent.keyboard("{Escape}")
   const editor = page.getByRole("textbox", { name: "消息" })
   await expect.element(editor).toHaveFocus()
@@ -109,7 +112,7 @@ test("a half-typed shell command stays a shell command while a question replaces
 })
 
 test("the question for the LaTeX engine has its own dock, which keeps the selection if the reply fails", async () => {
-  const { replies } = await asked([LATEX_ENGINE_QUESTION], [500])
+  const { replies } = await showQuestions([LATEX_ENGINE_QUESTION], [500])
   await expect.element(button("创建项目")).toBeDisabled()
   await page.getByRole("radio", { name: "pdfLaTeX" }).click()
   await button("创建项目").click()

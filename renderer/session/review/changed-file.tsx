@@ -49,7 +49,7 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
     isShown: () => isMedia || hasLines(),
     staysPartial: () => !isMedia && change().status === "modified" && fileDiff().isPartial && !loading() && !failure(),
     media: () => (isMedia ? media() : undefined),
-    comments: useLineComments({ path, origin: "review", quote, lines, note: review.noteOfChange(path) })
+    comments: useLineComments({ path, origin: "review", quote, lines, state: review.commentStateOfChange(path) })
   }
 }
 

@@ -21,13 +21,13 @@ interface LineCommentsInput {
   /** The lines that the view shows. */
   lines: () => TextLines
   /** Keeps an unfinished comment when the view is unmounted. */
-  note: LineCommentState
+  state: LineCommentState
 }
 
 type Place = Pick<LineComment, "selection" | "isLost">
 
 /** Returns the props for the file viewer. */
-export function useLineComments({ path, origin, quote, lines, note }: LineCommentsInput) {
+export function useLineComments({ path, origin, quote, lines, state }: LineCommentsInput) {
   const comments = useComments()
   const { context } = usePrompt()
   const file = useFile()
@@ -51,7 +51,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
     })
   }
 
-  const isWatched = createMemo(() => comments.list(path).length > 0 || note.commenting() !== null)
+  const isWatched = createMemo(() => comments.list(path).length > 0 || state.commenting() !== null)
   const text = createMemo(() => (isWatched() ? lines() : []))
 
   /**
@@ -83,7 +83,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
   )
 
   const viewer = createLineCommentController({
-    note,
+    state,
     comments: shown,
     mention: (query) => file.searchFilesAndDirectories(query),
     quote,
@@ -100,9 +100,9 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
 
   createEffect(
     on(text, () => {
-      const range = note.commenting()
-      const place = range && locate(range, note.quote()?.anchor)
-      if (place && !equalSelectedLines(place.selection, range)) note.moveDraft(place.selection)
+      const range = state.commenting()
+      const place = range && locate(range, state.quote()?.anchor)
+      if (place && !equalSelectedLines(place.selection, range)) state.moveDraft(place.selection)
     })
   )
   // Only with the whole text: a partial diff may still show an older version.
@@ -121,7 +121,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
   }
 
   const focused = createMemo(() => shown().find(({ id }) => id === comments.focus()?.id))
-  createEffect(on(focused, (comment) => comment && note.openComment(comment.id, comment.selection)))
+  createEffect(on(focused, (comment) => comment && state.openComment(comment.id, comment.selection)))
   const wantedLine = createMemo(on(focused, (comment) => comment && lastLineOf(comment.selection)))
 
   return mergeProps(viewer, {

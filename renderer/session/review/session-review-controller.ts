@@ -7,7 +7,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
 import { createReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
 import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
-import { createNotes } from "#renderer/session/review/notes.ts"
+import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { ReviewMode } from "#renderer/state/layout/record.ts"
@@ -25,7 +25,7 @@ export function createReview() {
   // In the classic design, a narrow window has a tab with the number of changed files.
   const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
   const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
-  const { noteOf, commentedViews } = createNotes()
+  const { commentStateOf, commentedViews } = createUnfinishedComments()
   const data = createSessionReviewData(wanted, commentedViews)
   const panelState = createReviewPanelState()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
@@ -76,8 +76,8 @@ export function createReview() {
     wantedFile,
     forgetWantedFile: () => void setWantedFile(),
     openFile: (path: string) => tabs().open(file.tab(path)),
-    noteOf,
-    noteOfChange: (path: string) => noteOf(data.viewOf(path)),
+    commentStateOf,
+    commentStateOfChange: (path: string) => commentStateOf(data.viewOf(path)),
     panelState
   }
 }

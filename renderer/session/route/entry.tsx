@@ -7,7 +7,7 @@ import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loade
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { continueInDraft, createPromptSession, isBegun } from "#renderer/prompt/state/stored.ts"
+import { continueInDraft, createPromptSession, hasPromptContent } from "#renderer/prompt/state/stored.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
@@ -90,7 +90,7 @@ function createEntry() {
     if (!isDue()) return undefined
     const draft = continued()
     if (draft) return isHere(draft) ? draft : undefined
-    if (unsent && isBegun(unsent)) return undefined
+    if (unsent && hasPromptContent(unsent)) return undefined
     const isBlank = (tab: WindowTab) => tab.type === "draft" && isHere(tab) && !tabs.info[tabKey(tab)]?.title
     return general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
   })
@@ -104,7 +104,7 @@ function createEntry() {
       tabs.updateDraft(draftID(), { server: server.key(), directory, worktree: undefined })
       return navigate(draftHref(draftID()), { replace: true })
     }
-    if (unsent && isBegun(unsent))
+    if (unsent && hasPromptContent(unsent))
       return void continueInDraft(tabs, unsent, { server: server.key(), directory, draftID: newID }, server.scope())
     if (!general.newLayoutDesigns())
       return navigate(legacyNewSessionHref(directory) + (unsent ? "" : location.search), { replace: true })

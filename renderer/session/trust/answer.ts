@@ -22,7 +22,7 @@ export function createTrustAnswer() {
   })
 
   /** Whether answers or terminals are running. They are stopped, because the server has to reopen the folder. */
-  async function stopsWork() {
+  async function hasRunningWork() {
     if (isWorking()) return true
     const terminals = await sdk().api.pty.list().catch(logFailure("list the terminals"))
     return Boolean(terminals?.data.some(({ status }) => status === "running"))
@@ -44,5 +44,5 @@ export function createTrustAnswer() {
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
-  return { isSending, isWorking, stopsWork, agree }
+  return { isSending, isWorking, hasRunningWork, agree }
 }

@@ -26,9 +26,9 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
     const programsFirst = props.trust.held.toSorted((a, b) => Number(runsProgram(b)) - Number(runsProgram(a)))
     return [...Map.groupBy(programsFirst, ({ kind }) => kind)]
   })
-  const [stopsWork] = createResource(
+  const [hasRunningWork] = createResource(
     () => [props.answer.isWorking()],
-    () => props.answer.stopsWork()
+    () => props.answer.hasRunningWork()
   )
   // Closes if another window has answered.
   createEffect(() => props.trust.held.length === 0 && dialog.close())
@@ -49,7 +49,7 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
         />
       </DialogHeader>
       <DialogBody>
-        <Show when={stopsWork()}>
+        <Show when={hasRunningWork()}>
           <Card variant="warning" role="status">
             <CardTitle>
               <Icon name="warning" />

@@ -23,7 +23,7 @@ export function FolderTrustLine() {
     ))
 
   /** Opens the dialog first if agreeing would stop running work, which the dialog explains. */
-  const agree = async () => void ((await answer.stopsWork()) ? view() : answer.agree())
+  const agree = async () => void ((await answer.hasRunningWork()) ? view() : answer.agree())
 
   return (
     <Show when={trust().held.length > 0}>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
-import { settled } from "#renderer/test/session-store.ts"
+import { flushPromises } from "#renderer/test/session-store.ts"
 
 test("the server is reloaded first, then each directory once, two at a time, even if one fails", async () => {
   const running = new Map<string, PromiseWithResolvers<void>>()
@@ -10,7 +10,7 @@ test("the server is reloaded first, then each directory once, two at a time, eve
   queue.refresh()
 
   for (const pass of [["server"], ["a", "b"], ["c"], []]) {
-    await settled()
+    await flushPromises()
     expect([...running.keys()]).toEqual(pass)
     for (const [name, load] of running) (name === "a" ? load.reject : load.resolve)()
     running.clear()

@@ -7,7 +7,7 @@ import { sessionInfoLimit } from "#renderer/sync/session/records.ts"
 import { conversationLimit } from "#renderer/sync/session/session-store.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { event, permission, session, textPart, userMessage } from "#renderer/test/records.ts"
-import { createTestStore, notFound, settled } from "#renderer/test/session-store.ts"
+import { createTestStore, flushPromises, notFound } from "#renderer/test/session-store.ts"
 
 const busy = (sessionID: string) => event("session.status", { sessionID, status: { type: "busy" } })
 const onePage = async (id: string): Promise<MessagePage> => ({
@@ -63,7 +63,7 @@ test("responses that arrive after an eviction are not stored", async () => {
   })
   const record = store.resolve("s")
   const synced = store.sync("s")
-  await settled()
+  await flushPromises()
   store.evict("s")
   late.resolve()
   await synced

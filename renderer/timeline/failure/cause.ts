@@ -60,7 +60,7 @@ const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words
   { cause: "down", words: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
 ]
 
-export function failureCause(error: StoredError): FailureCause {
+export function causeOfError(error: StoredError): FailureCause {
   if (error.name === "APIError") return causeOfMessage(error.data.message, error.data.statusCode)
   return byName[error.name] ?? causeOfMessage("message" in error.data ? error.data.message : "")
 }

@@ -7,7 +7,7 @@ import type { FileDiff, SessionStatus } from "#common/session.ts"
 import { isClosingAnswer } from "#common/todo.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
-import { type FailureCause, failureCause, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
+import { causeOfError, type FailureCause, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
@@ -189,7 +189,7 @@ function answerRows({ user, answers, shown, status }: TurnInput, isCompaction: b
 function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCause; text: string } | undefined {
   const { id, error, finish } = answers.at(-1) ?? {}
   if (error?.name === "MessageAbortedError") return undefined
-  if (error) return { cause: failureCause(error), text: errorText(error) }
+  if (error) return { cause: causeOfError(error), text: errorText(error) }
   if (status !== "idle") return undefined
   if (finish === "length") return { cause: "length", text: "" }
   const shownOf = (id: string | undefined) => shown.filter(({ messageID }) => messageID === id)

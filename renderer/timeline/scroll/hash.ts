@@ -84,12 +84,12 @@ export function useSessionHashScroll(input: {
   createEffect(
     on([list, hash], ([mounted, hash], previous) => {
       const isOpening = mounted !== previous?.[0]
-      const named = hash.startsWith(anchorPrefix) ? hash.slice(anchorPrefix.length) : undefined
+      const messageIDInHash = hash.startsWith(anchorPrefix) ? hash.slice(anchorPrefix.length) : undefined
       // `scrollToMessage` has written this hash itself.
-      if (!isOpening && named && named === input.current()) return
+      if (!isOpening && messageIDInHash && messageIDInHash === input.current()) return
       cancel()
       if (!mounted) return
-      const target = (isOpening && layout.pendingMessage.consume(sessionKey())) || named
+      const target = (isOpening && layout.pendingMessage.consume(sessionKey())) || messageIDInHash
       history.forgetFailure()
       if (target) setWanted(target)
       else if (hash && document.getElementById(hash)) scrollToElement(hash, "auto")

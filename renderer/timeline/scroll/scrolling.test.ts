@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
 import { openTimeline, SLOW, writeQuestions } from "#renderer/test/timeline.tsx"
@@ -30,12 +30,12 @@ test("a conversation opens at its end, and loading older messages doesn't move t
     // Delays the response until scrolling has stopped.
     const release = holdRequests("before=")
     while (view.root().scrollTop > 0) await mouse.wheel(-1500)
-    await frames(20)
+    await waitForFrames(20)
     const row = view.firstInView()
     const top = topOf(row)
     release()
     for (let after = 0; after < 60; after += Number(view.model.messages().length > known)) {
-      await frames(1)
+      await waitForFrames(1)
       expect(Math.abs(topOf(row) - top)).toBeLessThanOrEqual(1)
     }
     expect(row.isConnected).toBe(true)
@@ -43,7 +43,7 @@ test("a conversation opens at its end, and loading older messages doesn't move t
   }
 
   while (view.root().scrollTop > 0) await mouse.wheel(-1500)
-  await frames(20)
+  await waitForFrames(20)
   expect(view.firstInView().textContent).toContain("问题 0")
   expect(view.model.messages().map(({ id }) => id)).toEqual(ids)
   expect(await pages()).toHaveLength(3)
@@ -62,14 +62,14 @@ test("a conversation opens at its end, and loading older messages doesn't move t
 test("Page Up scrolls by a full page even through rows that were never measured", async () => {
   const { server, sessionID } = await withQuestions(60)
   const view = await openTimeline(server, sessionID)
-  await frames(10)
+  await waitForFrames(10)
   view.root().focus()
   for (let press = 0; press < 3; press++) {
     const row = view.firstInView()
     const top = topOf(row)
     await userEvent.keyboard("{PageUp}")
     await expect.poll(() => Math.abs(topOf(row) - top - 480), SLOW).toBeLessThanOrEqual(1)
-    await frames(20)
+    await waitForFrames(20)
     expect(Math.abs(topOf(row) - top - 480)).toBeLessThanOrEqual(1)
   }
   await userEvent.keyboard("{End}")
@@ -80,11 +80,11 @@ test("a selection stays complete when the user scrolls far between its two ends"
   const { server, sessionID } = await withQuestions(50)
   const view = await openTimeline(server, sessionID)
   const selection = getSelection()!
-  await frames(10)
+  await waitForFrames(10)
   const last = view.rows("UserMessage").at(-1)!
   selection.setBaseAndExtent(last, last.childNodes.length, last, 0)
   while (view.root().scrollTop > 0) await mouse.wheel(-1500)
-  await frames(20)
+  await waitForFrames(20)
   selection.extend(view.rows("UserMessage")[0]!, 0)
   const numbers = () => [...selection.toString().matchAll(/问题 (\d+)/g)].map(([, number]) => Number(number))
   await expect.poll(numbers).toEqual([...Array(50).keys()])
@@ -101,7 +101,7 @@ test("the timeline follows an answer until the user scrolls up, and doesn't re-r
   const shows = (text: string) => view.rows("AssistantPart")[0]?.textContent.includes(text)
   const turn = prompt(server, sessionID)
   await expect.poll(() => shows("开始"), SLOW).toBe(true)
-  await frames(10)
+  await waitForFrames(10)
 
   const changes: MutationRecord[] = []
   const observer = new MutationObserver((records) => changes.push(...records))
@@ -110,21 +110,21 @@ test("the timeline follows an answer until the user scrolls up, and doesn't re-r
   await server.model.open("a")
   const place = view.rows("AssistantPart")[0]!.closest<HTMLElement>("[data-timeline-key]")!
   while (!shows("第 59 行")) {
-    await frames(1)
+    await waitForFrames(1)
     expect(view.distance()).toBeLessThanOrEqual(2)
     // The row's box has the height of its content in every frame, so no new line is ever hidden.
     expect(place.clientHeight).toBe(place.firstElementChild?.clientHeight)
   }
   expect(changes).toEqual([])
 
-  await frames(10)
+  await waitForFrames(10)
   await mouse.wheel(-100)
   await expect.poll(view.distance).toBeGreaterThan(90)
-  await frames(20)
+  await waitForFrames(20)
   const offset = view.root().scrollTop
   await server.model.open("b")
   while (!shows("第 119 行")) {
-    await frames(1)
+    await waitForFrames(1)
     expect(view.root().scrollTop).toBe(offset)
   }
 
@@ -147,7 +147,7 @@ test("a hash loads history until its message is found, and commands go to the pr
   view.scroll.scrollToMessage({ id: ids.at(-1)! }, "auto")
   view.scroll.navigateMessageByOffset(1)
   await expect.poll(() => view.location.hash).toBe("")
-  await frames(10)
+  await waitForFrames(10)
   expect(view.distance()).toBeLessThanOrEqual(2)
 })
 
@@ -157,7 +157,7 @@ test("after one message was reached, a hash can still lead to a much older one",
   await expect.poll(() => topOf(anchorOf(ids[150])), SLOW).toBe(48)
   view.navigate(`${view.location.pathname}#message-${ids[20]}`)
   await expect.poll(() => topOf(anchorOf(ids[20])), SLOW).toBe(48)
-  await frames(10)
+  await waitForFrames(10)
   expect(topOf(anchorOf(ids[20]))).toBe(48)
 })
 
@@ -172,7 +172,7 @@ test("a failed request for history shows an error, and is repeated only when the
   })
   await openTimeline(server, sessionID, { hash: `#message-${ids[2]}` })
   await expect.element(page.getByText("无法加载更早的消息。"), SLOW).toBeVisible()
-  await frames(30)
+  await waitForFrames(30)
   expect(refused).toBe(1)
 
   spy.mockImplementation(real)

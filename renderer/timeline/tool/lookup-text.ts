@@ -5,7 +5,7 @@ import type { ToolPart } from "#common/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { TriggerTitle } from "#renderer/timeline/tool/basic.tsx"
 import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
-import { formatInputs, describeCall, projectPath, toolInfo } from "#renderer/timeline/tool/info.ts"
+import { describeCall, formatInputs, projectPath, toolInfo } from "#renderer/timeline/tool/info.ts"
 
 export function contextToolSummary(parts: readonly ToolPart[]) {
   const count = (kind: string) => parts.filter((part) => toolInfo(part.tool)?.lookup?.kind === kind).length

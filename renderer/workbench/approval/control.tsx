@@ -84,7 +84,7 @@ function ApprovalMenu(props: { approval: Approval }) {
   )
 
   /** The first Escape cancels the confirmation, the next one closes the menu. */
-  function leaveQuestion(event: KeyboardEvent) {
+  function cancelConfirmation(event: KeyboardEvent) {
     if (!state().isConfirming) return
     event.preventDefault()
     if (!state().isBusy) props.approval.confirm(false)
@@ -103,7 +103,7 @@ function ApprovalMenu(props: { approval: Approval }) {
           class="approval-menu"
           data-native-overlay=""
           aria-label={t("quorvel.approval.settingsTitle")}
-          onEscapeKeyDown={leaveQuestion}
+          onEscapeKeyDown={cancelConfirmation}
         >
           <Modes approval={props.approval} auto={auto} />
           <Menu.Separator />

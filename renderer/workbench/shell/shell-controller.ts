@@ -19,7 +19,7 @@ import { followConversation } from "#renderer/workbench/shell/conversation/follo
 import { createConversationNavigation } from "#renderer/workbench/shell/conversation/navigation.ts"
 import { claimBrowserRequests, registerWritingChatInput } from "#renderer/workbench/shell/events/requests.ts"
 import { monitorShellReview } from "#renderer/workbench/shell/events/review.ts"
-import { routeScholarPages, registerInterjections } from "#renderer/workbench/shell/events/scholar.ts"
+import { registerInterjections, routeScholarPages } from "#renderer/workbench/shell/events/scholar.ts"
 import { routeToolEvents } from "#renderer/workbench/shell/events/tools.ts"
 import { isWorkspaceModule, type WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { createDockActions, createPanelActions, opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"

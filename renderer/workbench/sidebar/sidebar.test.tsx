@@ -19,10 +19,10 @@ beforeEach(async () => {
 })
 
 /** Waits for the resize event, which arrives with the next frame and can be late on a busy computer. */
-async function widen(width: number) {
-  const heard = new Promise((resolve) => addEventListener("resize", resolve, { once: true }))
+async function resizeWindow(width: number) {
+  const resized = new Promise((resolve) => addEventListener("resize", resolve, { once: true }))
   await page.viewport(width, 600)
-  await heard
+  await resized
 }
 
 function Example() {
@@ -163,16 +163,16 @@ test("the sidebar closes if a second list or a panel needs its room, unless the 
   expect(sidebar.expanded()).toBe(true)
   shell.hidePanel()
 
-  await widen(1272)
+  await resizeWindow(1272)
   shell.openPanel("files")
   expect(sidebar.expanded()).toBe(true)
   shell.workspace.open({ module: "latex", targetID: "p" })
   expect(sidebar.expanded()).toBe(false)
-  await widen(1480)
+  await resizeWindow(1480)
   expect(sidebar.expanded()).toBe(true)
   shell.hidePanel()
 
-  await widen(1440)
+  await resizeWindow(1440)
   sidebar.setConversationsListed(true)
   expect(sidebar.expanded()).toBe(false)
   sidebar.setConversationsListed(false)

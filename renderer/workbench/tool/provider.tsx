@@ -8,7 +8,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
-import { ToolRendererRegistry, type ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
+import { type ToolRendererProps, ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { createToolAnnouncer } from "#renderer/workbench/tool/announce/announcer.ts"
 

@@ -1,7 +1,7 @@
 // The interface through which the parts of the interpreter call each other. It avoids circular imports.
 
 import type { Expression, PrivateIdentifier, SpreadElement, Statement, Super } from "acorn"
-import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ServerConnection } from "#server/codemode/interpreter/server-connection.ts"
 import type { ToolCalls } from "#server/codemode/interpreter/tool-calls.ts"
 import type { CodeModeFunction, Scope, Value } from "#server/codemode/interpreter/value.ts"
 
@@ -24,7 +24,7 @@ export interface Machine extends Evaluator {
   /** The value of the last expression statement, which is the result of a script without a return statement. */
   lastValue: Value
   readonly calls: ToolCalls
-  readonly outside: Outside
+  readonly server: ServerConnection
 }
 
 export type Completion = "none" | "break" | "continue" | Returned

@@ -7,7 +7,7 @@ import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.t
 import { evaluateCallArguments } from "#server/codemode/interpreter/expression/call.ts"
 import { evaluateExpression } from "#server/codemode/interpreter/expression/expression.ts"
 import { makeInvoke } from "#server/codemode/interpreter/function.ts"
-import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ServerConnection } from "#server/codemode/interpreter/server-connection.ts"
 import { evaluateStatement, hoistFunctions } from "#server/codemode/interpreter/statement.ts"
 import { ToolCalls } from "#server/codemode/interpreter/tool-calls.ts"
 import {
@@ -28,15 +28,15 @@ import {
 
 /** Used for one run only. */
 export class Interpreter implements Machine {
-  readonly outside: Outside
+  readonly server: ServerConnection
   readonly calls: ToolCalls
   readonly invokeFunction: Machine["invokeFunction"]
   scope = new Scope(globalScope())
   lastValue: Value = undefined
 
-  constructor(outside: Outside, maxNesting?: number) {
-    this.outside = outside
-    this.calls = new ToolCalls(outside)
+  constructor(server: ServerConnection, maxNesting?: number) {
+    this.server = server
+    this.calls = new ToolCalls(server)
     this.invokeFunction = makeInvoke(this, maxNesting)
   }
 

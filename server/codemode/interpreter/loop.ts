@@ -30,16 +30,16 @@ export const evaluateFor = (machine: Machine, { init, test, update, body }: ForS
   inScope(machine, () => {
     if (init?.type === "VariableDeclaration") machine.evaluateStatement(init)
     else if (init) machine.evaluateExpression(init)
-    const loop = machine.scope
+    const loopScope = machine.scope
     // Functions in the body capture the variables of their own iteration, so these are copied. Without functions,
     // nothing can observe the difference.
-    const isCopied = init?.type === "VariableDeclaration" && init.kind !== "var" && makesFunction(body)
+    const isCopied = init?.type === "VariableDeclaration" && init.kind !== "var" && containsFunction(body)
 
     while (!test || machine.evaluateExpression(test)) {
-      const pass = isCopied ? copyBindings(loop, new Scope(loop)) : loop
-      const completion = inScope(machine, () => machine.evaluateStatement(body), pass)
+      const iterationScope = isCopied ? copyBindings(loopScope, new Scope(loopScope)) : loopScope
+      const completion = inScope(machine, () => machine.evaluateStatement(body), iterationScope)
       if (endsLoop(completion)) return afterLoop(completion)
-      if (isCopied) copyBindings(pass, loop)
+      if (isCopied) copyBindings(iterationScope, loopScope)
       if (update) machine.evaluateExpression(update)
     }
     return "none"
@@ -50,14 +50,14 @@ function copyBindings(from: Scope, to: Scope) {
   return to
 }
 
-const makesFunctionCache = new WeakMap<object, boolean>()
+const containsFunctionCache = new WeakMap<object, boolean>()
 
-function makesFunction(node: object): boolean {
+function containsFunction(node: object): boolean {
   const result =
-    makesFunctionCache.get(node) ??
+    containsFunctionCache.get(node) ??
     (("type" in node && /Function/.test(String(node.type))) ||
-      Object.values(node).some((child) => typeof child === "object" && child !== null && makesFunction(child)))
-  makesFunctionCache.set(node, result)
+      Object.values(node).some((child) => typeof child === "object" && child !== null && containsFunction(child)))
+  containsFunctionCache.set(node, result)
   return result
 }
 
@@ -102,8 +102,8 @@ function makeBinder(machine: Machine, { left }: ForOfStatement | ForInStatement,
 }
 
 /** Returns undefined if the value has no keys. */
-function enumerableKeys({ outside }: Machine, value: Value) {
-  if (value instanceof ToolReference) return outside.toolKeys(value.path)
+function enumerableKeys({ server }: Machine, value: Value) {
+  if (value instanceof ToolReference) return server.toolKeys(value.path)
   if (Array.isArray(value)) return indexKeys(value)
   return isDataObject(value) ? Object.keys(value) : undefined
 }

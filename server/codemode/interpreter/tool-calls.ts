@@ -3,7 +3,7 @@
 import type { Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ServerConnection } from "#server/codemode/interpreter/server-connection.ts"
 import { checkTextLength, maxArgumentLength } from "#server/codemode/interpreter/size.ts"
 import { type Outcome, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
@@ -15,13 +15,13 @@ const MAX_UNFINISHED = 32
 const MAX_NAME_LENGTH = 1000
 
 export class ToolCalls {
-  readonly #outside: Outside
+  readonly #server: ServerConnection
   readonly #running = new Map<number, SandboxPromise>()
   /** Promises that the script hasn't awaited yet, in the order of their calls. */
   readonly #pending = new Set<SandboxPromise>()
 
-  constructor(outside: Outside) {
-    this.#outside = outside
+  constructor(server: ServerConnection) {
+    this.#server = server
   }
 
   /** Never throws. If the call is invalid, its promise is rejected. */
@@ -38,7 +38,7 @@ export class ToolCalls {
       checkTextLength(name.length, "The name of a tool", undefined, MAX_NAME_LENGTH)
       // Copied at once, because the script may change the arguments before the call is sent.
       const copies = copyOut(copyIn([...args], `Arguments for tool '${name}'`, maxArgumentLength), false)
-      const promise = new SandboxPromise({ call: this.#outside.startCall(path, copies as unknown[]) })
+      const promise = new SandboxPromise({ call: this.#server.startCall(path, copies as unknown[]) })
       this.#running.set(promise.call!, promise)
       return promise
     } catch (error) {
@@ -75,7 +75,7 @@ export class ToolCalls {
   /** A call that has already ended keeps its outcome. */
   cancel(promise: SandboxPromise) {
     if (promise.call === undefined) return
-    if (!promise.outcome) this.#outside.cancelCall(promise.call)
+    if (!promise.outcome) this.#server.cancelCall(promise.call)
     this.waitForOutcome(promise)
   }
 
@@ -95,7 +95,7 @@ export class ToolCalls {
   }
 
   #receive(wait: boolean) {
-    const ended = this.#outside.nextEnded(wait)
+    const ended = this.#server.nextEnded(wait)
     if (!ended) return false
     const promise = this.#running.get(ended.call)
     this.#running.delete(ended.call)

@@ -8,7 +8,7 @@ import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
 import { attachedFile } from "#server/tool/mcp/content.ts"
 import type { Attachment } from "#server/tool/tool.ts"
 
-export interface CatalogueEntry {
+export interface CatalogEntry {
   readonly key: string
   /** The server's namespace, and the tool's name in it. */
   readonly server: string
@@ -23,7 +23,7 @@ export interface CatalogueEntry {
 export function groupByServer(
   tools: Readonly<Record<string, McpTool>>,
   namespaces: readonly string[]
-): readonly CatalogueEntry[] {
+): readonly CatalogEntry[] {
   const longestFirst = namespaces.toSorted((one, other) => other.length - one.length)
   const serverOf = (key: string) =>
     longestFirst.find((namespace) => key.startsWith(`${namespace}_`)) ?? key.split("_", 1)[0]!
@@ -37,10 +37,10 @@ export function groupByServer(
 }
 
 export function toolTree(
-  entries: readonly CatalogueEntry[],
-  run: (entry: CatalogueEntry, input: JsonRecord) => Effect.Effect<unknown, unknown>
+  entries: readonly CatalogEntry[],
+  run: (entry: CatalogEntry, input: JsonRecord) => Effect.Effect<unknown, unknown>
 ): ToolTree {
-  const definition = (entry: CatalogueEntry) => {
+  const definition = (entry: CatalogEntry) => {
     const { inputSchema, outputSchema } = entry.tool.def
     return makeToolDefinition({
       description: entry.tool.description,

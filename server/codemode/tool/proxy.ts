@@ -110,7 +110,7 @@ const validateResult = Effect.fnUntraced(function* (name: string, result: unknow
 const decode = (schema: DataSchema, data: unknown): Effect.Effect<unknown, string> =>
   Schema.isSchema(schema)
     ? Effect.mapError(Schema.decodeUnknownEffect(schema)(data, { errors: "all" }), ({ message }) => message)
-    : Effect.flatMap(faultOf(schema), (find) => {
+    : Effect.flatMap(compileSchema(schema), (find) => {
         const fault = find(data)
         return fault === undefined ? Effect.succeed(data) : Effect.fail(fault)
       })
@@ -119,7 +119,7 @@ type FindFault = (data: unknown) => string | undefined
 
 const compiled = new WeakMap<JsonRecord, FindFault>()
 
-const faultOf = (schema: JsonRecord) =>
+const compileSchema = (schema: JsonRecord) =>
   Effect.gen(function* () {
     const known = compiled.get(schema)
     if (known) return known

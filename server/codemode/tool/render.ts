@@ -26,24 +26,24 @@ function alternatives(
   depth: number,
   expanding: ReadonlySet<string>
 ): readonly string[] {
-  if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknown
+  if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknownType
   const rendering = { pretty, written, definitions: { ...outer, ...definitionsOf(schema) } }
-  const below = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
+  const alternativesOf = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
 
   const { $ref, ...besideRef } = schema
   if (typeof $ref === "string" && $ref !== "") {
     const name = definitionName($ref)
-    if (name === undefined || !Object.hasOwn(rendering.definitions, name) || expanding.has(name)) return unknown
+    if (name === undefined || !Object.hasOwn(rendering.definitions, name) || expanding.has(name)) return unknownType
     const referenced = alternatives(rendering.definitions[name], rendering, depth, new Set(expanding).add(name))
-    return intersection([referenced, below(besideRef)])
+    return intersection([referenced, alternativesOf(besideRef)])
   }
 
   if ("const" in schema) return [literal(schema["const"])]
-  const values = listed(schema["enum"])
+  const values = nonEmptyArray(schema["enum"])
   if (values) return values.map(literal)
 
   const { anyOf, oneOf, ...besideUnion } = schema
-  const options = listed(anyOf) ?? listed(oneOf)
+  const options = nonEmptyArray(anyOf) ?? nonEmptyArray(oneOf)
   if (options) {
     const isNumber = (option: unknown) => hasType(option, "number")
     if (options.some(isNumber) && options.every((option) => isNumber(option) || listsOnlyNonFinite(option))) {
@@ -53,37 +53,37 @@ function alternatives(
     const [first, second] = options
     const isAnyObject = hasType(first, "object") && !("properties" in first)
     if (options.length === 2 && isAnyObject && hasType(second, "array") && !("items" in second)) return ["{}"]
-    const rendered = options.map(below)
-    return rendered.some(isUnknown) ? unknown : intersection([rendered.flat(), below(besideUnion)])
+    const rendered = options.map(alternativesOf)
+    return rendered.some(isUnknown) ? unknownType : intersection([rendered.flat(), alternativesOf(besideUnion)])
   }
 
   const { allOf, ...besideAll } = schema
-  const parts = listed(allOf)
+  const parts = nonEmptyArray(allOf)
   if (parts) {
-    if (parts.some((member) => hasUnresolvedRef(member, rendering.definitions))) return unknown
-    return intersection([besideAll, ...parts].map(below))
+    if (parts.some((member) => hasUnresolvedRef(member, rendering.definitions))) return unknownType
+    return intersection([besideAll, ...parts].map(alternativesOf))
   }
 
   const { type } = schema
-  if (Array.isArray(type)) return type.flatMap((single) => below({ ...schema, type: single }))
+  if (Array.isArray(type)) return type.flatMap((single) => alternativesOf({ ...schema, type: single }))
   if (type === "string" || type === "boolean" || type === "null") return [type]
   if (type === "number" || type === "integer") return ["number"]
-  if (type === "array") return [`Array<${below(schema["items"]).join(" | ")}>`]
+  if (type === "array") return [`Array<${alternativesOf(schema["items"]).join(" | ")}>`]
   if (type === "object" || isRecord(schema["properties"])) {
-    return [objectType(schema, (inner) => below(inner).join(" | "), pretty ? depth : undefined)]
+    return [objectType(schema, (inner) => alternativesOf(inner).join(" | "), pretty ? depth : undefined)]
   }
-  return unknown
+  return unknownType
 }
 
-const listed = (value: unknown): readonly unknown[] | undefined =>
+const nonEmptyArray = (value: unknown): readonly unknown[] | undefined =>
   Array.isArray(value) && value.length > 0 ? value : undefined
 
-const unknown: readonly string[] = ["unknown"]
+const unknownType: readonly string[] = ["unknown"]
 const isUnknown = ([only, ...others]: readonly string[]) => only === "unknown" && others.length === 0
 
 function intersection(members: readonly (readonly string[])[]): readonly string[] {
   const known = members.filter((member) => !isUnknown(member))
-  if (known.length <= 1) return known[0] ?? unknown
+  if (known.length <= 1) return known[0] ?? unknownType
   return [known.map((member) => (member.length === 1 ? member[0]! : `(${member.join(" | ")})`)).join(" & ")]
 }
 
@@ -153,8 +153,8 @@ function hasUnresolvedRef(schema: unknown, definitions: JsonRecord) {
   const resolved = new Set<unknown>()
 
   /** `key` identifies the schema among its ancestors. */
-  const isUnresolved = (key: unknown, schema: unknown, again: boolean): boolean => {
-    if (path.has(key)) return again
+  const isUnresolved = (key: unknown, schema: unknown, isReference: boolean): boolean => {
+    if (path.has(key)) return isReference
     if (!isRecord(schema) || resolved.has(key)) return false
     path.add(key)
     const { $ref, anyOf, oneOf, allOf, properties, items, additionalProperties } = schema

@@ -3,7 +3,7 @@
 import type { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type NameTree, findNode } from "#server/codemode/tool/names.ts"
+import { findNode, type NameTree } from "#server/codemode/tool/names.ts"
 
 /** One of our own schemas, or the JSON Schema of an external tool. */
 export type DataSchema = (Schema.Top & { readonly DecodingServices: never }) | JsonRecord

@@ -4,10 +4,10 @@ import { parentPort, workerData } from "node:worker_threads"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { Interpreter } from "#server/codemode/interpreter/interpreter.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
-import { boundValue } from "#server/codemode/output.ts"
+import { truncateValue } from "#server/codemode/output.ts"
 import { parseProgram } from "#server/codemode/parse.ts"
 import type { ScriptEnd, StartMessage } from "#server/codemode/worker/message.ts"
-import { Mailbox, outsideOf } from "#server/codemode/worker/outside.ts"
+import { connectToServer, Mailbox } from "#server/codemode/worker/server-connection.ts"
 
 const mailbox = new Mailbox(parentPort!, workerData)
 // The first call is slow, so it happens before the script arrives.
@@ -18,9 +18,9 @@ mailbox.send({ type: "end", end: run(mailbox.waitFor<StartMessage>()) })
 function run(start: StartMessage): ScriptEnd {
   try {
     const program = parseProgram(start.code)
-    const value = new Interpreter(outsideOf(mailbox, start)).run(program)
+    const value = new Interpreter(connectToServer(mailbox, start)).run(program)
     const result = copyOut(copyIn(value, "Execution result"), true)
-    return { ok: true, output: boundValue(result, start.maxOutputBytes) }
+    return { ok: true, output: truncateValue(result, start.maxOutputBytes) }
   } catch (failure) {
     return { ok: false, error: normalizeError(failure) }
   }

@@ -4,11 +4,11 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { Worker } from "node:worker_threads"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import {
+  counterIndex,
   type HostMessage,
   MAX_HEAP_MB,
   memoryExceeded,
   type ServerMessage,
-  counterIndex,
   type StopMessage,
   type ThreadMessage
 } from "#server/codemode/worker/message.ts"

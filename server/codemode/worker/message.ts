@@ -1,7 +1,7 @@
 // The messages between the server, the script's process and its thread.
 
 import type { Diagnostic } from "#server/codemode/diagnostic.ts"
-import type { BoundedValue } from "#server/codemode/output.ts"
+import type { TruncatedValue } from "#server/codemode/output.ts"
 import type { NameTree } from "#server/codemode/tool/names.ts"
 
 export interface StartMessage {
@@ -31,7 +31,7 @@ export interface StopMessage {
 }
 
 export type ScriptEnd =
-  | { readonly ok: true; readonly output: BoundedValue }
+  | { readonly ok: true; readonly output: TruncatedValue }
   | { readonly ok: false; readonly error: Diagnostic }
 
 export type ThreadMessage =

@@ -5,7 +5,7 @@ import { dirname } from "node:path/posix"
 import { Effect } from "effect"
 import type { ServerRelease } from "#common/release.ts"
 import { findFormula, type InstallationMethod, packageName, programName } from "#server/config/installation/method.ts"
-import { runInstaller, runCommand } from "#server/config/installation/run.ts"
+import { runCommand, runInstaller } from "#server/config/installation/run.ts"
 import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
 /** Returns the result of the last command, or undefined if the method can't upgrade. */

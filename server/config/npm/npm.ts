@@ -5,12 +5,12 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import { move } from "#common/file-in-use.ts"
-import { registrySpecifier, installPackages } from "#server/config/npm/installer.ts"
+import { installPackages, registrySpecifier } from "#server/config/npm/installer.ts"
 import {
-  type NpmError,
   dependenciesIn,
   executableName,
   importEntry,
+  type NpmError,
   npmError,
   readPackage
 } from "#server/config/npm/manifest.ts"

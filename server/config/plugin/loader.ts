@@ -12,8 +12,8 @@ import {
   incompleteDirectory,
   PluginError,
   pluginError,
-  type PluginOrigin,
   pluginOptions,
+  type PluginOrigin,
   pluginSource,
   pluginSpecifier,
   resolvePathPluginTarget

@@ -8,11 +8,11 @@ import { ConfigInvalidError } from "#server/config/error.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import {
   directories,
-  settingsFilesOf,
+  groupByOwner,
   isOwnFile,
   managedConfigDir,
   projectFiles,
-  groupByOwner
+  settingsFilesOf
 } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
@@ -21,7 +21,7 @@ import { readManagedPreferences } from "#server/config/source/managed.ts"
 import { mergeConfigs } from "#server/config/source/merge.ts"
 import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
-import { type Source, loadFile, loadText } from "#server/config/source/source.ts"
+import { loadFile, loadText, type Source } from "#server/config/source/source.ts"
 import { dropOverridden } from "#server/config/text/filled-settings.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"

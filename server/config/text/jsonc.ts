@@ -8,9 +8,9 @@ import {
   type JSONVisitor,
   modify,
   parse,
+  type ParseError,
   parseTree,
   printParseErrorCode,
-  type ParseError,
   visit
 } from "jsonc-parser"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"

@@ -5,11 +5,11 @@ import { Clock, Context, Effect, Layer, Schema } from "effect"
 import type { Statement } from "effect/sql"
 import {
   agreedSettings,
-  makeSettingCheck,
-  makeProgramCheck,
   type Agreement,
   covers,
   type FolderSetting,
+  makeProgramCheck,
+  makeSettingCheck,
   mergeAgreements,
   type OpenFolder,
   programId,

@@ -1,13 +1,13 @@
 // Reads stored conversations: single messages, pages, and the messages that a model still needs.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { countNeededMessages, moveSummaryFirst } from "#common/compacted.ts"
+import { countNeededMessages, moveSummaryFirst } from "#common/compaction.ts"
 import type { StoredMessage } from "#common/message.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { captureLiveTexts } from "#server/history/live-text.ts"
-import { markAborted, isUnfinished, isWrittenElsewhere, storeAborted } from "#server/history/message/mark-aborted.ts"
+import { isUnfinished, isWrittenElsewhere, markAborted, storeAborted } from "#server/history/message/mark-aborted.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
-import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
+import { messageFromRow, type MessageRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"

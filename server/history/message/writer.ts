@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
 import type { Message, Part, ReasoningPart, TextPart } from "#common/message.ts"
-import { rememberText, forgetText } from "#server/history/live-text.ts"
+import { forgetText, rememberText } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords, timeOfUse } from "#server/history/session/record.ts"
 import { addUsage } from "#server/history/usage.ts"

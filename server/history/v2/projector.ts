@@ -9,7 +9,7 @@ import type { AssistantMessage, SessionMessage, ShellMessage } from "#common/v2/
 import { forgetKnownFiles } from "#server/history/known-files.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
 import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
-import { type AnswerEvent, withCompletedTime, applyAnswerEvent } from "#server/history/v2/answer.ts"
+import { type AnswerEvent, applyAnswerEvent, withCompletedTime } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { markAnswerAborted } from "#server/history/v2/mark-aborted.ts"
 import { withRefusal } from "#server/history/v2/refused-file.ts"

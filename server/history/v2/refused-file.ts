@@ -3,7 +3,7 @@
 import type { SessionMessage } from "#common/v2/message.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
-import { type Model, modelKey, messagesNewToModel, refusalText } from "#server/history/refused-file.ts"
+import { messagesNewToModel, type Model, modelKey, refusalText } from "#server/history/refused-file.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 
 interface File {

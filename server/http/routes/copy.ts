@@ -9,9 +9,9 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import {
   LocationQuery,
+  requestedLocation,
   WorkspaceRoutingMiddleware,
-  WorkspaceRoutingQuery,
-  requestedLocation
+  WorkspaceRoutingQuery
 } from "#server/http/workspace/routing.ts"
 import { type CopyError, ProjectCopy } from "#server/project/copy.ts"
 import { generateCopyName } from "#server/session/copy-name.ts"

@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
+import { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/pty.ts"
 import { ShellItem } from "#common/shell.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { Access } from "#server/http/front/access.ts"

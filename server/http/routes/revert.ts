@@ -5,7 +5,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { FileDiff, RevertInput, Session } from "#common/session.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
-import { api, sendUnvalidated, operation } from "#server/http/route.ts"
+import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { SessionRevert } from "#server/session/revert.ts"
 import { RevertIncompleteError } from "#server/session/reverted-files.ts"

@@ -5,8 +5,8 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { directoryHeader } from "#common/client/hooks.ts"
 import {
-  Session as SessionRecord,
   SessionCreateInput,
+  Session as SessionRecord,
   SessionUpdateInput,
   SessionStatus as Status,
   Todo
@@ -22,7 +22,7 @@ import {
   noSuchFolder,
   requireFolder
 } from "#server/http/instance-context.ts"
-import { api, sendUnvalidated, operation } from "#server/http/route.ts"
+import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import {
   routedSession,
   WorkspaceRouteContext,

@@ -14,11 +14,11 @@ import { MessageGroupV2, MessageHandlersV2 } from "#server/http/routes/v2/messag
 import { PermissionGroupV2, PermissionHandlersV2 } from "#server/http/routes/v2/permission.ts"
 import { ProviderGroup, ProviderHandlers } from "#server/http/routes/v2/provider.ts"
 import {
+  LocationFolderMiddleware,
   PtyConnectGroupV2,
   PtyConnectHandlersV2,
   PtyGroupV2,
-  PtyHandlersV2,
-  LocationFolderMiddleware
+  PtyHandlersV2
 } from "#server/http/routes/v2/pty.ts"
 import { QuestionGroupV2, QuestionHandlersV2 } from "#server/http/routes/v2/question.ts"
 import { RegistryGroup, RegistryHandlers } from "#server/http/routes/v2/registry.ts"

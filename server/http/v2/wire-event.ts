@@ -2,7 +2,7 @@
 // clients will read it later.
 
 import { Effect } from "effect"
-import { type JsonRecord, isRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { SessionEventItem } from "#common/v2/event.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { toWireMessage } from "#server/http/v2/wire-message.ts"

@@ -1,6 +1,6 @@
 // Any server with an OpenAI-compatible Chat Completions API.
 
-import { facade, type Facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { type Facade, facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"

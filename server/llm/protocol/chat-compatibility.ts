@@ -57,22 +57,22 @@ function normalizeChunk(chunk: unknown) {
 
 /** Joins two chunks if both contain only text of the same kind. Returns undefined otherwise. */
 export function joinChunks(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
-  const first = wordsIn(earlier)
-  const next = wordsIn(later)
+  const first = textDeltaIn(earlier)
+  const next = textDeltaIn(later)
   if (first === undefined || first.kind !== next?.kind) return undefined
   const delta = { ...next.choice.delta, [next.kind]: first.text + next.text }
   return { ...earlier, ...later, choices: [{ ...next.choice, delta }] }
 }
 
-const wordKinds = new Set(["content", "reasoning_content", "reasoning"])
+const textKinds = new Set(["content", "reasoning_content", "reasoning"])
 
-function wordsIn({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) {
+function textDeltaIn({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) {
   if (choice?.finish_reason !== null || another !== undefined || usage !== undefined) return undefined
   const fields = Object.entries(choice.delta).filter(
     ([kind, value]) => kind !== "role" && value !== null && value !== ""
   )
   const [[kind = "", text] = [], more] = fields
-  return more === undefined && wordKinds.has(kind) && typeof text === "string" ? { choice, kind, text } : undefined
+  return more === undefined && textKinds.has(kind) && typeof text === "string" ? { choice, kind, text } : undefined
 }
 
 interface StandardChunk {

@@ -14,10 +14,10 @@ export function normalizeEvent(event: unknown): JsonRecord | undefined {
       const message = isRecord(event["message"]) ? event["message"] : {}
       const { id, model, usage } = message
       const names = { id: nameIn(id), model: nameIn(model) }
-      return { ...event, message: { ...message, ...names, usage: counted(usage, "input_tokens") } }
+      return { ...event, message: { ...message, ...names, usage: normalizeUsage(usage, "input_tokens") } }
     }
     case "message_delta":
-      return { ...event, usage: counted(event["usage"], "output_tokens") }
+      return { ...event, usage: normalizeUsage(event["usage"], "output_tokens") }
     case "content_block_start": {
       const block = isRecord(event["content_block"]) ? event["content_block"] : {}
       const { type } = block
@@ -34,19 +34,19 @@ export function normalizeEvent(event: unknown): JsonRecord | undefined {
 
 /** Joins two deltas if both contain text of the same kind for the same block. Returns undefined otherwise. */
 export function joinDeltas(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
-  const first = wordsIn(earlier)
-  const next = wordsIn(later)
+  const first = textDeltaIn(earlier)
+  const next = textDeltaIn(later)
   if (first === undefined || first.kind !== next?.kind || earlier["index"] !== later["index"]) return undefined
   return { ...later, delta: { type: `${next.kind}_delta`, [next.kind]: first.text + next.text } }
 }
 
-function wordsIn({ delta }: JsonRecord) {
+function textDeltaIn({ delta }: JsonRecord) {
   const kind = isRecord(delta) && { text_delta: "text", thinking_delta: "thinking" }[String(delta["type"])]
   const text = kind && delta[kind]
   return kind && typeof text === "string" ? { kind, text } : undefined
 }
 
-function counted(usage: unknown, required: string) {
+function normalizeUsage(usage: unknown, required: string) {
   const counts = countsIn(usage)
   return { ...counts, [required]: countIn(counts?.[required]) ?? 0 }
 }

@@ -17,9 +17,9 @@ import {
   cacheReadIn,
   type ChatUsage,
   finishReasons,
+  makeChunkNormalizer,
   missingReasoning,
-  outputIn,
-  makeChunkNormalizer
+  outputIn
 } from "#server/llm/protocol/chat-compatibility.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"

@@ -15,9 +15,9 @@ export const openAIOwnChat: Protocol = {
     return {
       ...openAIChat.body({
         ...request,
-        system: plain(request.system),
+        system: withoutReasoningAndMarks(request.system),
         messages: request.messages.map(
-          (message) => ({ ...message, content: plain<ContentPart>(message.content) }) as Message
+          (message) => ({ ...message, content: withoutReasoningAndMarks<ContentPart>(message.content) }) as Message
         ),
         providerOptions: {}
       }),
@@ -31,5 +31,5 @@ export const openAIOwnChat: Protocol = {
 }
 
 /** Removes reasoning parts and cache marks: OpenAI caches without marks. */
-const plain = <P extends ContentPart>(parts: readonly P[]): readonly P[] =>
+const withoutReasoningAndMarks = <P extends ContentPart>(parts: readonly P[]): readonly P[] =>
   parts.filter(({ type }) => type !== "reasoning").map(({ cache: _, ...part }) => part as P)

@@ -4,7 +4,7 @@ import type { IncomingMessage } from "node:http"
 import { Context, Effect, Layer, type Scope } from "effect"
 import type { WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
-import { refusalError, failWithErrorResponse } from "#server/llm/http-failure.ts"
+import { failWithErrorResponse, refusalError } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 

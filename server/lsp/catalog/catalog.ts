@@ -5,31 +5,31 @@ import { Effect } from "effect"
 import type { BuiltinServerId } from "#common/config/server.ts"
 import type { JsonRecord } from "#common/json.ts"
 import {
+  firstOf,
   type LanguageServerDefinition,
   type Launch,
   type Lookup,
-  type RootFinder,
-  firstOf
+  type RootFinder
 } from "#server/lsp/catalog/definition.ts"
 import {
-  NearestRoot,
-  StrictNearestRoot,
   instanceRoot,
   javaRoot,
   kotlinRoot,
-  rustRoot
+  NearestRoot,
+  rustRoot,
+  StrictNearestRoot
 } from "#server/lsp/catalog/root.ts"
 import {
-  type Source,
   alwaysFromNpm,
   fromNpm,
   fromRelease,
   fromTool,
-  onlyIf,
   inProject,
   inVirtualEnvironment,
+  onlyIf,
   onPath,
-  projectModule
+  projectModule,
+  type Source
 } from "#server/lsp/catalog/source.ts"
 import {
   jdtls,

@@ -2,7 +2,7 @@
 
 import { dirname, join, relative } from "node:path"
 import { Effect } from "effect"
-import { type Folders, type RootFinder, firstOf } from "#server/lsp/catalog/definition.ts"
+import { firstOf, type Folders, type RootFinder } from "#server/lsp/catalog/definition.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 

@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import { Npm } from "#server/config/npm/npm.ts"
-import { type Lookup, firstOf } from "#server/lsp/catalog/definition.ts"
+import { firstOf, type Lookup } from "#server/lsp/catalog/definition.ts"
 import { installOnce, installRelease } from "#server/lsp/install/install.ts"
 import type { Release } from "#server/lsp/install/release.ts"
 import { type Command, type Environment, runProgram } from "#server/lsp/program.ts"

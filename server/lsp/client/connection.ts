@@ -34,16 +34,17 @@ function open(command: Command, cwd: string, env?: Environment) {
   const release = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
   const rpc = createMessageConnection(child.stdout!, child.stdin!)
 
-  const reasons = captureStderrTail(child.stderr!)
-  const loss = Deferred.makeUnsafe<never, LSPError>()
-  const lost = Deferred.await(loss)
-  const lose = (message: string) => void Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))
+  const stderrTail = captureStderrTail(child.stderr!)
+  const connectionFailure = Deferred.makeUnsafe<never, LSPError>()
+  const lost = Deferred.await(connectionFailure)
+  const failConnection = (message: string) =>
+    void Deferred.doneUnsafe(connectionFailure, Effect.fail(new LSPError({ message })))
   void child.exited
-    .then((code) => `The language server ended with code ${code}. ${reasons()}`.trim(), errorMessage)
-    .then(lose)
+    .then((code) => `The language server ended with code ${code}. ${stderrTail()}`.trim(), errorMessage)
+    .then(failConnection)
   // The process can outlive its connection. If it exits at once, the exit is reported instead, because it has an error
   // output.
-  rpc.onClose(() => setTimeout(lose, 250, "The language server has closed its connection.").unref())
+  rpc.onClose(() => setTimeout(failConnection, 250, "The language server has closed its connection.").unref())
   rpc.listen()
 
   const connection: Connection = {
@@ -65,7 +66,7 @@ function open(command: Command, cwd: string, env?: Environment) {
   }
 
   /** Gives the server time to save caches and remove locks. */
-  const askToEnd = Effect.tryPromise(async () => {
+  const requestShutdown = Effect.tryPromise(async () => {
     await rpc.sendRequest("shutdown")
     await rpc.sendNotification("exit")
     await child.exited
@@ -77,7 +78,7 @@ function open(command: Command, cwd: string, env?: Environment) {
     // Listed before the server ends: afterwards its child processes can't be found.
     const helpers = yield* Effect.promise(() => descendants(pid))
     const releaseHelpers = killAtExit(...helpers)
-    if (!Deferred.isDoneUnsafe(loss)) yield* askToEnd
+    if (!Deferred.isDoneUnsafe(connectionFailure)) yield* requestShutdown
     yield* Effect.promise(() => Promise.all([pid, ...helpers].map((one) => endTree(one))))
     releaseHelpers()
   }).pipe(

@@ -6,7 +6,7 @@ import type { Connection } from "#server/lsp/client/connection.ts"
 import type { OpenDocument } from "#server/lsp/client/documents.ts"
 import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
 import { askCompiler } from "#server/lsp/client/typescript.ts"
-import { mergeByFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
+import { type Diagnostic, isError, mergeByFile } from "#server/lsp/diagnostic.ts"
 
 /** "document" waits for the file's own diagnostics, "full" also for those of the workspace. */
 export type WaitMode = "document" | "full"

@@ -7,7 +7,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { Path } from "#server/runtime/global.ts"
-import { eventually, packageProgram, type Machine, onMachine } from "#test/programs.ts"
+import { eventually, type Machine, onMachine, packageProgram } from "#test/programs.ts"
 import { folderWith } from "#test/tool.ts"
 
 type Files = Readonly<Record<string, string | Buffer>>

@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Context, Effect, Layer } from "effect"
-import { tryMcpCall, type McpError } from "#server/mcp/error.ts"
+import { type McpError, tryMcpCall } from "#server/mcp/error.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { keepRunningAtExit } from "#server/runtime/process/tree.ts"

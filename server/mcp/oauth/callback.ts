@@ -5,7 +5,7 @@ import { createServer, type RequestListener, type Server } from "node:http"
 import { Context, Deferred, Effect, Layer, type Scope, Semaphore } from "effect"
 import type { McpOAuthConfig } from "#common/config/server.ts"
 import { isRecord } from "#common/json.ts"
-import { tryMcpCall, McpError } from "#server/mcp/error.ts"
+import { McpError, tryMcpCall } from "#server/mcp/error.ts"
 import { errorPage, successPage } from "#server/mcp/oauth/page.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

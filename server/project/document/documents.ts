@@ -48,7 +48,7 @@ function* make() {
     Effect.sync(() => createReader<string>(new URL(WORKER, import.meta.url))),
     ({ stop }) => Effect.sync(stop)
   )
-  const turn = Semaphore.makeUnsafe(1)
+  const oneAtATime = Semaphore.makeUnsafe(1)
   /** Remembered, because a request contains its files again at every step. */
   const flaws = new Map<string, DocumentFlaw>()
 
@@ -75,7 +75,7 @@ function* make() {
       // Named like the long output of tools, which the agent may read without asking, and which is deleted after a week.
       const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${Hash.fast(bytes)}`)
       const saved = Effect.flatMap(isSaved(path), (yes) =>
-        yes ? Effect.void : turn.withPermit(save(path, format, bytes))
+        yes ? Effect.void : oneAtATime.withPermit(save(path, format, bytes))
       )
       yield* Effect.mapError(saved, (error) =>
         typeof error === "string"

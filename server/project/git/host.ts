@@ -10,13 +10,13 @@ import { hostOf } from "#server/runtime/file/path.ts"
 export async function obstacleIn(root: string) {
   const isOther = (path: string) => isOnOtherHost(root, path)
 
-  if (await isPipe(join(root, ".git"))) return notFile(join(root, ".git"))
+  if (await isPipe(join(root, ".git"))) return notFileMessage(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
   const [, link] = /^gitdir: (.*)/.exec((await linesOf(join(root, ".git")))[0]!) ?? []
   const folders = [existsSync(join(root, ".git")) ? resolve(root, link ?? ".git") : root]
   for (const folder of folders) {
     if (isOther(folder)) return otherHostMessage(folder)
-    for (const path of filesOfGit.map((name) => join(folder, name))) if (await isPipe(path)) return notFile(path)
+    for (const path of filesOfGit.map((name) => join(folder, name))) if (await isPipe(path)) return notFileMessage(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
     const lenders = await linesOf(join(folder, "objects", "info", "alternates"))
@@ -34,7 +34,7 @@ export const otherHostMessage = (path: string) => `refers to another computer: $
 const filesOfGit = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
   packed-refs shallow`.split(/\s+/)
 
-const notFile = (path: string) => `has a pipe or a device in place of a file: ${path}`
+const notFileMessage = (path: string) => `has a pipe or a device in place of a file: ${path}`
 
 const isPipe = (path: string) =>
   stat(path).then(
@@ -47,10 +47,10 @@ const linesOf = async (path: string) =>
 
 function pathIn(line: string) {
   const [, name = "", value = ""] = /([\w-]+)\s*=\s*(.*)/.exec(line) ?? []
-  return isAddress(name) ? [] : value.replaceAll('"', "").replaceAll("\\\\", "\\")
+  return isRemoteSetting(name) ? [] : value.replaceAll('"', "").replaceAll("\\\\", "\\")
 }
 
 /** Whether a setting is the address of a remote, which only some commands contact. */
-export const isAddress = (name: string) => address.test(name.slice(name.lastIndexOf(".") + 1))
+export const isRemoteSetting = (name: string) => remoteSettingPattern.test(name.slice(name.lastIndexOf(".") + 1))
 
-const address = /^((push)?(url|insteadof|remote)|pushdefault)$/i
+const remoteSettingPattern = /^((push)?(url|insteadof|remote)|pushdefault)$/i

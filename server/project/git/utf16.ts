@@ -3,7 +3,7 @@
 import { mkdir, open, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { emptyPatch, type PatchOptions, patchesByFile, plainDiff } from "#server/project/git/diff.ts"
+import { emptyPatch, patchesByFile, type PatchOptions, plainDiff } from "#server/project/git/diff.ts"
 import { findBlobs, readBlobs } from "#server/project/git/objects.ts"
 import { type GitOptions, runGit } from "#server/project/git/run.ts"
 import { attempt, scratchFolder } from "#server/project/git/scratch-folder.ts"

@@ -4,7 +4,7 @@ import { resolve } from "node:path"
 import { Context, Effect, Exit, FiberSet, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import type { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
+import type { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/pty.ts"
 import { Config } from "#server/config/config.ts"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 import { Terminal } from "#server/project/pty/terminal.ts"
@@ -14,7 +14,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { which } from "#server/runtime/process/which.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("PtyNotFoundError", {
@@ -135,5 +135,5 @@ function* makeState() {
 function terminalEnvironment(): NodeJS.ProcessEnv {
   // These variables describe the terminal in which the server was started.
   const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
-  return { ...readableGit, ...environment, TERM: "xterm-256color" }
+  return { ...readableGitEnvironment, ...environment, TERM: "xterm-256color" }
 }

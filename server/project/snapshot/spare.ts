@@ -5,7 +5,7 @@ import { linkSync, renameSync } from "node:fs"
 import { copyFile, mkdir, open, readFile, rm, stat } from "node:fs/promises"
 import { dirname, join, parse, relative } from "node:path"
 import { move, retryWhileInUse } from "#common/file-in-use.ts"
-import { tryLstat, pathOf } from "#server/project/git/name.ts"
+import { pathOf, tryLstat } from "#server/project/git/name.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 

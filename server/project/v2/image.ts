@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import { ConfigV2, documents } from "#server/config/location/config.ts"
-import { type Image, normalizer } from "#server/project/image.ts"
+import { type Image, makeNormalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
@@ -20,5 +20,5 @@ function* make() {
     // Settings are merged: the project may set one limit and the user another.
     Object.assign({}, ...documents(entries).flatMap(({ attachments }) => attachments?.image ?? []))
   )
-  return ImageV2.of(yield* normalizer(settings))
+  return ImageV2.of(yield* makeNormalizer(settings))
 }

@@ -6,9 +6,9 @@ import { dirname, join } from "node:path"
 import { Effect, Layer } from "effect"
 import { move } from "#common/file-in-use.ts"
 import {
-  CacheOperationError,
   type CachedRepository,
   cacheFolder,
+  CacheOperationError,
   CloneFailedError,
   FetchFailedError,
   LockFailedError,

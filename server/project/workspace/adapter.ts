@@ -6,7 +6,7 @@ import type { WorkspaceAdapter } from "#server/config/plugin/hooks.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { type Instance, InstanceRef, currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

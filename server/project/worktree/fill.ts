@@ -5,7 +5,7 @@ import { readFile, rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { move } from "#common/file-in-use.ts"
-import { GitError, gitMessage, gitOutput, runGit, patternEnvironment } from "#server/project/git/run.ts"
+import { GitError, gitMessage, gitOutput, patternEnvironment, runGit } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /**

@@ -16,8 +16,8 @@ import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
 import {
   CreateFailedError,
-  mapErrorTo,
   ListFailedError,
+  mapErrorTo,
   NotGitError,
   RemoveFailedError,
   ResetFailedError

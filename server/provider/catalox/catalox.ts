@@ -63,7 +63,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
 
   const isFresh = (file: string) =>
     Effect.gen(function* () {
-      return (yield* Clock.currentTimeMillis) - (yield* fs.stat(file)).modifiedMs < freshMs
+      return (yield* Clock.currentTimeMillis) - (yield* fs.stat(file)).modifiedMs < maxAgeMs
     }).pipe(Effect.orElseSucceed(() => false))
 
   const read = (file: string) => Effect.flatMap(fs.readFileString(file), parse)
@@ -119,7 +119,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     // Waits for a load in progress, which may have read the old file.
     yield* loading.withPermit(Effect.sync(() => (known = undefined)))
     revision++
-    yield* events.publish(Event.CatalogueRefreshed, {})
+    yield* events.publish(Event.CatalogRefreshed, {})
   }, Effect.tapError(logFailure))
 
   if (url !== undefined && !isOffline) {
@@ -129,7 +129,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   return Catalox.of({ get, revision: () => revision, refresh: (force = false) => Effect.ignore(renew(force)) })
 }
 
-const freshMs = 5 * 60_000
+const maxAgeMs = 5 * 60_000
 /** The first prompt waits for this load. Configured providers work without a catalogue. */
 const firstLoadMs = 15_000
 

@@ -1,6 +1,6 @@
 // Azure: the URL contains the customer's resource, and older deployments support only Chat Completions.
 
-import { firstText, type Loader, credentialByType } from "#server/provider/loader/loader.ts"
+import { credentialByType, firstText, type Loader } from "#server/provider/loader/loader.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 
 export const azure: Loader = ({ options, credential, environment }) => {

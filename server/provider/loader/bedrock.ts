@@ -1,6 +1,6 @@
 // Amazon Bedrock: requests are signed with AWS credentials, and many models need a region prefix in their id.
 
-import { firstText, type Loader, credentialByType } from "#server/provider/loader/loader.ts"
+import { credentialByType, firstText, type Loader } from "#server/provider/loader/loader.ts"
 import { isServedBy } from "#server/provider/package.ts"
 import { selectBedrockMantleLanguageModel } from "#server/provider/sdk/sdk.ts"
 

@@ -4,7 +4,7 @@ import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageMod
 import type { ProviderModel } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
-import { firstText, type Loader, credentialByType, userAgent } from "#server/provider/loader/loader.ts"
+import { credentialByType, firstText, type Loader, userAgent } from "#server/provider/loader/loader.ts"
 import { Package } from "#server/provider/package.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { asV4Model } from "#server/provider/sdk/v3-model.ts"

@@ -2,7 +2,7 @@
 
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
-import { asCallError, incompleteAnswerError, finishedWithError, fromStreamError } from "#server/llm/call-error.ts"
+import { asCallError, finishedWithError, fromStreamError, incompleteAnswerError } from "#server/llm/call-error.ts"
 import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { finishReasons } from "#server/llm/protocol/chat-compatibility.ts"
 import { correctFinishReason } from "#server/llm/protocol/stream-lifecycle.ts"

@@ -9,7 +9,7 @@ import { AISDK, prepareOptions } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { compatiblePlugin, packagePlugin } from "#server/provider/v2/plugin/packages.ts"
-import { catalogue, modelWith } from "#test/catalogue.ts"
+import { catalogLayer, modelWith } from "#test/catalog.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
@@ -50,7 +50,7 @@ it.live("calls a model through its provider's package", () =>
     assert.deepInclude(sent?.headers, { authorization: "Bearer k-123456", "x-own": "1" })
     assert.deepInclude(sent?.body, { model: "m-2", stream_options: { include_usage: true } })
     assert.strictEqual(yield* language(model), made)
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.live("installs only packages that are named in the configuration", () =>
@@ -64,7 +64,7 @@ it.live("installs only packages that are named in the configuration", () =>
     assert.strictEqual(yield* language(toolkitModel(file)), "own m-2")
     const { message } = yield* Effect.flip(language({ ...toolkitModel("of-the-feed"), id: "other" }))
     assert.match(message, /"lab" cannot be used: The package "of-the-feed" is installed only if/)
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("calls the hooks in order, until their plugin is unloaded", () =>
@@ -88,7 +88,7 @@ it.effect("calls the hooks in order, until their plugin is unloaded", () =>
     assert.include(yield* messageOf({ ...toolkitModel("q"), id: "new" }), "No AISDK provider plugin returned an SDK")
     assert.include(yield* messageOf(modelWith("native")), "Unsupported api native")
     assert.deepStrictEqual(seen, [true, false])
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.live.each<[npm: string, body: object, sent: object]>([

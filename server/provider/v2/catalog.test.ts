@@ -6,7 +6,7 @@ import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { smallModel } from "#server/provider/v2/small-model.ts"
-import { catalogue, eventTypes, modelWith } from "#test/catalogue.ts"
+import { catalogLayer, eventTypes, modelWith } from "#test/catalog.ts"
 
 const ids = (records: readonly { readonly id: string }[]) => records.map(({ id }) => id)
 
@@ -55,7 +55,7 @@ it.effect("lists the models that can be called with the existing credentials, ne
     assert.strictEqual((yield* model.default())?.providerID, "in-header", "the configured one needs a sign-in")
     yield* integrations.connection.key({ integrationID: "signed-out", key: "k-123456" })
     assert.strictEqual((yield* model.default())?.providerID, "signed-out")
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("merges the provider's settings with those of the model, which take precedence", () =>
@@ -90,7 +90,7 @@ it.effect("merges the provider's settings with those of the model, which take pr
       url: "http://native.test",
       settings: {}
     })
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("leaves out providers that a policy denies, and refuses invalid records", () =>
@@ -108,7 +108,7 @@ it.effect("leaves out providers that a policy denies, and refuses invalid record
     assert.strictEqual((yield* Effect.exit(Effect.scoped(odd)))._tag, "Failure")
     yield* add("next")
     assert.deepStrictEqual(ids(yield* provider.all()), ["good", "next"])
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 describe("the model for side tasks", () => {

@@ -6,7 +6,7 @@ import type { Authorization, OAuthImplementation } from "#server/config/v2/plugi
 import { Credential } from "#server/provider/v2/credential.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { catalogue, eventTypes } from "#test/catalogue.ts"
+import { catalogLayer, eventTypes } from "#test/catalog.ts"
 
 const integrationID = "lab"
 const token = (access: string, fields: object = {}) => ({ type: "oauth" as const, methodID: "web", access, ...fields })
@@ -89,7 +89,7 @@ it.effect("keeps one credential per integration, and lists sign-in methods and e
     assert.deepStrictEqual(yield* connection.active(integrationID), env)
     assert.isUndefined(yield* connection.resolve(active))
     assert.strictEqual((yield* Effect.flip(connection.remove(active.id)))._tag, "NotFoundError")
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("exchanges a code only once, even if the client disconnects", () =>
@@ -122,7 +122,7 @@ it.effect("exchanges a code only once, even if the client disconnects", () =>
     assert.strictEqual(calls, 1)
     assert.deepStrictEqual(yield* stored, [token("t-1")])
     assert.deepStrictEqual(heard.slice(-2), ["integration.connection.updated", "integration.updated"])
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("fails the sign-in if its credential can't be stored", () =>
@@ -136,7 +136,7 @@ it.effect("fails the sign-in if its credential can't be stored", () =>
     assert.include(message, "the disk is full")
     assert.deepInclude(yield* attempt.status(attemptID), { status: "failed", message })
     assert.strictEqual((yield* Effect.flip(attempt.complete({ attemptID, code: "c" }))).message, message)
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("releases the resources of a sign-in that is cancelled, fails or expires", () =>
@@ -172,7 +172,7 @@ it.effect("releases the resources of a sign-in that is cancelled, fails or expir
     yield* TestClock.adjust("1 hour")
     assert.isUndefined(yield* attempt.status(late.attemptID))
     assert.deepStrictEqual(yield* stored, [])
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.live("refreshes an expiring token once for concurrent callers", () =>
@@ -202,5 +202,5 @@ it.live("refreshes an expiring token once for concurrent callers", () =>
     )
     assert.strictEqual(calls, 1)
     assert.deepInclude(yield* stored, found[0]!)
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )

@@ -13,7 +13,7 @@ import { configurationPlugin } from "#server/provider/v2/plugin/configuration.ts
 import { costOf, feedPlugin, mergeCost, released } from "#server/provider/v2/plugin/feed.ts"
 import { variantPlugin } from "#server/provider/v2/plugin/variants.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
-import { catalogue } from "#test/catalogue.ts"
+import { catalogLayer } from "#test/catalog.ts"
 
 const limit = { context: 1000, output: 100 }
 const compatible = "@ai-sdk/openai-compatible"
@@ -80,9 +80,9 @@ it.effect("adds providers, models and modes from the catalogue, and follows its 
     )
 
     feed["new"] = { id: "new", name: "New", models: {} }
-    yield* EventV2.use((events) => events.publish(Event.CatalogueRefreshed, {}))
+    yield* EventV2.use((events) => events.publish(Event.CatalogRefreshed, {}))
     while ((yield* provider.get("new")) === undefined) yield* Effect.yieldNow
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("doesn't wait for a slow catalogue, and adds it later", () =>
@@ -96,7 +96,7 @@ it.effect("doesn't wait for a slow catalogue, and adds it later", () =>
     assert.deepStrictEqual(yield* provider.all(), [])
     yield* Deferred.succeed(feed, { lab: { id: "lab", name: "Lab", models: {} } })
     while ((yield* provider.get("lab")) === undefined) yield* Effect.yieldNow
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("applies the configuration files in order to the catalogue", () =>
@@ -168,7 +168,7 @@ it.effect("applies the configuration files in order to the catalogue", () =>
         ["mine", "mine"]
       ]
     )
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 it.effect("adds two reasoning efforts to GLM 5.2 on compatible servers, and keeps configured ones", () =>
@@ -187,7 +187,7 @@ it.effect("adds two reasoning efforts to GLM 5.2 on compatible servers, and keep
       { id: "high", headers: {}, body: { reasoning_effort: "high" } }
     ])
     assert.deepStrictEqual([yield* variantsOf("glm-5.1"), yield* variantsOf("glm-5p2")], [[], []])
-  }).pipe(Effect.scoped, Effect.provide(catalogue))
+  }).pipe(Effect.scoped, Effect.provide(catalogLayer))
 )
 
 const price = (input: number, output: number, read = 0): ModelCost => ({ input, output, cache: { read, write: 0 } })

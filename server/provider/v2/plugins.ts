@@ -3,7 +3,7 @@
 import { Effect, Layer } from "effect"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { Catalox } from "#server/provider/catalox/catalox.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -15,17 +15,17 @@ import { variantPlugin } from "#server/provider/v2/plugin/variants.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** Provides `CataloguePlugins`, which is declared in a lower layer. */
-export const cataloguePlugins = LayerNode.makeLocationNode({
-  service: CataloguePlugins,
-  layer: Layer.effect(CataloguePlugins, Effect.gen(make)),
+/** Provides `CatalogPlugins`, which is declared in a lower layer. */
+export const catalogPlugins = LayerNode.makeLocationNode({
+  service: CatalogPlugins,
+  layer: Layer.effect(CatalogPlugins, Effect.gen(make)),
   dependencies: [AISDK.node, CatalogV2.node, Catalox.node, ConfigV2.node, EventV2.node, Integration.node, Npm.node]
 })
 
 function* make() {
   const config = yield* ConfigV2
   const { hook: aisdk } = yield* AISDK
-  return CataloguePlugins.of({
+  return CatalogPlugins.of({
     catalog: yield* CatalogV2,
     integration: yield* Integration,
     aisdk,

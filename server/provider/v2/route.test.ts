@@ -4,7 +4,7 @@ import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
 import { compileRequest } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { fromCatalogModel, withVariant } from "#server/provider/v2/route.ts"
-import { modelWith } from "#test/catalogue.ts"
+import { modelWith } from "#test/catalog.ts"
 
 const compatible = "@ai-sdk/openai-compatible"
 const url = "http://lab.test/v1"

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { type FeedModel, readFeed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
+import { type FeedModel, fromCataloxProvider, readFeed } from "#server/provider/catalox/record.ts"
 import { Package, type PackageName } from "#server/provider/package.ts"
 
 /** Parses the model as part of a catalogue, to check that its reasoning options are kept. */

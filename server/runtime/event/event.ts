@@ -10,8 +10,8 @@ import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/enve
 import {
   codecOf,
   definitionOf,
-  durableEvents,
   type DurableDefinition,
+  durableEvents,
   InvalidDurableEvent,
   isDurable
 } from "#server/runtime/event/registry.ts"

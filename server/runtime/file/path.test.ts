@@ -1,8 +1,8 @@
 import { assert, describe, it } from "vitest"
 import {
   contains,
-  hostOf,
   findInvalidName,
+  hostOf,
   isSamePath,
   normalizePath,
   normalizePathPattern,

@@ -1,7 +1,7 @@
 // Finds the one canonical path of a folder, which identifies conversations, locks and open folders.
 
 import { realpath as followLinks } from "node:fs"
-import { readlink, realpath as askSystem } from "node:fs/promises"
+import { realpath as askSystem, readlink } from "node:fs/promises"
 import { basename, dirname, join, posix, resolve, win32 } from "node:path"
 import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"

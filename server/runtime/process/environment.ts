@@ -16,7 +16,7 @@ const secretNames = [
 const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 
 /** For output that the user or the model reads. By default, git prints Chinese file names as octal escapes. */
-export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
+export const readableGitEnvironment = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 
 /** The environment of every program that the server starts, such as commands, terminals, MCP servers and formatters. */
 export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {

@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path"
 import { assert, expect, it, vi } from "vitest"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { Process } from "#server/runtime/process/process.ts"
-import { descendants, keepRunningAtExit, endTree, isAlive } from "#server/runtime/process/tree.ts"
+import { descendants, endTree, isAlive, keepRunningAtExit } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless `nothrow` is set", async () => {
   // "错误" in GBK, in which many programs of a Chinese Windows write.

@@ -4,7 +4,7 @@ import type { Readable } from "node:stream"
 import { NodeStream } from "@effect/platform-node"
 import { Effect, Fiber, PlatformError, Predicate, Sink, Stream } from "effect"
 import { type ChildProcess, ChildProcessSpawner } from "effect/process"
-import { type Program, startThroughShell, type Started } from "#server/runtime/process/starter.ts"
+import { type Program, type Started, startThroughShell } from "#server/runtime/process/starter.ts"
 import { sendSignal } from "#server/runtime/process/tree.ts"
 
 type Spawn = ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]

@@ -8,7 +8,7 @@ import type { ProviderModel } from "#common/provider.ts"
 import type { Session } from "#server/history/session/session.ts"
 import { getUsage, type StepUsage } from "#server/history/usage.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
-import { makeGrowingPart, type GrowingPart } from "#server/session/answer/growing-part.ts"
+import { type GrowingPart, makeGrowingPart } from "#server/session/answer/growing-part.ts"
 import { makeToolCalls } from "#server/session/tool/calls.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 

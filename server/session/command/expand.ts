@@ -15,7 +15,7 @@ import { readableText } from "#server/runtime/file/encoding.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { placeholder, type Value, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
 import { mentionsIn, readingsOf } from "#server/session/request/mention.ts"
@@ -74,7 +74,7 @@ export const makeExpand = Effect.gen(function* () {
     // Cmd.exe would parse the values of variables as commands.
     const shell = Shell.toKind(chosen) === "cmd" ? Shell.preferred("powershell") : chosen
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
-    const env = { ...readableGit, ...commandEnvironment(), ...environment }
+    const env = { ...readableGitEnvironment, ...commandEnvironment(), ...environment }
     const work = Effect.gen(function* () {
       const git = yield* scanGit(cwd, yield* Effect.promise(() => collect(line, { cwd, instance, shell })))
       if (git.programs.length > 0) {

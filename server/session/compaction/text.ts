@@ -1,6 +1,6 @@
 // Writes a conversation as text, for the request to summarise it.
 
-import { isSummary } from "#common/compacted.ts"
+import { isSummary } from "#common/compaction.ts"
 import type { FilePart, Part, StoredMessage } from "#common/message.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"

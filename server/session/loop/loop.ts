@@ -43,7 +43,7 @@ export const makeLoop = Effect.gen(function* () {
   const status = yield* SessionStatus
   const summary = yield* SessionSummary
   const takeStep = yield* makeStep
-  const title = yield* makeTitle
+  const generateTitle = yield* makeTitle
 
   /**
    * Runs until the user's newest prompt is answered. Every iteration reads the conversation again, so that prompts
@@ -71,7 +71,7 @@ export const makeLoop = Effect.gen(function* () {
         break
       }
 
-      if (step === 1) yield* inBackground("generate title", title(session, user.model, history))
+      if (step === 1) yield* inBackground("generate title", generateTitle(session, user.model, history))
       const model = yield* providers.getModel(user.model.providerID, user.model.modelID)
 
       // Subtasks come before summaries, because a summary would remove the request from the conversation.
@@ -83,8 +83,8 @@ export const makeLoop = Effect.gen(function* () {
         continue
       }
       const request = tasks.findLast((task) => task.type === "compaction")
-      const failed = request && findSummary(request, history)
-      if (request !== undefined && failed === undefined) {
+      const failedSummary = request && findSummary(request, history)
+      if (request !== undefined && failedSummary === undefined) {
         if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
         continue
       }
@@ -92,7 +92,7 @@ export const makeLoop = Effect.gen(function* () {
       // prompt, which would seem to get no answer at all.
       const isTooLong =
         finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))
-      if (isTooLong || ContextOverflowError.isInstance(failed?.error)) {
+      if (isTooLong || ContextOverflowError.isInstance(failedSummary?.error)) {
         progress = afterOverflow(progress, history)
         yield* compaction.create({ ...user, auto: true })
         continue
@@ -110,7 +110,7 @@ export const makeLoop = Effect.gen(function* () {
         ops
       })
       // The turn continues only if the model has got something done, which can include changes of the last step.
-      if (end.outcome === "compact") yield* changes.settled(sessionID)
+      if (end.outcome === "compact") yield* changes.waitUntilStored(sessionID)
       const newest = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
       progress = afterStep(progress, { ...end, history: newest })
       const isRefused = end.outcome === "compact" && end.message.finish === undefined

@@ -11,9 +11,9 @@ import { partsWithNewFiles, withRefusal } from "#server/history/refused-file.ts"
 import { Session } from "#server/history/session/session.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import {
-  withStructuredOutput,
   createStructuredOutputTool,
-  STRUCTURED_OUTPUT_SYSTEM_PROMPT
+  STRUCTURED_OUTPUT_SYSTEM_PROMPT,
+  withStructuredOutput
 } from "#server/session/loop/structured-output.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
 import { SystemPrompt } from "#server/session/system-prompt.ts"

@@ -21,11 +21,11 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
-  undoRevert,
-  incompleteError,
-  type RevertIncompleteError,
-  revertFiles,
   describeProblems,
+  incompleteError,
+  revertFiles,
+  type RevertIncompleteError,
+  undoRevert,
   unrecorded
 } from "#server/session/reverted-files.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"

@@ -1,7 +1,7 @@
 // The loosest matches for an edit: blocks whose first and last line are as quoted, and whose inner lines are similar.
 
 import { TextDiff } from "effect"
-import { keepFileMarks, haveSameWords } from "#server/tool/edit/keep-file-marks.ts"
+import { haveSameWords, keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"
 import { withPlainMarks } from "#server/tool/edit/marks.ts"
 import {
   type Edit,

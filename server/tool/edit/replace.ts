@@ -20,7 +20,7 @@ import {
 export class ReplaceError extends Schema.TaggedError<ReplaceError>()("ReplaceError", { message: Schema.String }) {}
 
 /** Tried from strict to loose. The first one with a match decides, even if its match is ambiguous. */
-const sameWords: readonly Replacer[] = [
+const sameWordReplacers: readonly Replacer[] = [
   SimpleReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
@@ -28,7 +28,7 @@ const sameWords: readonly Replacer[] = [
   EscapeNormalizedReplacer,
   TrimmedBoundaryReplacer
 ]
-const similarWords: readonly Replacer[] = [BlockAnchorReplacer, ContextAwareReplacer]
+const similarWordReplacers: readonly Replacer[] = [BlockAnchorReplacer, ContextAwareReplacer]
 
 export function replace(
   text: string,
@@ -74,17 +74,17 @@ const findMatches = function* (text: string, edit: Edit): Generator<Iterable<Pla
     ...place,
     text: keepFileMarks(text.slice(place.start, place.end), edit.old, place.text)
   })
-  for (const replacer of sameWords) yield Iterable.map(replacer(file, edit), keepMarks)
+  for (const replacer of sameWordReplacers) yield Iterable.map(replacer(file, edit), keepMarks)
 
   const { plain, ownOffset } = plainWithOffsets(text)
   const plainFile = toLines(plain)
   const plainEdit = { ...edit, old: withPlainMarks(edit.old) }
-  const inFile = (place: Place) => ({ ...place, start: ownOffset(place.start), end: ownOffset(place.end) })
+  const toFilePlace = (place: Place) => ({ ...place, start: ownOffset(place.start), end: ownOffset(place.end) })
   const hasMarks = plain !== text || plainEdit.old !== edit.old
-  for (const replacer of hasMarks ? sameWords : []) {
-    yield Iterable.map(replacer(plainFile, plainEdit), (place) => keepMarks(inFile(place)))
+  for (const replacer of hasMarks ? sameWordReplacers : []) {
+    yield Iterable.map(replacer(plainFile, plainEdit), (place) => keepMarks(toFilePlace(place)))
   }
-  for (const replacer of similarWords) yield replacer(file, edit)
+  for (const replacer of similarWordReplacers) yield replacer(file, edit)
 }
 
 function takeFirst<Item>(count: number, items: Iterable<Item>) {

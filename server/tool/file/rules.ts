@@ -7,13 +7,13 @@ import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { isRunAutomatically } from "#common/protected-file.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
-import { rulesFor, evaluateFile } from "#server/config/permission/rule.ts"
+import { evaluateFile, rulesFor } from "#server/config/permission/rule.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
-  resolveLocalLinks,
   type ProjectFolders,
   projectPath,
+  resolveLocalLinks,
   ruleNames
 } from "#server/tool/external-directory.ts"
 import type { ToolContext } from "#server/tool/tool.ts"

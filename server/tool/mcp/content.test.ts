@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import { convertMcpResult, formatMcpResourceContent } from "#server/tool/mcp/content.ts"
-import { permissionNameOf, mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { mcpToolPermission, permissionNameOf } from "#server/tool/mcp/permission.ts"
 
 const pdf = { uri: "lib://论文", mimeType: "application/pdf", blob: "AAAA" }
 const attached = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,AAAA", filename: pdf.uri }

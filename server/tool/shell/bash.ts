@@ -9,7 +9,7 @@ import {
   type ShellStep,
   type ShellWord,
   statement,
-  unknown,
+  unknownText,
   vagueStatement
 } from "#server/tool/shell/command.ts"
 import { isQuoted, matchOutsideStrings, partOf } from "#server/tool/shell/misread.ts"
@@ -44,7 +44,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
     } else if (node.type === "variable_assignment" && node.parent?.type !== "command") {
       assign(node)
     } else if (node.type === "for_statement") {
-      set(node.childForFieldName("variable")?.text ?? "", unknown, node.text)
+      set(node.childForFieldName("variable")?.text ?? "", unknownText, node.text)
       add(node, [], redirects)
     } else if (redirected.has(node.type) || redirects.length > 0) {
       add(node, [], redirects)
@@ -90,7 +90,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
   const assign = (node: Node) => {
     const name = node.childForFieldName("name")?.text ?? ""
     const value = node.childForFieldName("value")
-    const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknown) : ""
+    const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknownText) : ""
     set(name, before + (value === null ? "" : word(value).value), node.text)
   }
 
@@ -110,7 +110,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
     code: unquotedText(node, ({ text }) => text)
   })
 
-  const valueOf = (expansion: Node) => variables.get(/^\$\{?(\w+)\}?$/.exec(expansion.text)?.[1] ?? "") ?? unknown
+  const valueOf = (expansion: Node) => variables.get(/^\$\{?(\w+)\}?$/.exec(expansion.text)?.[1] ?? "") ?? unknownText
 
   const inputOf = (redirect: Node) =>
     redirect.type === "herestring_redirect"

@@ -8,7 +8,7 @@ import {
   type ShellStep,
   type ShellWord,
   statement,
-  unknown,
+  unknownText,
   vagueStatement
 } from "#server/tool/shell/command.ts"
 
@@ -126,4 +126,4 @@ const withoutCarets = (text: string) => text.replace(/("[^"]*"?)|\^([^])/g, "$1$
 const expand = (text: string) =>
   text
     .replace(/%([^%:]+)%/g, (whole, name: string) => (/^cd$/i.test(name) ? "." : (process.env[name] ?? whole)))
-    .replace(/%.*/s, unknown)
+    .replace(/%.*/s, unknownText)

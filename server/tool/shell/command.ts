@@ -21,7 +21,7 @@ export interface ShellWord {
 }
 
 /** Placeholder in a value for text that only the running shell knows. */
-export const unknown = "\0"
+export const unknownText = "\0"
 
 export interface ShellCommand {
   /** Assignments and redirections before the name. */
@@ -55,7 +55,7 @@ export const statement = (text: string): ShellCommand => ({ prefix: "", text, wo
 export const vagueStatement = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 
 /** The program's name without quotes, or as written if it is not known before the command runs. */
-export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknown) ? text : value)
+export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknownText) ? text : value)
 
 /** The program's name without folder and extension: "rm" for "/bin/rm", and "git" for "C:\Git\cmd\git.exe". */
 export const bareName = (path: string) => path.replace(/^.*[/\\](?=.)/s, "").replace(/(?<=.)\.(exe|com|cmd|bat)$/i, "")

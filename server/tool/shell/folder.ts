@@ -11,7 +11,7 @@ import {
   type ShellCommand,
   type ShellStep,
   type ShellWord,
-  unknown
+  unknownText
 } from "#server/tool/shell/command.ts"
 
 const CWD = new Set(["cd", "chdir", "pop-location", "popd", "pushd", "push-location", "set-location"])
@@ -61,12 +61,12 @@ export async function findTouchedFolders(
     else if (step === "leave") places = left.pop()!
     else {
       // For `cd`, "link/.." is the folder with the link; for other commands, the parent of the link's target.
-      const locate = isMove(step) ? resolve : asWritten
+      const locate = isDirectoryChange(step) ? resolve : asWritten
       for (const path of pathsOf(step)) {
         const native = isDevice(path) ? path : await toNative(path)
         for (const place of places) await touch(locate(place, native))
       }
-      if (isMove(step)) places = limitPlaces(await move(step, places, [...visited], toNative))
+      if (isDirectoryChange(step)) places = limitPlaces(await changeDirectory(step, places, [...visited], toNative))
       for (const place of places) visited.add(place)
     }
   }
@@ -79,7 +79,7 @@ export async function findTouchedFolders(
  */
 export function protectedFiles(steps: readonly ShellStep[], cwd: string, instance: ProjectFolders) {
   const commands = steps.filter((step) => typeof step !== "string")
-  const entered = [projectPath(instance, cwd), ...commands.filter(isMove).flatMap(pathsOf)]
+  const entered = [projectPath(instance, cwd), ...commands.filter(isDirectoryChange).flatMap(pathsOf)]
   const changed = commands.flatMap((command) => (isReader(command) ? command.files.flatMap(pathOf) : pathsOf(command)))
   return changed.filter((path) => !isDevice(path) && needsOwnPermission(posix.join(...entered, path), ""))
 }
@@ -87,7 +87,7 @@ export function protectedFiles(steps: readonly ShellStep[], cwd: string, instanc
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
 
 /** Whether the command only changes the directory. */
-export function isMove({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {
+export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {
   if (isGuess) return false
   const name = words[0]?.value ?? ""
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
@@ -105,7 +105,7 @@ function asWritten(folder: string, path: string) {
 const limitPlaces = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
-async function move(
+async function changeDirectory(
   { words, guards, hasSlashOptions }: ShellCommand,
   places: readonly string[],
   visited: readonly string[],
@@ -131,8 +131,9 @@ function pathsOf(command: ShellCommand) {
   const [name, ...args] = words
   const program = bareName(name?.value ?? "").toLowerCase()
   const isOwn = ignoresCase && WINDOWS_FILES.has(program)
-  const options = isMove(command) ? /^\/d$/i : /^\//
-  const named = hasSlashOptions && (isOwn || isMove(command)) ? args.filter(({ value }) => !options.test(value)) : args
+  const options = isDirectoryChange(command) ? /^\/d$/i : /^\//
+  const named =
+    hasSlashOptions && (isOwn || isDirectoryChange(command)) ? args.filter(({ value }) => !options.test(value)) : args
   return [...files, ...(isOwn || FILES.has(program) ? named : [])]
     .flatMap((word) => (ignoresCase ? listed(word) : expandBraces(word.value)).map((value) => ({ ...word, value })))
     .flatMap(pathOf)
@@ -158,7 +159,7 @@ const mayBeParent = /(?<=^|\/)\.([?*[][^/]*(?=\/)|\?$|\[[^!^/][^/]*$)/g
 /** The known beginning of a path argument. An option is not a path, but its value ("--out=a") may be one. */
 function pathOf({ value }: ShellWord) {
   const path = value.startsWith("-") ? (/^--[\w-]+=(.+)/s.exec(value)?.[1] ?? "") : value
-  const end = path.indexOf(unknown)
+  const end = path.indexOf(unknownText)
   const known = end < 0 ? path : path.slice(0, Math.max(path.lastIndexOf("/", end), path.lastIndexOf(sep, end)) + 1)
   return known === "" ? [] : [known]
 }

@@ -8,8 +8,8 @@ import { programPattern } from "#common/agent-tools.ts"
 import { programsForShell } from "#server/project/git/run.ts"
 import { identifyProgram } from "#server/project/git/trust.ts"
 import { isOnOtherHost } from "#server/tool/external-directory.ts"
-import { bareName, type ShellCommand, type ShellStep, unknown } from "#server/tool/shell/command.ts"
-import { isMove } from "#server/tool/shell/folder.ts"
+import { bareName, type ShellCommand, type ShellStep, unknownText } from "#server/tool/shell/command.ts"
+import { isDirectoryChange } from "#server/tool/shell/folder.ts"
 
 interface GitCall {
   /** Such as "status", or undefined if it is not known before the line runs. */
@@ -23,7 +23,7 @@ export interface GitUse {
   readonly visited: readonly string[]
   readonly gitCalls: readonly GitCall[]
   /** Whether it may run git in further folders, as in "for name in *; do git -C $name status; done". */
-  readonly isElsewhereToo: boolean
+  readonly hasUnknownFolders: boolean
   /** Whether git may run without the settings that disable programs, as in "env -i git status". */
   readonly losesSettings: boolean
 }
@@ -31,11 +31,11 @@ export interface GitUse {
 export function gitUseOf(steps: readonly ShellStep[], visited: readonly string[]): GitUse {
   const commands = steps.filter((step) => typeof step !== "string")
   const gitCalls = commands.flatMap(gitCall)
-  const named = [...gitCalls.flatMap(({ folders }) => folders), ...commands.filter(isMove).flatMap(valuesOf)]
+  const named = [...gitCalls.flatMap(({ folders }) => folders), ...commands.filter(isDirectoryChange).flatMap(valuesOf)]
   return {
     visited,
     gitCalls,
-    isElsewhereToo: gitCalls.length > 0 && named.some((path) => path.includes(unknown)),
+    hasUnknownFolders: gitCalls.length > 0 && named.some((path) => path.includes(unknownText)),
     losesSettings: gitCalls.length > 0 && commands.some(clearsEnvironment)
   }
 }
@@ -62,7 +62,7 @@ function gitCall({ words, isGuess }: ShellCommand): readonly GitCall[] {
     else if (/^(-c|--namespace|--exec-path|--config-env|--super-prefix|--attr-source)$/.test(args[at]!)) at++
   }
   const command = args[at]
-  return [{ command: command?.includes(unknown) ? undefined : (command ?? "help"), folders }]
+  return [{ command: command?.includes(unknownText) ? undefined : (command ?? "help"), folders }]
 }
 
 /** What git may run for a command line. */
@@ -75,11 +75,11 @@ export interface GitScan {
   readonly patterns: readonly string[]
 }
 
-export const scanGit = (directory: string, { visited, gitCalls: calls, isElsewhereToo, losesSettings }: GitUse) =>
+export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknownFolders, losesSettings }: GitUse) =>
   Effect.gen(function* () {
-    const named = calls.flatMap(({ folders }) => folders).filter((path) => !path.includes(unknown))
+    const named = calls.flatMap(({ folders }) => folders).filter((path) => !path.includes(unknownText))
     const folders = visited.flatMap((place) => [place, ...named.map((path) => resolve(place, path))])
-    if (isElsewhereToo) folders.push(...(yield* Effect.promise(() => repositoriesIn(directory))))
+    if (hasUnknownFolders) folders.push(...(yield* Effect.promise(() => repositoriesIn(directory))))
     const { needed, config } = yield* programsForShell(
       [...new Set(folders)].filter((folder) => !isOnOtherHost({ directory }, folder)),
       calls.map(({ command }) => command),

@@ -13,7 +13,7 @@ import {
   vagueStatement
 } from "#server/tool/shell/command.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
-import { hidesSeparator, sideEffectPattern, readPowerShell, wordOf } from "#server/tool/shell/powershell.ts"
+import { hidesSeparator, readPowerShell, sideEffectPattern, wordOf } from "#server/tool/shell/powershell.ts"
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 
 export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {

@@ -1,6 +1,6 @@
 // The text of a command to match with permission rules, and the pattern to allow if the user answers "always".
 
-import { bareName, nameOf, type ShellCommand, type ShellWord, unknown } from "#server/tool/shell/command.ts"
+import { bareName, nameOf, type ShellCommand, type ShellWord, unknownText } from "#server/tool/shell/command.ts"
 
 interface CommandPattern {
   readonly pattern: string
@@ -23,7 +23,7 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const isWhole = launcher !== undefined || action.some((word) => word.startsWith("-"))
   const isKnown = !isVague && !rest.some(isVariable) && !(launcher && readsCode(command, launcher))
   const judge = (start: string, pattern: string): CommandPattern => {
-    if (program.value.includes(unknown)) return { pattern, always: undefined }
+    if (program.value.includes(unknownText)) return { pattern, always: undefined }
     if (isWhole) return { pattern, always: isKnown ? literal(pattern) : undefined }
     const rule = literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }

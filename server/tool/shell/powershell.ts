@@ -2,7 +2,7 @@
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
-import { nameOf, type ShellStep, type ShellWord, unknown, vagueStatement } from "#server/tool/shell/command.ts"
+import { nameOf, type ShellStep, type ShellWord, unknownText, vagueStatement } from "#server/tool/shell/command.ts"
 
 export function readPowerShell(root: Node): readonly ShellStep[] {
   const steps: ShellStep[] = []
@@ -100,7 +100,7 @@ export const sideEffectPattern =
 const word = ({ text }: Node) => wordOf(text.trim())
 
 export function wordOf(plain: string): ShellWord {
-  if (/^[({[@]/.test(plain)) return { text: plain, value: unknown, code: plain }
+  if (/^[({[@]/.test(plain)) return { text: plain, value: unknownText, code: plain }
   const verbatim = /^['‘-‛]((?:[^'‘-‛]|['‘-‛]{2})*)['‘-‛]$/.exec(plain)?.[1]?.replace(/(['‘-‛])./g, "$1")
   const code = verbatim ?? unquoted(plain)
   return { text: plain, value: provider(verbatim ?? expand(code)), code }
@@ -124,7 +124,7 @@ const expand = (text: string) =>
     .replace(/\$(HOME|\{HOME\})(?=$|[/\\])/gi, () => Path.home)
     .replace(/\$(PWD|\{PWD\})(?=$|[/\\])/gi, ".")
     .replace(/^~(?=$|[/\\])/, () => Path.home)
-    .replace(/\$.*/s, unknown)
+    .replace(/\$.*/s, unknownText)
 
 /** Whether the grammar has missed a separator, which could hide the command after it. */
 export const hidesSeparator = (root: Node, line: string) =>

@@ -9,7 +9,7 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
@@ -63,7 +63,7 @@ export const ShellTool = define(
 
     const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
       const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-      return { ...readableGit, ...commandEnvironment(), ...env }
+      return { ...readableGitEnvironment, ...commandEnvironment(), ...env }
     })
 
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {

@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { boundedPreview, shortenData, preview } from "#server/tool/v2/output-preview.ts"
+import { boundedPreview, preview, shortenData } from "#server/tool/v2/output-preview.ts"
 
 describe("preview keeps the beginning and the end", () => {
   it.each<[string, number, number, string, string]>([

@@ -10,7 +10,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
@@ -21,14 +21,14 @@ import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
 import { parameterSchema } from "#server/tool/shell/shell.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
-import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
+import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
-const Run = Schema.Struct({
+const ShellRunOutput = Schema.Struct({
   /** The output, or only its end if it is long. */
   output: Schema.String,
   /** Absent if the command was stopped. */
@@ -38,7 +38,7 @@ const Run = Schema.Struct({
   warnings: Schema.optionalKey(Schema.Array(Schema.String))
 })
 
-interface ShellRun {
+interface ShellRunInput {
   readonly command: string
   readonly cwd: string
   readonly timeoutMs: number
@@ -80,7 +80,7 @@ function* make() {
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
   const run = Effect.fn("ShellTool.run")(function* (
-    { command, cwd, timeoutMs, config }: ShellRun,
+    { command, cwd, timeoutMs, config }: ShellRunInput,
     { progress = () => Effect.void }: ToolContextV2
   ) {
     const output = collectOutput(limits)
@@ -92,7 +92,7 @@ function* make() {
       return progress({ output: text })
     })
     yield* Effect.forkScoped(Effect.schedule(show, Schedule.spaced("1 second")))
-    const env = withGitSettings({ ...readableGit, ...commandEnvironment() }, config)
+    const env = withGitSettings({ ...readableGitEnvironment, ...commandEnvironment() }, config)
     const line = shellCommand(shell, command, { cwd, env })
     const end = yield* runCommand(processes, line, {
       onOutput: output.add,
@@ -121,26 +121,26 @@ function* make() {
     description: renderDescription(Shell.name(shell), platform(), limits, defaultTimeoutMs),
     permission: "bash",
     input: parameterSchema,
-    output: Run,
+    output: ShellRunOutput,
     toModelOutput: ({ output }) => [
       { type: "text", text: [output.output.trimEnd() || "(no output)", modelOutput(output)].join("\n\n") }
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
         const { cwd, scan } = yield* scanCommand(command, workdir)
-        const asking = {
+        const asker = {
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
             assertPermission(context, permission, { action, resources, save, metadata })
         }
         const git = yield* scanGit(directory, scan)
-        yield* ask(asking, command, scan, git)
+        yield* ask(asker, command, scan, git)
         return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
       }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
   })
 }
 
 /** The summary for the model after the output of a command. */
-const modelOutput = ({ exit, timeout, warnings = [] }: typeof Run.Type) =>
+const modelOutput = ({ exit, timeout, warnings = [] }: typeof ShellRunOutput.Type) =>
   [
     ...(warnings.length > 0 ? ["Warnings:", ...warnings.map((warning) => `- ${warning}`), ""] : []),
     timeout ? "Command timed out before completion." : `Command exited with code ${exit}.`

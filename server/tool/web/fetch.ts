@@ -48,7 +48,7 @@ export const formats = {
   }
 }
 
-const browser =
+const browserUserAgent =
   "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36"
 
 export const WebFetchTool = define(
@@ -98,11 +98,11 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   let address = args.url
   let leftMs = seconds * 1000
   let isOwn = yield* Effect.promise(() => isInOwnNetwork(address))
-  yield* ask(askFor(address, isOwn, args))
+  yield* ask(permissionRequestFor(address, isOwn, args))
 
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const begun = yield* Clock.currentTimeMillis
-    const response = yield* exchange(address, accept).pipe(withTimeout(leftMs))
+    const response = yield* fetchOnce(address, accept).pipe(withTimeout(leftMs))
     // Waiting for the user's answer doesn't count towards the timeout.
     leftMs -= (yield* Clock.currentTimeMillis) - begun
     if (!("location" in response)) return response
@@ -116,21 +116,21 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
     }
     const isKnown = isOwn && new URL(next).origin === new URL(address).origin
     isOwn = yield* Effect.promise(() => isInOwnNetwork(next))
-    if (isOwn && !isKnown) yield* ask(askFor(next, isOwn, args))
+    if (isOwn && !isKnown) yield* ask(permissionRequestFor(next, isOwn, args))
     address = next
   }
   return yield* new WebError({ message: "Too many redirects" })
 })
 
 /** "Always" allows the whole web, but in the user's own network only the site in question. */
-function askFor(url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk {
+function permissionRequestFor(url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk {
   if (!isInOwnNetwork) return { permission: "webfetch", patterns: [url], always: ["*"], metadata: args }
   const { origin } = new URL(url)
   const metadata = { ...args, url, isInOwnNetwork }
   return { permission: "webfetch", patterns: [url === origin ? `${url}/` : url], always: [`${origin}/*`], metadata }
 }
 
-const exchange = Effect.fnUntraced(function* (url: string, accept: string) {
+const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string) {
   const response = yield* get(url, accept)
   const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
   if (location !== null) return { location }
@@ -143,7 +143,7 @@ const get = Effect.fnUntraced(function* (url: string, accept: string) {
       redirect: "manual",
       headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
     })
-  const first = yield* getAs(browser)
+  const first = yield* getAs(browserUserAgent)
   // Cloudflare challenges programs that claim to be a browser, but lets some through that don't.
   const isChallenge = first.status === 403 && first.headers.get("cf-mitigated") === "challenge"
   return isChallenge ? yield* getAs("kestrune") : first

@@ -43,7 +43,7 @@ export async function convertHTMLToMarkdown(html: string) {
   } as const
   const converter = new Turndown(style).remove(["script", "style", "meta", "link"])
   try {
-    return inTime(() => converter.turndown(html))
+    return withTimeLimit(() => converter.turndown(html))
   } catch {
     return `(The page is too intricate for Markdown. This is its plain text.)\n\n${await extractTextFromHTML(html)}`
   }
@@ -67,7 +67,7 @@ export async function extractTextFromHTML(html: string) {
     }
   })
   try {
-    inTime(() => parser.end(html))
+    withTimeLimit(() => parser.end(html))
   } catch (cause) {
     throw new Error('The page is too intricate to get its text. Fetch it with the format "html".', { cause })
   }
@@ -75,4 +75,4 @@ export async function extractTextFromHTML(html: string) {
 }
 
 /** Throws when the time limit is reached. Only `vm` can stop synchronous code. */
-const inTime = <A>(work: () => A): A => runInNewContext("work()", { work }, { timeout: conversionLimitMs })
+const withTimeLimit = <A>(work: () => A): A => runInNewContext("work()", { work }, { timeout: conversionLimitMs })

@@ -26,7 +26,7 @@ const serve = (listener: RequestListener) =>
 const rules = [{ permission: "webfetch", pattern: "*/closed", action: "deny" }] as const
 
 /** Returns the output or the error message. */
-const told = (tool: typeof WebSearchTool, args: object, context = {}) =>
+const outputOf = (tool: typeof WebSearchTool, args: object, context = {}) =>
   Effect.matchCause(callTool(tool, args, { directory: "/", context: { rules, ...context } }), {
     onSuccess: ({ output }) => output,
     onFailure: (cause) => `${Cause.squash(cause)}`
@@ -126,7 +126,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
   ["an error for a closed port", send("", ""), { url: "http://127.0.0.1:2/" }, /ECONNREFUSED/]
 ])("returns %s", ([, page, args, expected]) =>
   Effect.gen(function* () {
-    assert.match(yield* told(WebFetchTool, { url: yield* serve(page), ...args }), expected)
+    assert.match(yield* outputOf(WebFetchTool, { url: yield* serve(page), ...args }), expected)
   })
 )
 
@@ -163,11 +163,11 @@ it.live("asks again before it follows a redirect to another server on this compu
         return patterns.includes(refused) ? Effect.fail(new PermissionRejectedError()) : Effect.void
       }
     })
-    assert.match(yield* told(WebFetchTool, { url }, answering(router)), /rejected/i)
+    assert.match(yield* outputOf(WebFetchTool, { url }, answering(router)), /rejected/i)
     assert.deepStrictEqual([asked, visits], [[url, router], 0])
     // Waiting for the user's answer doesn't count towards the timeout.
     const slow = { ask: ({ patterns }: ToolAsk) => Effect.sleep(patterns.includes(router) ? "700 millis" : 0) }
-    assert.strictEqual(yield* told(WebFetchTool, { url, timeout: 0.6 }, slow), "visit 1")
+    assert.strictEqual(yield* outputOf(WebFetchTool, { url, timeout: 0.6 }, slow), "visit 1")
   })
 )
 
@@ -234,13 +234,13 @@ it.live.each([
       const { params } = (await json(request)) as { params: unknown }
       response.end(answers[seen.push([request.url, request.headers.authorization, params]) - 1]![0])
     })
-    const search = told(WebSearchTool, { query: "苍鹭", numResults: 0 })
+    const search = outputOf(WebSearchTool, { query: "苍鹭", numResults: 0 })
     const name = provider.toUpperCase()
     vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", provider)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "")
     assert.match(yield* search, /WebError.*(mcp\.exa\.ai|search\.parallel\.ai) is another/)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "exa")
-    const unasked = told(WebSearchTool, { query: "苍鹭" }, { ask: () => Effect.die("asked") })
+    const unasked = outputOf(WebSearchTool, { query: "苍鹭" }, { ask: () => Effect.die("asked") })
     assert.include(yield* unasked, `KESTRUNE_${name}_URL has to hold a web address`)
 
     vi.stubEnv(`KESTRUNE_${name}_URL`, url)

@@ -1,9 +1,9 @@
 import { test } from "vitest"
 import {
-  everythingKilled,
-  pageKilled,
-  serverKilled,
-  servicesKilledWhileTyping,
+  killEverything,
+  killPage,
+  killServer,
+  killServicesWhileTyping,
   sleepDuringAnAnswer
 } from "#test/app/day/interruptions.ts"
 import { expectCleanLogs } from "#test/clean-logs.ts"
@@ -20,7 +20,7 @@ const killed = [
   /Could not list the compile jobs network/
 ]
 
-async function live(...steps: ((desk: Desk) => Promise<void>)[]) {
+async function runSteps(...steps: ((desk: Desk) => Promise<void>)[]) {
   await using desk = await openDesk({ config: { permission: { "*": "allow", bash: "ask" } } })
   desk.model.say("好")
   await desk.send("你好")
@@ -30,7 +30,7 @@ async function live(...steps: ((desk: Desk) => Promise<void>)[]) {
 }
 
 test("typed text survives when the local services are killed, and an answer survives when the computer sleeps", () =>
-  live(servicesKilledWhileTyping, sleepDuringAnAnswer))
+  runSteps(killServicesWhileTyping, sleepDuringAnAnswer))
 
 test("after any process was killed, the app still has everything that it had shown as saved or sent", () =>
-  live(serverKilled, everythingKilled, pageKilled))
+  runSteps(killServer, killEverything, killPage))

@@ -16,7 +16,7 @@ const withID = z.object({ value: z.object({ id: z.string() }) })
 let steps = 0
 
 /** The local services are restarted automatically. */
-export async function servicesKilledWhileTyping(desk: Desk) {
+export async function killServicesWhileTyping(desk: Desk) {
   const paper = await openPaper(desk)
   const words = ["引言", "方法"].map((word) => `${word}${++steps}`)
   for (const word of words) {
@@ -50,22 +50,22 @@ export async function sleepDuringAnAnswer(desk: Desk) {
 }
 
 /** The window reports the dead server, and its button restarts the app. */
-export const serverKilled = (desk: Desk) =>
-  interrupted(desk, async () => {
+export const killServer = (desk: Desk) =>
+  interruptAnswer(desk, async () => {
     process.kill(lastPid(desk, "utility"), "SIGKILL")
     await restartByButton(desk, "助手意外停止")
   })
 
-export const pageKilled = (desk: Desk) =>
-  interrupted(desk, async () => {
+export const killPage = (desk: Desk) =>
+  interruptAnswer(desk, async () => {
     const protocol = await desk.app.context.newCDPSession(desk.page)
     // The page crashes before it can answer.
     void Promise.allSettled([protocol.send("Page.crash")])
     await restartByButton(desk, "窗口意外停止")
   })
 
-export const everythingKilled = (desk: Desk) =>
-  interrupted(desk, async () => {
+export const killEverything = (desk: Desk) =>
+  interruptAnswer(desk, async () => {
     desk.app.signal("SIGKILL")
     await desk.restart()
   })
@@ -73,7 +73,7 @@ export const everythingKilled = (desk: Desk) =>
 /**
  * Interrupts the app during an answer, with a permission request, a queued message, an unsent one and an edited paper.
  */
-async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
+async function interruptAnswer(desk: Desk, interrupt: () => Promise<void>) {
   const [said, queued, unsent, written] = ["说了一半", "排队的话", "没发的话", "写下的话"].map((text) => text + ++steps)
   const paper = await openPaper(desk)
   const storage = desk.storage().root

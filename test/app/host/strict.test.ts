@@ -74,9 +74,9 @@ test("`executeJavaScript` of a page waits until it has loaded, that of a frame d
 
 test("the user agent names Electron until the app removes it", async () => {
   const { main, page } = await sharedFixture()
-  const told = await page.evaluate<string>("navigator.userAgent")
-  expect(told).toMatch(/^Mozilla\S+ \(.*\) .* fixture\/1\.0\.0 Chrome\/[1-9]\d+\S+ Electron\/\d+\.\S+ Safari\S+$/)
-  expect(await main(({ app }) => app.userAgentFallback)).toBe(told)
+  const userAgent = await page.evaluate<string>("navigator.userAgent")
+  expect(userAgent).toMatch(/^Mozilla\S+ \(.*\) .* fixture\/1\.0\.0 Chrome\/[1-9]\d+\S+ Electron\/\d+\.\S+ Safari\S+$/)
+  expect(await main(({ app }) => app.userAgentFallback)).toBe(userAgent)
 })
 
 test.runIf(process.platform !== "win32")("a second signal ends an app at once that prevents quitting", async () => {

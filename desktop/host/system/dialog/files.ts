@@ -7,7 +7,7 @@ import { basename, dirname, extname, join, resolve } from "node:path"
 import { compareNames } from "#common/name-order.ts"
 import { getPath } from "#desktop/host/app/program.ts"
 import type { Entry, Listing } from "#desktop/host/page/contract.ts"
-import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
+import { type Texts, texts } from "#desktop/host/system/dialog/texts.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
 
 type Options = Pick<Electron.OpenDialogOptions, "title" | "defaultPath" | "buttonLabel" | "filters">

@@ -3,7 +3,7 @@
 import { readDocument } from "#common/document/read.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passages.ts"
-import { workFromMetadata, type Work } from "#desktop/local/knowledge/parse/work.ts"
+import { type Work, workFromMetadata } from "#desktop/local/knowledge/parse/work.ts"
 
 export interface Parsed {
   passages: Passage[]

@@ -1,6 +1,6 @@
 // Full-text search in the passages. It compares words, not meaning.
 
-import { toFtsQuery, type SearchQuery, parseQuery } from "#desktop/local/knowledge/search/words.ts"
+import { parseQuery, type SearchQuery, toFtsQuery } from "#desktop/local/knowledge/search/words.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {

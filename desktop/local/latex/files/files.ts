@@ -5,7 +5,7 @@ import { smallestChange } from "#common/latex/change.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { type FileKind, kindOf } from "#desktop/local/latex/files/kind.ts"
-import { requirePath, requireNewPath, createPathClaims } from "#desktop/local/latex/files/paths.ts"
+import { createPathClaims, requireNewPath, requirePath } from "#desktop/local/latex/files/paths.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 

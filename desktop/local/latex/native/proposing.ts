@@ -6,7 +6,7 @@ import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { placeOf } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { kindOf } from "#desktop/local/latex/files/kind.ts"
-import { requireNewPath, createPathClaims } from "#desktop/local/latex/files/paths.ts"
+import { createPathClaims, requireNewPath } from "#desktop/local/latex/files/paths.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
 import {
   currentTextFile,

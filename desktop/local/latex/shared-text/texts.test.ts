@@ -1,4 +1,4 @@
-import { onTestFinished, test, expect, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { Doc, encodeStateAsUpdate } from "yjs"
 import { undoableEdits } from "#common/latex/undoable.ts"
 import { openServices } from "#desktop/local/services.ts"

@@ -4,7 +4,7 @@ import { delimiter, join, posix } from "node:path"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { findProgram, type Installation } from "#desktop/local/tex/system/installation.ts"
 import { run } from "#desktop/local/tex/system/run.ts"
-import { INSIDE, sandboxArguments } from "#desktop/local/tex/system/sandbox.ts"
+import { SANDBOX_FOLDERS, sandboxArguments } from "#desktop/local/tex/system/sandbox.ts"
 
 export type Programs = ReturnType<typeof createPrograms>
 
@@ -30,13 +30,13 @@ const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
 export function createPrograms(installation: Installation, folders: Folders, signal: AbortSignal) {
   const { environment, sandbox } = installation
-  const seen = sandbox ? INSIDE : folders
+  const seen = sandbox ? SANDBOX_FOLDERS : folders
   const cwd = join(folders.root, folders.directory)
   const shared = {
     ...environment,
     ...SETTINGS,
     HOME: seen.home,
-    ...readingRules(folders.directory, sandbox !== undefined)
+    ...inputSettings(folders.directory, sandbox !== undefined)
   }
 
   return {
@@ -60,7 +60,7 @@ export function createPrograms(installation: Installation, folders: Folders, sig
 /**
  * A main file in a subfolder can name other files relative to that folder, as in a terminal, or to the project's root.
  */
-function readingRules(directory: string, isSandboxed: boolean) {
+function inputSettings(directory: string, isSandboxed: boolean) {
   if (directory === ".") return { openin_any: "p" }
   const path = [".", posix.relative(`/${directory}`, "/"), ""].join(delimiter)
   // "p" refuses all paths with "../". "r" allows them, so it needs the sandbox to keep TeX inside the project.

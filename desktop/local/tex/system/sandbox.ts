@@ -12,7 +12,7 @@ export interface Sandbox {
 }
 
 /** The only writable folders, as the programs see them. */
-export const INSIDE = { root: "/job", home: "/scratch" }
+export const SANDBOX_FOLDERS = { root: "/job", home: "/scratch" }
 
 const SYSTEM = ["/usr", "/bin", "/lib", "/lib64", "/var/lib/texmf", "/var/lib/ghostscript", "/var/cache/fontconfig"]
 /** Names in /etc. */
@@ -24,8 +24,8 @@ export function sandboxArguments(sandbox: Sandbox, place: { root: string; home: 
     ["--unshare-all", "--die-with-parent", "--new-session", "--cap-drop", "ALL"],
     ["--dev", "/dev", "--tmpfs", "/tmp"],
     ...readable.map((path) => ["--ro-bind-try", path, path]),
-    ["--bind", place.root, INSIDE.root, "--bind", place.home, INSIDE.home],
-    ["--ro-bind-try", sandbox.homeFonts, `${INSIDE.home}/.fonts`],
-    ["--chdir", posix.join(INSIDE.root, place.directory)]
+    ["--bind", place.root, SANDBOX_FOLDERS.root, "--bind", place.home, SANDBOX_FOLDERS.home],
+    ["--ro-bind-try", sandbox.homeFonts, `${SANDBOX_FOLDERS.home}/.fonts`],
+    ["--chdir", posix.join(SANDBOX_FOLDERS.root, place.directory)]
   ].flat()
 }

@@ -1,6 +1,6 @@
 import * as z from "zod/mini"
 import { saveTo } from "#desktop/plugin/tool/file.ts"
-import { tool, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const PATH =
   "path: where to save it, with the file's name, absolute or relative to the working directory. An existing file is never replaced."

@@ -2,7 +2,7 @@
 
 import * as z from "zod/mini"
 import { DIRECTORY_PAGE_SIZE } from "#desktop/cloud/knowledge/collections.ts"
-import { tool, askToRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export const knowledge = tool({
   description: `Lists the user's knowledge bases. Search those with selected true: the others the user has taken out of this search.`,

@@ -8,7 +8,7 @@ import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { selectedBases } from "#desktop/plugin/tool/knowledge/library.ts"
-import { tool, askToRead, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const IDs = z.array(z.string()).check(z.minLength(1), z.maxLength(FILE_LIMIT))
 const Count = z.int().check(z.minimum(1))

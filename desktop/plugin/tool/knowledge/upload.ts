@@ -8,7 +8,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { createStepReporter, tool, type ToolScope, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, createStepReporter, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** `upload_progress` accepts no more tasks than this. */

@@ -8,7 +8,7 @@ import { latexOperationsSchema, type NativeOperation } from "#common/latex/nativ
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { publishChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
-import { tool, askToRead, type ToolScope, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The short schema for the model. The full one would make every request larger. */
 const outline: z.ZodMiniType<unknown[]> = z.array(

@@ -7,7 +7,7 @@ import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/l
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
 import { NATIVE_ARGUMENTS } from "#common/latex/native-schema.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
-import { tool, askToRead, askToWrite } from "#desktop/plugin/tool/tool.ts"
+import { askToRead, askToWrite, tool } from "#desktop/plugin/tool/tool.ts"
 
 export const latexCurrent = tool({
   description: `Reads the LaTeX file that the user has open beside this conversation: project_id, path, version and content. Call it first when the user speaks of "this paper" or "this file".

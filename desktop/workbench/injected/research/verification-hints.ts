@@ -5,14 +5,14 @@ import type { VerificationReading } from "#common/bridge/browser.ts"
 import {
   attribute,
   boxOf,
+  elementAt,
   findAll,
+  isElement,
   rawText,
   rectsOf,
   tagOf,
   tidy,
-  withAncestors,
-  elementAt,
-  isElement
+  withAncestors
 } from "#desktop/workbench/injected/research/dom.ts"
 import { isHidden } from "#desktop/workbench/injected/research/visible.ts"
 

@@ -1,7 +1,7 @@
 // Picks a folder or a file on a server's file system, which the system's own dialog may not reach.
 
 import { createUniqueId, For, Match, Show, Switch } from "solid-js"
-import { type DirectoryPickerInput, createPathPicker } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
+import { createPathPicker, type DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
 import { isFolder } from "#renderer/dialogs/directory/dialog/folders.ts"
 import { FolderTree } from "#renderer/dialogs/directory/dialog/tree.tsx"
 import { absoluteTreePath } from "#renderer/dialogs/directory/mode.ts"

@@ -1,8 +1,8 @@
 import {
+  credentialRemovalPatch,
   type EditedProvider,
   editPatch,
-  keepsCredentials,
-  credentialRemovalPatch
+  keepsCredentials
 } from "#renderer/dialogs/provider/custom/edit.ts"
 import type { SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -25,8 +25,10 @@ export function ReviewParts(props: PartsProps) {
   const shown = createMemo(() => {
     if (props.chosen) return props.chosen
     if (props.expanded) return OVERVIEW
-    const telling = dimensions().find(({ issues, synthesis }) => issues.length > 0 || reviewHasContent(synthesis))
-    return (telling ?? dimensions()[0])?.key ?? OVERVIEW
+    const firstWithFindings = dimensions().find(
+      ({ issues, synthesis }) => issues.length > 0 || reviewHasContent(synthesis)
+    )
+    return (firstWithFindings ?? dimensions()[0])?.key ?? OVERVIEW
   })
   const labelOf = (part: string) => {
     const dimension = dimensions().find(({ key }) => key === part)

@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
-import { type ReviewDimension, reviewScore, type ReviewScore } from "#common/review/report.ts"
+import { type ReviewDimension, type ReviewScore, reviewScore } from "#common/review/report.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 type Row = Pick<ReviewDimension, "label" | "score">

@@ -2,7 +2,7 @@
 
 import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/oklch.ts"
 import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
-import { generateHueRamp, generateGreyRamp, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
+import { generateGreyRamp, generateHueRamp, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
 import { mapSemantics } from "#renderer/kit/theme/tokens/semantics.ts"
 
 export function resolvePrefixedTokens(variant: ThemeVariant, isDark: boolean): Tokens {

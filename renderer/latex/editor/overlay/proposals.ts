@@ -70,7 +70,7 @@ export const latexProposals: Extension = [latexReviewField, relocateAfterPause]
 export const isDeciding = (state: EditorState) => Boolean(state.field(latexReviewField).options?.busy)
 
 /** Returns true for changes during a decision that lie within proposals: those are the accepted edits. */
-export function isAccepted(state: EditorState, changes: ChangeDesc) {
+export function isAcceptedEdit(state: EditorState, changes: ChangeDesc) {
   const { entries } = state.field(latexReviewField)
   let isProposed = isDeciding(state)
   changes.iterChangedRanges((from, to) => {
@@ -110,8 +110,8 @@ function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[],
     const last = known.get(action.id)
     if (last?.action === action && (busy || !last.conflict)) return last
     const placed = last?.wasPlaced ? last : undefined
-    const isTwin = range && placed?.conflict && action.oldText !== "" && !isWithin(range, placed)
-    if (range && !isTwin) return { ...range, action, conflict: false, wasPlaced: true }
+    const isOtherOccurrence = range && placed?.conflict && action.oldText !== "" && !isWithin(range, placed)
+    if (range && !isOtherOccurrence) return { ...range, action, conflict: false, wasPlaced: true }
     return placed ? { ...placed, action } : { from: 0, to: 0, wasPlaced: false, action, conflict: true }
   })
 }

@@ -6,7 +6,7 @@ import type { EditorView } from "@codemirror/view"
 import type * as Y from "yjs"
 import { changesOfDelta, smallestChange, splitsSurrogatePair } from "#common/latex/change.ts"
 import { undoableEdits } from "#common/latex/undoable.ts"
-import { isAccepted, isDeciding } from "#renderer/latex/editor/overlay/proposals.ts"
+import { isAcceptedEdit, isDeciding } from "#renderer/latex/editor/overlay/proposals.ts"
 import { resumeHistory, takeUndoableEdits } from "#renderer/latex/editor/text/history.ts"
 import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
 
@@ -31,7 +31,11 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     const bringsEdit = edits.length > 0 && transaction.changed.has(edits)
     const bringsOnlyEdit = bringsEdit && edits.length === 1 && hasOneAuthor(transaction)
     const changes = view.state.changes(changesOfDelta(delta))
-    applyRemoteChange(view, changes, isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAccepted(view.state, changes)))
+    applyRemoteChange(
+      view,
+      changes,
+      isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAcceptedEdit(view.state, changes))
+    )
     // Deferred, because another tab may be bound to the same text.
     if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : addUndoableEdits)
   }

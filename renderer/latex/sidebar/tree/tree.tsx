@@ -5,8 +5,8 @@ import { Tree } from "#renderer/kit/tree/tree.tsx"
 import {
   FileActions,
   type FileCommands,
-  FolderMenu,
-  type FolderCommands
+  type FolderCommands,
+  FolderMenu
 } from "#renderer/latex/sidebar/tree/file-tree-actions.tsx"
 import {
   fileID,

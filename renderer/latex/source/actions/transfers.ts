@@ -3,7 +3,7 @@
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { LatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
-import { unwrapResult, isDiskFull, createErrorReports } from "#renderer/latex/source/actions/refusal.ts"
+import { createErrorReports, isDiskFull, unwrapResult } from "#renderer/latex/source/actions/refusal.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
@@ -38,13 +38,16 @@ interface TransferState {
   failed: UploadFailure[]
 }
 
-interface TransferParts extends Pick<LatexCompileController, "betweenCompiles"> {
+interface TransferParts extends Pick<LatexCompileController, "runBetweenCompiles"> {
   project: Project
   saver: LatexSaver
   createFile: () => Promise<void>
 }
 
-export function createLatexTransfers(tab: TabContext, { project, saver, createFile, betweenCompiles }: TransferParts) {
+export function createLatexTransfers(
+  tab: TabContext,
+  { project, saver, createFile, runBetweenCompiles }: TransferParts
+) {
   const { state, setState, props, t } = tab
   const { refuse, withErrorReport } = createErrorReports(tab)
   const [transfer, update] = createState<TransferState>({
@@ -137,7 +140,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     if (state.composing || state.conflict) return refuse("saveBeforeFiles")
     set({ preparing: true })
     try {
-      await betweenCompiles(async () => isValid() && (await saver.ensureSaved()) && isValid() && work())
+      await runBetweenCompiles(async () => isValid() && (await saver.ensureSaved()) && isValid() && work())
     } finally {
       set({ preparing: false, uploading: false, path: "" })
     }

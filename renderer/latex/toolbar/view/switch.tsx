@@ -1,6 +1,6 @@
 import { createSignal, For, type ParentProps } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { SortableList } from "#renderer/layout/classic/sidebar/sortable-list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import { frames, mouse } from "#renderer/test/pointer.ts"
+import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import "#renderer/style.css"
 
 async function openList(names: string[]) {
@@ -39,7 +39,7 @@ async function openList(names: string[]) {
   ))
   await mouse.move(page.getByRole("button", { name: names[0]!, exact: true }).element())
   await import("#renderer/layout/classic/sidebar/row-dragging.tsx")
-  await frames(2)
+  await waitForFrames(2)
   return { order, click }
 }
 
@@ -78,7 +78,7 @@ test("a tall row and a low one swap places once, not back and forth", async () =
   await mouse.down()
   for (let moved = 0; moved < 180; moved += 8) {
     await mouse.moveBy(0, 8)
-    await frames(2)
+    await waitForFrames(2)
     seen.add(order().join())
   }
   await mouse.up()

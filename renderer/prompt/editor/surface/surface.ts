@@ -13,9 +13,9 @@ import {
 import {
   CARET_ANCHOR,
   markupOf,
-  restoreCaretAnchors,
   parsePromptInputEditor,
-  renderPromptInputEditor
+  renderPromptInputEditor,
+  restoreCaretAnchors
 } from "#renderer/prompt/editor/surface/markup.ts"
 import { type InlinePart, promptLength, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/stored.ts"

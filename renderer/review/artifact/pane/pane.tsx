@@ -1,6 +1,6 @@
 import "./pane.css"
 import { createMemo, createSignal, ErrorBoundary, on, Show } from "solid-js"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"

@@ -36,7 +36,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     renderAnnotation,
     onPostRender(_host: HTMLElement, _view: unknown, phase: string) {
       if (phase === "unmount") return
-      removeLeftAnnotations()
+      removeStaleAnnotations()
       onRows()
     }
   }
@@ -66,7 +66,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     return holder
   }
 
-  function removeLeftAnnotations() {
+  function removeStaleAnnotations() {
     for (const [element, holder] of annotated) {
       if (host.contains(holder)) continue
       annotated.delete(element)

@@ -5,7 +5,7 @@ import {
   MarkdownWorkerSupersededError,
   MarkdownWorkerUnavailableError
 } from "#renderer/review/markdown/client/errors.ts"
-import type { WorkerQuestion, WorkerAnswer } from "#renderer/review/markdown/protocol.ts"
+import type { WorkerAnswer, WorkerQuestion } from "#renderer/review/markdown/protocol.ts"
 
 const RESTARTS = 3
 const SILENCE_LIMIT_MS = 10_000

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { heal } from "#renderer/review/markdown/dialect/heal.ts"
-import { type ProjectionState, project } from "#renderer/review/markdown/dialect/projection.ts"
+import { project, type ProjectionState } from "#renderer/review/markdown/dialect/projection.ts"
 import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"
 import { sampleAnswer } from "#renderer/test/answer.ts"
 

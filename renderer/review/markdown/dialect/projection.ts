@@ -4,8 +4,8 @@ import type { Token } from "marked"
 import { fenceLanguage, lexBlocks } from "#renderer/review/markdown/dialect/dialect.ts"
 import { heal } from "#renderer/review/markdown/dialect/heal.ts"
 import {
-  completedProjection,
   beginsWith,
+  completedProjection,
   type MarkdownProjection,
   type ProjectedBlock
 } from "#renderer/review/markdown/protocol.ts"

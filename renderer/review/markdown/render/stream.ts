@@ -5,8 +5,8 @@ import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import {
-  completedProjection,
   beginsWith,
+  completedProjection,
   type MarkdownProjection,
   plainTokens,
   type ProjectedBlock

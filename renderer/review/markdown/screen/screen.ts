@@ -8,7 +8,7 @@ import { divideCode, ensureCodeWrapper, updateCodeBlock } from "#renderer/review
 import { markInlineCode } from "#renderer/review/markdown/screen/inline-code.ts"
 import { divideLongTexts } from "#renderer/review/markdown/screen/long-text.ts"
 import { HOSTS, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
-import { skipOffscreenPieces, rememberHeights } from "#renderer/review/markdown/screen/offscreen-pieces.ts"
+import { rememberHeights, skipOffscreenPieces } from "#renderer/review/markdown/screen/offscreen-pieces.ts"
 
 interface Shown {
   element: HTMLElement

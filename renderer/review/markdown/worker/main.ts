@@ -1,12 +1,12 @@
 // The markdown worker: cuts, converts and highlights texts off the page's main thread.
 
-import { type ProjectionState, project } from "#renderer/review/markdown/dialect/projection.ts"
+import { project, type ProjectionState } from "#renderer/review/markdown/dialect/projection.ts"
 import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
 import type {
   HighlightRequest,
   ProjectRequest,
-  WorkerQuestion,
   WorkerAnswer,
+  WorkerQuestion,
   WorkerRequest
 } from "#renderer/review/markdown/protocol.ts"
 import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"

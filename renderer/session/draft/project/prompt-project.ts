@@ -7,7 +7,7 @@ import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useDraftID, usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { continueInDraft, isBegun } from "#renderer/prompt/state/stored.ts"
+import { continueInDraft, hasPromptContent } from "#renderer/prompt/state/stored.ts"
 import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -65,7 +65,8 @@ export function createPromptProjectControls() {
     const place = { server: ServerConnection.key(target), directory: worktree }
     const isHere = place.server === ServerConnection.key(current()) && samePath(worktree, sdk().directory)
     const unsent = prompt.capture()
-    if (!isHere && isBegun(unsent)) return void continueInDraft(tabs, unsent, place, servers.scope(place.server))
+    if (!isHere && hasPromptContent(unsent))
+      return void continueInDraft(tabs, unsent, place, servers.scope(place.server))
     servers.setActive(place.server)
     navigate(legacyNewSessionHref(worktree))
   }

@@ -22,7 +22,7 @@ import { useInterfaceSlots } from "#renderer/state/slots.ts"
 
 interface FileViewProps {
   path: string
-  review: Pick<Review, "noteOf">
+  review: Pick<Review, "commentStateOf">
 }
 
 /** `path` must not change. While the file is read again, or if that fails, the last content stays visible. */
@@ -93,7 +93,7 @@ function Source(props: FileViewProps & { content: FileContent }) {
     quote: (range) => quoteLines(lines(), range),
     lines,
     // Stored with the file, because the command "add selection to the prompt" reads it there.
-    note: review.noteOf(tab, {
+    state: review.commentStateOf(tab, {
       selected: () => file.selectedLines(path),
       setSelected: (range) => file.setSelectedLines(path, range)
     })

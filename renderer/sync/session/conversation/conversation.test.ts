@@ -5,7 +5,7 @@ import type { StoredMessage } from "#common/message.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { readConversation, readPartText } from "#renderer/sync/session/data.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
-import { createTestStore, notFound, settled, textsOf } from "#renderer/test/session-store.ts"
+import { createTestStore, flushPromises, notFound, textsOf } from "#renderer/test/session-store.ts"
 
 const prompt = (number: number): StoredMessage => ({
   info: userMessage(`m${number}`, number),
@@ -73,7 +73,7 @@ test("a forced sync starts after the running request for older messages", async 
   void store.history.loadMore("s")
   const forced = store.sync("s", { force: true })
   all.push(prompt(71))
-  await settled()
+  await flushPromises()
   expect([messages.mock.calls.length, store.history.loading("s")]).toEqual([2, true])
 
   older.resolve({ items: all.slice(0, 10), cursor: undefined })
@@ -112,12 +112,12 @@ test("a delta is added at its offset, and a missed one reloads the message witho
   const store = createTestStore({ messages: pagesOf(prompts(1)), message })
   await store.sync("s")
   for (const next of [delta(1, "1一", 0), delta(1, "一", 1), delta(1, "三", 3)]) store.apply(next)
-  await settled()
+  await flushPromises()
   store.apply(delta(1, "四", 4))
   expect(textsOf(store)).toEqual(["1一"])
 
   reread.resolve({ ...prompt(1), parts: [textPart("p1", "m1", "1一二三")] })
-  await settled()
+  await flushPromises()
   expect([textsOf(store), message.mock.calls.length]).toEqual([["1一二三四"], 1])
 })
 
@@ -221,7 +221,7 @@ test("if an event leaves out the content of a large file, its message is loaded 
   store.apply(event("message.updated", { sessionID: "s", info: userMessage("m1", 1) }))
   for (const _ of ["sent", "changed"]) {
     store.apply(event("message.part.updated", { sessionID: "s", part: file("") }))
-    await settled()
+    await flushPromises()
     expect(store.data.part["m1"]).toEqual([{ ...whole, url: expect.stringMatching(/^blob:/) }])
   }
   expect(message).toHaveBeenCalledTimes(1)

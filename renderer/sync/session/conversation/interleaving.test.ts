@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 import type { Message, TextPart } from "#common/message.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
-import { createTestStore, notFound, settled, textsOf } from "#renderer/test/session-store.ts"
+import { createTestStore, flushPromises, notFound, textsOf } from "#renderer/test/session-store.ts"
 
 test("after any order of events, responses and failures, the page has the server's data", async () => {
   for (let seed = 1; seed <= 300; seed++) await play(seed)
@@ -68,7 +68,7 @@ async function play(seed: number) {
   start(store.sync("s"))
   for (let move = 0; move < 150; move++) {
     moves[random(moves.length)]()
-    await settled()
+    await flushPromises()
     const ids = store.data.message["s"]?.map(({ id }) => id) ?? []
     expect(new Set(ids).size, `seed ${seed}: a message twice`).toBe(ids.length)
     for (const text of textsOf(store) ?? []) {
@@ -79,11 +79,11 @@ async function play(seed: number) {
   mayFail = false
   if (!server.isConnected()) reconnect()
   async function finish() {
-    await settled()
+    await flushPromises()
     while (steps.length > 0 || server.events.length > 0) {
       if (random(2) === 0) step()
       else deliver()
-      await settled()
+      await flushPromises()
     }
   }
   await finish()

@@ -3,7 +3,7 @@
 import { unwrap } from "solid-js/store"
 import type { Message, Part } from "#common/message.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
-import { byId, findById, removeById, binarySearch, setList, upsert } from "#renderer/sync/read/sorted.ts"
+import { binarySearch, byId, findById, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"
 import type { ServerEventOf } from "#renderer/sync/server/event/event.ts"
 import { lacksBytes, releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"

@@ -2,7 +2,7 @@
 
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -13,10 +13,10 @@ import {
   type BillingRow,
   bookingRow,
   chargeRow,
+  excerptOf,
   isInGroup,
   LEDGER_GROUPS,
-  type LedgerGroup,
-  excerptOf
+  type LedgerGroup
 } from "#renderer/workbench/account/billing/billing-rows.ts"
 import "./billing-history-dialog.css"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isInGroup, LEDGER_GROUPS, excerptOf } from "#renderer/workbench/account/billing/billing-rows.ts"
+import { excerptOf, isInGroup, LEDGER_GROUPS } from "#renderer/workbench/account/billing/billing-rows.ts"
 
 test.for([
   ["account", "Quorvel智能", "quorvel"],

@@ -1,7 +1,7 @@
 import { createMemo, For, Match, onMount, type ParentProps, Show, Switch } from "solid-js"
 import { MAX_WORKSPACE_FILES } from "#common/bridge/quorvel.ts"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
-import { SegmentedControlItem, SegmentedControl } from "#renderer/kit/control/segmented-control.tsx"
+import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"

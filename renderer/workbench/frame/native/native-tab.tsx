@@ -4,7 +4,7 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { NativeViewport, sidebarLabels, logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
+import { logViewFailure, NativeViewport, sidebarLabels } from "#renderer/workbench/frame/native/viewport.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 

@@ -8,7 +8,7 @@ import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { NativeViewport, logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
+import { logViewFailure, NativeViewport } from "#renderer/workbench/frame/native/viewport.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 const RETRY_MS = 250
@@ -45,7 +45,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const { native, startLogin } = useShell()
   const { t } = useLanguage()
   const [state, update] = createState({ loading: true, failed: false, canGoBack: false })
-  const mark = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
+  const set = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
   let viewport!: HTMLElement
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,24 +54,24 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const stop = native?.subscribe?.((event) => {
     if (event.id !== id()) return
     if (event.closeRequested) onClose()
-    else mark({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
+    else set({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
   })
   onCleanup(() => {
-    startRequest()
+    supersedeRequests()
     stop?.()
     native?.hide().catch(logViewFailure)
   })
 
   /** Cancels earlier requests. Returns a function that checks whether this is still the latest request. */
-  function startRequest() {
+  function supersedeRequests() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
     return requests.supersede()
   }
 
   function show(path: string) {
-    const isNewest = startRequest()
-    mark({ loading: true, failed: false })
+    const isNewest = supersedeRequests()
+    set({ loading: true, failed: false })
     // Waits one frame, until the panel has its size and the previous panel has released the view.
     frame = requestAnimationFrame(() => void showView(path, isNewest).catch((error) => isNewest() && fail(error)))
   }
@@ -84,7 +84,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
 
   function fail(error: unknown) {
     logViewFailure(error)
-    mark({ loading: false, failed: true })
+    set({ loading: false, failed: true })
     if (error instanceof Error && error.message.endsWith("Login required")) void startLogin()
   }
 
@@ -114,5 +114,5 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     />
   )
 
-  return { startRequest, show, fail, Navigation, Viewport }
+  return { supersedeRequests, show, fail, Navigation, Viewport }
 }

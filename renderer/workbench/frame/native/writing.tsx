@@ -38,7 +38,7 @@ export function WritingCanvas(props: WritingCanvasProps) {
   )
 
   function attempt(work: (isNewest: () => boolean) => Promise<unknown>) {
-    const isNewest = view.startRequest()
+    const isNewest = view.supersedeRequests()
     work(isNewest).catch((error) => isNewest() && view.fail(error))
   }
 

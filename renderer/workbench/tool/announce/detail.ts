@@ -5,7 +5,7 @@ import { createdResource, payloadOf } from "#renderer/documents/created.ts"
 import type { ToolEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 import { toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
-import { argumentsOf, firstText, isRefusal, isNavigation, operationsOf } from "#renderer/workbench/tool/call.ts"
+import { argumentsOf, firstText, isNavigation, isRefusal, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
 const ENDED = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])

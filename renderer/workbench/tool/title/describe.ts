@@ -1,6 +1,6 @@
 // Describes a tool call based on its input.
 
-import { isCapabilityName, capabilities } from "#common/cloud/capabilities.ts"
+import { capabilities, isCapabilityName } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
 import { textOf } from "#renderer/timeline/tool/call.ts"

@@ -3,7 +3,7 @@
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ServerConnection } from "#server/codemode/interpreter/server-connection.ts"
 import { joinTexts } from "#server/codemode/interpreter/size.ts"
 import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
@@ -26,12 +26,12 @@ const prefixes = new Map([
   ["debug", "[debug] "]
 ])
 
-export function invokeConsole(outside: Outside, name: string, args: Value[], node: Node): undefined {
-  if (name === "dir") return outside.log(args.length === 0 ? "undefined" : formatConsoleArgument(args[0])) as undefined
-  if (name === "table") return outside.log(formatConsoleTable(args)) as undefined
+export function invokeConsole(server: ServerConnection, name: string, args: Value[], node: Node): undefined {
+  if (name === "dir") return server.log(args.length === 0 ? "undefined" : formatConsoleArgument(args[0])) as undefined
+  if (name === "table") return server.log(formatConsoleTable(args)) as undefined
   const prefix = prefixes.get(name)
   if (prefix === undefined) throw unavailable(`console.${name}`, node)
-  outside.log(prefix + joinTexts(args.map(formatConsoleArgument), " ", `console.${name} output`, node))
+  server.log(prefix + joinTexts(args.map(formatConsoleArgument), " ", `console.${name} output`, node))
 }
 
 /** Formats a table with one line per row and tabs between the cells. */

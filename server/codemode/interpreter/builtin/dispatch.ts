@@ -9,7 +9,7 @@ import {
   invokeMathMethod,
   invokeNumberMethod,
   invokeNumberStatic,
-  numbers
+  numberArguments
 } from "#server/codemode/interpreter/builtin/number.ts"
 import { invokeObjectMethod } from "#server/codemode/interpreter/builtin/object.ts"
 import { invokeRegExpMethod } from "#server/codemode/interpreter/builtin/regexp.ts"
@@ -57,7 +57,7 @@ export function invokeGlobalMethod({ namespace, name }: GlobalMethodReference, a
 }
 
 function invokeStringStatic(name: string, args: Value[], node: Node) {
-  const codes = numbers(args, `String.${name}`, node)
+  const codes = numberArguments(args, `String.${name}`, node)
   if (name === "fromCharCode" || name === "fromCodePoint") return String[name](...codes)
   throw unavailable(`String.${name}`, node)
 }

@@ -14,10 +14,10 @@ const mathMethods = new Map<string, (...values: number[]) => number>(
 export function invokeMathMethod(name: string, args: Value[], node: Node) {
   const method = mathMethods.get(name)
   if (method === undefined) throw unavailable(`Math.${name}`, node)
-  return method(...numbers(args, `Math.${name}`, node))
+  return method(...numberArguments(args, `Math.${name}`, node))
 }
 
-export function numbers(args: Value[], name: string, node: Node) {
+export function numberArguments(args: Value[], name: string, node: Node) {
   if (args.every((value) => typeof value === "number")) return args
   throw new InterpreterRuntimeError(`${name} expects number arguments.`, node)
 }

@@ -26,7 +26,7 @@ export function invokePromiseMethod(
     case "all":
       return promisesOf(value, name, node).map((promise) => calls.waitForValue(promise, node))
     case "allSettled":
-      return promisesOf(value, name, node).map((promise) => settled(calls, promise, node))
+      return promisesOf(value, name, node).map((promise) => settledResultOf(calls, promise, node))
     case "race":
       return race(calls, promisesOf(value, name, node), node)
   }
@@ -49,7 +49,7 @@ function promisesOf(value: Value, name: string, node: Node) {
   return promises
 }
 
-function settled(calls: ToolCalls, promise: SandboxPromise, node: Node) {
+function settledResultOf(calls: ToolCalls, promise: SandboxPromise, node: Node) {
   try {
     return Object.assign(newObject(), { status: "fulfilled", value: calls.waitForValue(promise, node) })
   } catch (failure) {

@@ -69,10 +69,10 @@ function call(machine: Machine, callee: Value, args: Value[], node: CallExpressi
 
 function callStatic(machine: Machine, callee: GlobalMethodReference, args: Value[], node: CallExpression): Value {
   const { namespace, name } = callee
-  if (namespace === "console") return invokeConsole(machine.outside, name, args, node)
+  if (namespace === "console") return invokeConsole(machine.server, name, args, node)
   const [first] = args
   if (namespace === "Object" && first instanceof ToolReference) {
-    if (name === "keys") return machine.outside.toolKeys(first.path)
+    if (name === "keys") return machine.server.toolKeys(first.path)
     throw new InterpreterRuntimeError(
       `Object.${name}(...) cannot read tool references: they are not plain data. Use Object.keys(tools) for names, ` +
         "or tools.$codemode.search({ query }) for signatures.",

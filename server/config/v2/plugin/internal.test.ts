@@ -3,9 +3,9 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer, Schedule } from "effect"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"
-import { waitForInternalPlugins, pluginInternal } from "#server/config/v2/plugin/internal.ts"
+import { pluginInternal, waitForInternalPlugins } from "#server/config/v2/plugin/internal.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
@@ -26,8 +26,8 @@ function openedWith(files: Readonly<Record<string, string>>) {
     Effect.sync(() => void cloned.push(reference.label))
   const layer = LayerNode.compile(LayerNode.group(nodes), [
     [
-      CataloguePlugins.node,
-      Layer.succeed(CataloguePlugins, { catalog: {}, integration: {}, aisdk: {}, plugins: [broken] } as never)
+      CatalogPlugins.node,
+      Layer.succeed(CatalogPlugins, { catalog: {}, integration: {}, aisdk: {}, plugins: [broken] } as never)
     ],
     [Database.node, Database.at(":memory:")],
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })],

@@ -9,7 +9,7 @@ import { builtInCommandsPlugin, configuredCommandsPlugin } from "#server/config/
 import { externalPluginsPlugin } from "#server/config/v2/plugin/external.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { configuredReferencesPlugin } from "#server/config/v2/plugin/references.ts"
 import { configuredSkillsPlugin } from "#server/config/v2/plugin/skills.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -40,7 +40,7 @@ export const pluginInternal = LayerNode.makeLocationNode({
   name: "plugin-internal",
   layer: Layer.effectDiscard(Effect.suspend(() => Effect.forkScoped(boot))),
   dependencies: [
-    CataloguePlugins.node,
+    CatalogPlugins.node,
     ConfigV2.node,
     FSUtil.node,
     Location.node,
@@ -56,14 +56,14 @@ export const pluginInternal = LayerNode.makeLocationNode({
  */
 const boot = Effect.gen(function* () {
   const plugins = yield* PluginV2
-  const { plugins: ofCatalogue } = yield* CataloguePlugins
+  const { plugins: ofCatalog } = yield* CatalogPlugins
   // Each plugin gets its own scope.
   const services = Context.omit(Scope.Scope)(yield* Effect.context<Services | Scope.Scope>())
   const add = ({ id, effect }: InternalPlugin) =>
     Effect.catchCause(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (cause) =>
       Effect.logError("an internal plugin has failed", { plugin: id }, cause)
     )
-  yield* batch(Effect.forEach([...own, ...ofCatalogue, externalPluginsPlugin], add, { discard: true }))
+  yield* batch(Effect.forEach([...own, ...ofCatalog, externalPluginsPlugin], add, { discard: true }))
 }).pipe(
   Effect.catchCause((cause) => Effect.logError("the registries of a location are incomplete", cause)),
   Effect.withSpan("PluginInternal.boot")

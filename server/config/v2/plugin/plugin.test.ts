@@ -5,7 +5,7 @@ import { CommandV2 } from "#server/config/v2/command.ts"
 import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { fromPromise } from "#server/config/v2/plugin/promise.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -17,7 +17,7 @@ import { batch } from "#server/runtime/registry/state.ts"
 const services = LayerNode.compile(
   LayerNode.group([PluginV2.node, AgentV2.node, CommandV2.node, EventV2.node, SkillV2.node]),
   [
-    [CataloguePlugins.node, Layer.succeed(CataloguePlugins, { catalog: {}, integration: {}, aisdk: {} } as never)],
+    [CatalogPlugins.node, Layer.succeed(CatalogPlugins, { catalog: {}, integration: {}, aisdk: {} } as never)],
     [Database.node, Database.at(":memory:")],
     [Location.node, Layer.succeed(Location, { directory: "/论文", project: { id: "p", directory: "/论文" } })],
     [RepositoryCache.node, Layer.mock(RepositoryCache, {})]

@@ -7,7 +7,7 @@ import { PluginError, pluginError } from "#server/config/plugin/specifier.ts"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"
 import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"
-import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { CatalogPlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillSource, SkillV2 } from "#server/config/v2/skill.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -32,7 +32,7 @@ export class PluginV2 extends Context.Service<
     layer: PluginV2.layer,
     dependencies: [
       AgentV2.node,
-      CataloguePlugins.node,
+      CatalogPlugins.node,
       CommandV2.node,
       EventV2.node,
       Location.node,
@@ -145,7 +145,7 @@ function pluginFailure(cause: Cause.Cause<unknown>) {
 }
 
 const makeHost = Effect.fnUntraced(function* (plugins: PluginV2["Service"]) {
-  const { aisdk, catalog, integration } = yield* CataloguePlugins
+  const { aisdk, catalog, integration } = yield* CatalogPlugins
   const references = yield* ReferenceV2
   const skills = yield* SkillV2
   return {

@@ -122,9 +122,9 @@ export interface ProviderPlugin {
 }
 
 /** The provider operations, which `provider/` implements, since this folder can't import it. */
-export class CataloguePlugins extends Context.Service<
-  CataloguePlugins,
+export class CatalogPlugins extends Context.Service<
+  CatalogPlugins,
   ProviderHost & { readonly plugins: readonly ProviderPlugin[] }
->()("@kestrune/v2/CataloguePlugins") {
-  static readonly node = LayerNode.unbound(CataloguePlugins, "location")
+>()("@kestrune/v2/CatalogPlugins") {
+  static readonly node = LayerNode.unbound(CatalogPlugins, "location")
 }

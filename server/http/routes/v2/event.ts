@@ -8,7 +8,7 @@ import { generateID } from "#common/identifier.ts"
 import { WireEvent } from "#common/v2/wire.ts"
 import { isInternal } from "#server/history/v2/events.ts"
 import { eventStreamHeaders } from "#server/http/event-stream.ts"
-import { ServerStopping, api, operation } from "#server/http/route.ts"
+import { api, operation, ServerStopping } from "#server/http/route.ts"
 import { makeOrdinals, toWireEvent } from "#server/http/v2/wire-event.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 

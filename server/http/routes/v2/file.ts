@@ -6,7 +6,7 @@ import { EntryType, FileEntry } from "#common/file.ts"
 import { Folder } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { folderFileSystem, isMissing } from "#server/http/routes/file.ts"
-import { Located, withLocationOf, LocationFilesMiddleware } from "#server/http/v2/location.ts"
+import { Located, LocationFilesMiddleware, withLocationOf } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 
 const text = Schema.String

@@ -10,7 +10,7 @@ import {
 } from "#common/v2/provider.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { CodeRequired } from "#server/provider/v2/sign-in-attempts.ts"

@@ -5,13 +5,13 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { WireEvent, WireMessage } from "#common/v2/wire.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
-import { api, sendUnvalidated, operation } from "#server/http/route.ts"
+import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import {
   InvalidCursorError,
-  withApiErrors,
   MessageNotFoundError,
   SessionNotFoundError,
-  UnknownError
+  UnknownError,
+  withApiErrors
 } from "#server/http/v2/error.ts"
 import { cursorField, orderField } from "#server/http/v2/session-list.ts"
 import { SharedMiddleware } from "#server/http/v2/session-location.ts"

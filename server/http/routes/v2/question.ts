@@ -5,7 +5,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
 import { api, operation } from "#server/http/route.ts"
 import { QuestionNotFoundError } from "#server/http/routes/question.ts"
-import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"

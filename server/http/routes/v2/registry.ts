@@ -11,7 +11,7 @@ import { CommandV2 } from "#server/config/v2/command.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, withLocation, LocationMiddleware } from "#server/http/v2/location.ts"
+import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { plainCopy } from "#server/provider/public-info.ts"
 

@@ -5,13 +5,13 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { guessMime } from "#common/media-type.ts"
 import { NamedError } from "#common/named-error.ts"
 import { SessionModel } from "#common/session.ts"
-import { ModelChoice, PromptPayload, SessionAdmission, promptFields } from "#common/v2/prompt-payload.ts"
+import { ModelChoice, promptFields, PromptPayload, SessionAdmission } from "#common/v2/prompt-payload.ts"
 import type { Prompt } from "#common/v2/prompt.ts"
 import { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { SessionInput } from "#server/history/v2/input.ts"
-import { InvalidRequestError, badRequest, errorWithStatus } from "#server/http/error.ts"
+import { badRequest, errorWithStatus, InvalidRequestError } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
-import { api, sendUnvalidated, operation } from "#server/http/route.ts"
+import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import {
   InvalidCursorError,
   MessageNotFoundError,
@@ -19,7 +19,7 @@ import {
   SessionNotFoundError,
   withApiErrors
 } from "#server/http/v2/error.ts"
-import { SessionsQuery, sessionPage } from "#server/http/v2/session-list.ts"
+import { sessionPage, SessionsQuery } from "#server/http/v2/session-list.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery, requestedLocation } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"

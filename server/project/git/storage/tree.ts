@@ -12,7 +12,7 @@ import {
 } from "#server/project/git/diff.ts"
 import { joinNames } from "#server/project/git/name.ts"
 import { findBlobs as findObjects, readBlobs as readObjects } from "#server/project/git/objects.ts"
-import { mapToOperationError, gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
+import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
 import { utf16Changes } from "#server/project/git/utf16.ts"

@@ -37,7 +37,7 @@ export const configurationPlugin = (config: ConfigV2["Service"]): ProviderPlugin
         draft.provider.update(id, (provider) => {
           provider.name = name ?? provider.name
           if (api !== undefined) provider.api = draftOf(api.type === "native" ? { settings: {}, ...api } : api)
-          addRequest(provider.request, request)
+          mergeRequest(provider.request, request)
         })
         for (const [modelID, entry] of Object.entries(models)) {
           draft.model.update(id, modelID, (model) => applyEntry(model, draftOf(entry) as Editable<ModelEntry>))
@@ -53,12 +53,12 @@ function applyEntry(model: Editable<ModelV2>, entry: Editable<ModelEntry>) {
   if (name !== undefined) model.name = name
   if (api !== undefined) model.api = { settings: {}, ...model.api, ...api } as Editable<ModelV2>["api"]
   if (capabilities !== undefined) model.capabilities = capabilities
-  addRequest(model.request, request)
+  mergeRequest(model.request, request)
   if (request?.variant !== undefined) model.request.variant = request.variant
   for (const { id, ...settings } of variants) {
     const known = model.variants.find((variant) => variant.id === id) ?? { id, headers: {}, body: {} }
     if (!model.variants.includes(known)) model.variants.push(known)
-    addRequest(known, settings)
+    mergeRequest(known, settings)
   }
   if (cost !== undefined) {
     model.cost = [cost].flat().map(({ cache, ...prices }) => ({ ...prices, cache: { read: 0, write: 0, ...cache } }))
@@ -69,7 +69,7 @@ function applyEntry(model: Editable<ModelV2>, entry: Editable<ModelEntry>) {
 
 type Request = ModelV2["variants"][number]
 
-function addRequest(request: Pick<Editable<Request>, "headers" | "body">, more?: Partial<Request>) {
+function mergeRequest(request: Pick<Editable<Request>, "headers" | "body">, more?: Partial<Request>) {
   Object.assign(request.headers, more?.headers)
   Object.assign(request.body, more?.body)
 }

@@ -26,7 +26,7 @@ export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: Eve
     const reload = Effect.ignoreCause(Effect.andThen(integration.reload(), catalog.reload()), { log: "Error" })
     let feed: Feed = {}
     const read = Effect.map(catalox.get(), (latest) => void (feed = latest))
-    yield* events.subscribe(Event.CatalogueRefreshed).pipe(
+    yield* events.subscribe(Event.CatalogRefreshed).pipe(
       Stream.runForEach(() => Effect.andThen(read, reload)),
       Effect.forkScoped({ startImmediately: true })
     )

@@ -14,7 +14,7 @@ import {
   ToolResultPart
 } from "#server/llm/message.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { unreadableFileNote, continuePrompt, mimeToModality } from "#server/provider/message.ts"
+import { continuePrompt, mimeToModality, unreadableFileNote } from "#server/provider/message.ts"
 import { canReadImages } from "#server/provider/model/family.ts"
 import { uniqueID } from "#server/session/tool/results.ts"
 

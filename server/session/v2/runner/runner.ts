@@ -121,7 +121,7 @@ function* make() {
   const snapshots = yield* SnapshotV2
   const store = yield* SessionStore
   const scope = yield* Effect.scope
-  const title = yield* makeTitle
+  const generateTitle = yield* makeTitle
 
   /**
    * Every iteration reads the session again, so that prompts which arrived meanwhile are answered too. It then does one
@@ -206,7 +206,7 @@ function* make() {
     }
 
     const isLast = step >= (agent.info?.steps ?? Infinity)
-    yield* inBackground("generate title", title(session, info, messages))
+    yield* inBackground("generate title", generateTitle(session, info, messages))
     const files = watchFiles(snapshots)
     const inOrder = afterEarlierEdits()
     const assistantMessageID = generateID("message")

@@ -9,7 +9,7 @@ import { Location } from "#server/runtime/location.ts"
 import type { FileChange } from "#server/tool/file/change.ts"
 import { type FileChangedError, replaceWhole, type UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import type { TextFileError } from "#server/tool/file/text.ts"
-import { changeFiles, withFileLocks, type Plan } from "#server/tool/file/transaction.ts"
+import { changeFiles, type Plan, withFileLocks } from "#server/tool/file/transaction.ts"
 import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {

@@ -12,7 +12,7 @@ import type {
 } from "#common/v2/permission.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { answerPermission } from "#server/config/permission/answer.ts"
-import { rulesFor, isApproved, evaluateCall } from "#server/config/permission/rule.ts"
+import { evaluateCall, isApproved, rulesFor } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"

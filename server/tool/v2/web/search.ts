@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { assertPermission, withFailureMessage, toolLayer } from "#server/tool/v2/call.ts"
+import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"

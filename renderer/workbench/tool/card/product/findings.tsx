@@ -7,7 +7,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { scholarLocation } from "#renderer/workbench/tool/announce/scholar.ts"
 import { GeneratedImages, generatedImages } from "#renderer/workbench/tool/card/product/images.tsx"
-import { ScholarCardsView, scholarCards } from "#renderer/workbench/tool/card/product/scholars.tsx"
+import { scholarCards, ScholarCardsView } from "#renderer/workbench/tool/card/product/scholars.tsx"
 import { readSlidesDraft, SlidesDraftView } from "#renderer/workbench/tool/card/product/slides.tsx"
 import "./findings.css"
 

@@ -1,11 +1,11 @@
-// Sends a question to the cloud's agents.
+// Sends requests that must not be repeated: questions to the cloud's agents, and new conversations.
 
 import { send } from "#desktop/cloud/request/send.ts"
 import { assertSessionOrDiscard, guardResponse } from "#desktop/cloud/session/guard.ts"
 import type { CloudSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-interface Question {
+interface PostOptions {
   payload: object
   headers?: Record<string, string>
   signal?: AbortSignal | undefined
@@ -13,11 +13,11 @@ interface Question {
   timeoutMs?: number
 }
 
-export const EVENT_STREAM = { Accept: "text/event-stream" }
+export const EVENT_STREAM_HEADERS = { Accept: "text/event-stream" }
 
-/** Sends the question once, without retries. The answer's body fails as soon as another account signs in. */
-export async function sendQuestion(cloud: Cloud, session: CloudSession, url: string, question: Question) {
-  const { payload, headers, signal, timeoutMs } = question
+/** Sends the request once, without retries. The response's body fails as soon as another account signs in. */
+export async function postWithSession(cloud: Cloud, session: CloudSession, url: string, options: PostOptions) {
+  const { payload, headers, signal, timeoutMs } = options
   const own = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }
   const exchange = { method: "POST", headers: { ...headers, ...own }, body: JSON.stringify(payload), signal }
   const response = await send(cloud, url, exchange, timeoutMs)

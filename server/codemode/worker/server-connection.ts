@@ -3,14 +3,14 @@
 import { type MessagePort, receiveMessageOnPort } from "node:worker_threads"
 import { copyIn } from "#server/codemode/boundary.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import type { Outside } from "#server/codemode/interpreter/outside.ts"
+import type { ServerConnection } from "#server/codemode/interpreter/server-connection.ts"
 import type { Outcome } from "#server/codemode/interpreter/value.ts"
 import { namespaceKeys } from "#server/codemode/tool/names.ts"
 import {
   type CallOutcome,
+  counterIndex,
   type EndedMessage,
   type ServerMessage,
-  counterIndex,
   type StartMessage,
   type ThreadMessage
 } from "#server/codemode/worker/message.ts"
@@ -42,7 +42,7 @@ export class Mailbox {
   }
 }
 
-export function outsideOf(mailbox: Mailbox, { names, maxOutputBytes }: StartMessage): Outside {
+export function connectToServer(mailbox: Mailbox, { names, maxOutputBytes }: StartMessage): ServerConnection {
   let calls = 0
   let room = maxOutputBytes
   return {

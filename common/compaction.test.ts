@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { countNeededMessages, moveSummaryFirst } from "#common/compacted.ts"
+import { countNeededMessages, moveSummaryFirst } from "#common/compaction.ts"
 import type { StoredMessage } from "#common/message.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"

@@ -23,7 +23,7 @@ const nodes = [
 ] as const
 const place = { directory: "/论文", project: { id: "p", directory: "/论文" } }
 
-export const catalogue = Layer.suspend(() =>
+export const catalogLayer = Layer.suspend(() =>
   LayerNode.compile(LayerNode.group(nodes), [
     [Location.node, Layer.succeed(Location, place)],
     [Database.node, Database.at(":memory:")]

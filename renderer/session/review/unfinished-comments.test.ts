@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
-import { createNotes } from "#renderer/session/review/notes.ts"
+import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
@@ -12,25 +12,25 @@ test("an unfinished comment belongs to its session and survives a restart", asyn
   const one = await createSession(server)
   const two = await createSession(server)
   const platform = createTestPlatform({}, disk)
-  const before = await openPage(server, createNotes, platform)
+  const before = await openPage(server, createUnfinishedComments, platform)
   await before.show(one)
   const line = { start: 3, end: 3 }
-  const note = before.noteOf("论文.tex")
-  const finished = before.noteOf("提纲.md")
-  for (const { openDraft, setDraft } of [note, finished]) {
+  const unfinished = before.commentStateOf("论文.tex")
+  const finished = before.commentStateOf("提纲.md")
+  for (const { openDraft, setDraft } of [unfinished, finished]) {
     openDraft(line, quoteLines(["甲", "乙", "丙"], line))
     setDraft("这里要补引用")
   }
   finished.reset()
   expect(before.commentedViews()).toEqual(["论文.tex"])
   await before.show(two)
-  expect(before.noteOf("论文.tex").commenting()).toBeNull()
+  expect(before.commentStateOf("论文.tex").commenting()).toBeNull()
   before.unmount()
   await flushPersisted(platform)
 
-  const after = await openPage(server, createNotes, createTestPlatform({}, disk))
+  const after = await openPage(server, createUnfinishedComments, createTestPlatform({}, disk))
   await after.show(one)
   await expect.poll(after.commentedViews).toEqual(["论文.tex"])
-  const back = after.noteOf("论文.tex")
+  const back = after.commentStateOf("论文.tex")
   expect([back.draft(), back.commenting(), back.quote()?.anchor.lines]).toEqual(["这里要补引用", line, ["丙"]])
 })

@@ -15,21 +15,21 @@ import {
 import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
 
 /** `view` is the tab of a file, or the name of a changed file in the review. */
-export function createNotes() {
-  const session = useSessionState(createSessionNotes)
+export function createUnfinishedComments() {
+  const session = useSessionState(createSessionComments)
   return {
-    noteOf: (view: string, selection?: SelectionStore) => session().noteOf(view, selection),
+    commentStateOf: (view: string, selection?: SelectionStore) => session().commentStateOf(view, selection),
     /** The views in which the user is writing a comment. An empty editor counts only while it has the focus. */
     commentedViews: () => session().commentedViews()
   }
 }
 
-function createSessionNotes({ scope, directory, sessionID }: SessionLocation) {
+function createSessionComments({ scope, directory, sessionID }: SessionLocation) {
   const [stored, update] = persisted<{ writings: Record<string, Writing | undefined> }>(
     Persist.shared(Persist.serverScoped(scope, directory, sessionID, "unfinished-comments")),
     { writings: {} }
   )
-  const notes = new Map<string, LineCommentState>()
+  const states = new Map<string, LineCommentState>()
 
   const createStore = (view: string) => ({
     writing: () => stored.writings[view],
@@ -39,13 +39,13 @@ function createSessionNotes({ scope, directory, sessionID }: SessionLocation) {
       })
   })
 
-  function noteOf(view: string, selection?: SelectionStore) {
-    const note = notes.get(view) ?? createLineCommentState(selection, createStore(view))
-    notes.set(view, note)
-    return note
+  function commentStateOf(view: string, selection?: SelectionStore) {
+    const state = states.get(view) ?? createLineCommentState(selection, createStore(view))
+    states.set(view, state)
+    return state
   }
 
-  const isWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || notes.get(view)?.focused())
+  const isWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || states.get(view)?.focused())
   const commentedViews = createMemo(() => Object.keys(stored.writings).filter(isWritten), [], { equals: sameItems })
-  return { noteOf, commentedViews }
+  return { commentStateOf, commentedViews }
 }

@@ -2,7 +2,7 @@
 
 import type { Outcome } from "#server/codemode/interpreter/value.ts"
 
-export interface Outside {
+export interface ServerConnection {
   readonly log: (line: string) => void
   /** Returns the names below a path in the tree of tools. */
   readonly toolKeys: (path: readonly string[]) => string[]

@@ -16,7 +16,7 @@ export const instructions = `Runs a short JavaScript or TypeScript program that 
  * `budget` is in characters. Short descriptions come first, so that most tools are included. Scripts can search for the
  * others.
  */
-export function catalogueText(index: SearchIndex, budget: number, writtenNames: Readonly<Record<string, string>>) {
+export function catalogText(index: SearchIndex, budget: number, configuredNames: Readonly<Record<string, string>>) {
   const entries = index.map(({ namespace, description }) => ({
     namespace,
     text: `${jsdoc(description.description, [], "")}${description.signature}`
@@ -35,8 +35,8 @@ export function catalogueText(index: SearchIndex, budget: number, writtenNames: 
     const others = tools.length - texts.length
     const hint =
       others === 0 ? [] : [`${others} more: tools.$codemode.search({ namespace: ${JSON.stringify(namespace)} })`]
-    const written = writtenNames[namespace] ?? namespace
-    const heading = written === namespace ? namespace : `${written} (${namespace})`
+    const configured = configuredNames[namespace] ?? namespace
+    const heading = configured === namespace ? namespace : `${configured} (${namespace})`
     return [`## ${heading}`, ...texts, ...hint].join("\n")
   })
   return ["Tools in scripts:", searchDescription.signature, ...sections].join("\n\n")

@@ -1,5 +1,8 @@
 // The costs of a conversation. Amounts are exact decimal texts. An unconfirmed amount is null, never zero.
 
+/** The pages cut their lists at these lengths, and the main process refuses longer ones. */
+export const BILLING_LIMITS = { turns: 500, tasks: 100, messages: 500 }
+
 export interface BillingTurn {
   /** The id of the user's message. */
   id: string

@@ -13,6 +13,7 @@ export type DocumentFlaw =
   | "unpacked"
   /** More than `MAX_CHARACTERS`. */
   | "tooLong"
+  /** Reading it needs too much memory. */
   | "tooMuch"
   | "timeout"
   | "unreadable"

@@ -3,7 +3,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { isRecord, parseJson } from "#common/json.ts"
+import { parseJson, recordOf } from "#common/json.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { accountStorage, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
@@ -82,5 +82,3 @@ export function chosenLanguage() {
     return terminalLanguage
   }
 }
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})

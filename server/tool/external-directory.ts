@@ -9,7 +9,7 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import {
   contains,
-  hostOf,
+  isOnOtherHost,
   normalizePath,
   normalizePathPattern,
   windowsPath,
@@ -58,7 +58,7 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
  */
 export async function outsidePattern(instance: ProjectFolders, path: string) {
   const roots = [...new Set([instance.directory, projectRoot(instance)])]
-  if (isOnOtherHost(instance, path)) return patternIn(folderByName(path), path)
+  if (isOnOtherHost(instance.directory, path)) return patternIn(folderByName(path), path)
   const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => resolveLinks(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
 
@@ -72,11 +72,7 @@ const patternIn = (directory: string, path: string) =>
 
 /** The real path of a file, or the path as it is written if it is on another computer. */
 export const resolveLocalLinks = (project: ProjectFolders, path: string) =>
-  isOnOtherHost(project, path) ? Effect.succeed(path) : Effect.promise(() => resolveLinks(path))
-
-/** Whether a path names a computer that the project isn't on. It is contacted only after the user has agreed. */
-export const isOnOtherHost = ({ directory }: Pick<ProjectFolders, "directory">, path: string) =>
-  ![undefined, hostOf(directory)].includes(hostOf(path))
+  isOnOtherHost(project.directory, path) ? Effect.succeed(path) : Effect.promise(() => resolveLinks(path))
 
 /** The folder that a path on another computer is in, or probably is itself. */
 export const folderByName = (path: string) => (extname(path) === "" ? path : dirname(path))

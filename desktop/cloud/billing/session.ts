@@ -1,15 +1,13 @@
 // The cost of a conversation and of each of its turns.
 
 import { createHash } from "node:crypto"
-import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
+import { BILLING_LIMITS, type BillingTurn, type SessionBill } from "#common/cloud/billing.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { billingAudit, OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
 import { billingEntries, billingTotal } from "#desktop/cloud/billing/total.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** The pages cut their lists at these lengths, so a list of this length may be incomplete. */
-const LIMITS = { turns: 500, messages: 500, tasks: 100 }
 const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
 
 export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string, turns: readonly BillingTurn[] = []) {
@@ -47,8 +45,10 @@ export function runID(userID: string, sessionID: string, turnID: string) {
 function mayMissSome(turns: readonly BillingTurn[], tasks: readonly JsonRecord[]) {
   const audited = new Set(tasks.map((task) => task["task_id"]))
   const isShort = ({ taskIDs, messageIDs = [] }: BillingTurn) =>
-    messageIDs.length >= LIMITS.messages || taskIDs.length >= LIMITS.tasks || taskIDs.some((id) => !audited.has(id))
-  return turns.length >= LIMITS.turns || turns.some(isShort)
+    messageIDs.length >= BILLING_LIMITS.messages ||
+    taskIDs.length >= BILLING_LIMITS.tasks ||
+    taskIDs.some((id) => !audited.has(id))
+  return turns.length >= BILLING_LIMITS.turns || turns.some(isShort)
 }
 
 const owns = ({ taskIDs, messageIDs = [] }: BillingTurn, { message_id, task_id }: JsonRecord) =>

@@ -1,12 +1,11 @@
 // The balance and the costs of the account.
 
 import type { AccountScope } from "#common/bridge/account.ts"
-import type { BillingTurn } from "#common/cloud/billing.ts"
+import { BILLING_LIMITS, type BillingTurn } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
 import { failure, runAsAccount } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
-const LIMITS = { turns: 500, tasks: 100, messages: 500 }
 const failed = () => "unavailable" as const
 
 export const usage = (runtime: DesktopRuntime, { userID, backend }: AccountScope) =>
@@ -24,13 +23,13 @@ export async function sessionBilling(runtime: DesktopRuntime, sessionID: string,
 }
 
 export const isBillingRequest = (sessionID: unknown, turns: unknown) =>
-  isID(sessionID) && isListOf(turns, LIMITS.turns, isTurn)
+  isID(sessionID) && isListOf(turns, BILLING_LIMITS.turns, isTurn)
 
 const isTurn = (turn: unknown) =>
   isRecord(turn) &&
   isID(turn["id"]) &&
-  isListOf(turn["taskIDs"], LIMITS.tasks, isID) &&
-  isListOf(turn["messageIDs"] ?? [], LIMITS.messages, isID)
+  isListOf(turn["taskIDs"], BILLING_LIMITS.tasks, isID) &&
+  isListOf(turn["messageIDs"] ?? [], BILLING_LIMITS.messages, isID)
 
 const isID = (value: unknown) => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
 

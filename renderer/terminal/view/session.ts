@@ -11,7 +11,7 @@ import { serialize } from "#renderer/terminal/screen/serialize.ts"
 import { getTerminalColors, isDark, watchTheme } from "#renderer/terminal/view/colors.ts"
 import { createWidget, loadFont, type WidgetOptions } from "#renderer/terminal/view/widget.ts"
 
-export interface SessionOptions extends Omit<WidgetOptions, "size"> {
+interface SessionOptions extends Omit<WidgetOptions, "size"> {
   remote: ReturnType<typeof createRemote>
   saved: SavedScreen
   /** No view has received the output yet, so a shell may still wait for the answer to its first query. */

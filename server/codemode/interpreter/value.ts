@@ -246,7 +246,7 @@ export const containsRuntimeReference = (value: Value) => contains(value, isRunt
  * Tests the value and everything that its arrays and data objects contain. Not recursive, because they may be nested
  * deeply.
  */
-export function contains(value: Value, wanted: (item: Value) => boolean) {
+function contains(value: Value, wanted: (item: Value) => boolean) {
   if (typeof value !== "object" || value === null) return false
   if (wanted(value)) return true
   const members = objectsIn(value)

@@ -4,7 +4,7 @@
 import { existsSync } from "node:fs"
 import { readFile, stat } from "node:fs/promises"
 import { join, resolve } from "node:path"
-import { hostOf } from "#server/runtime/file/path.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 
 /** Returns why git must not be started in a repository, or undefined if it may. */
 export async function obstacleIn(root: string) {
@@ -27,7 +27,6 @@ export async function obstacleIn(root: string) {
   return undefined
 }
 
-export const isOnOtherHost = (root: string, path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
 export const otherHostMessage = (path: string) => `refers to another computer: ${path}`
 
 /** Those that almost every git command reads. */

@@ -58,6 +58,9 @@ export function hostOf(path: string, platform = process.platform) {
   return form.exec(path)?.[1]?.toLowerCase()
 }
 
+/** Whether a path names a computer that the folder isn't on. It is contacted only after the user has agreed. */
+export const isOnOtherHost = (directory: string, path: string) => ![undefined, hostOf(directory)].includes(hostOf(path))
+
 /** Removes the name of a stream: Windows also opens ".env" as ".env::$DATA". */
 export const withoutStream = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path

@@ -6,9 +6,9 @@ import { Effect } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
 import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
-import { isOnOtherHost } from "#server/tool/external-directory.ts"
 import type { PromptOps, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 /** Returns each name once, without the punctuation that ends a sentence. */
@@ -37,7 +37,7 @@ export const makeMentionResolver = Effect.gen(function* () {
     const instance = yield* currentInstance
     for (const name of readingsOf(mention)) {
       const path = resolve(projectRoot(instance), fromHome(name))
-      if (!isTrusted && isOnOtherHost(instance, path)) return undefined
+      if (!isTrusted && isOnOtherHost(instance.directory, path)) return undefined
       const found = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
       if (found !== undefined) {
         const mime = found.type === "Directory" ? "application/x-directory" : "text/plain"

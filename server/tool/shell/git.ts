@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import { programPattern } from "#common/agent-tools.ts"
 import { programsForShell } from "#server/project/git/run.ts"
 import { identifyProgram } from "#server/project/git/trust.ts"
-import { isOnOtherHost } from "#server/tool/external-directory.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { bareName, type ShellCommand, type ShellStep, unknownText } from "#server/tool/shell/command.ts"
 import { isDirectoryChange } from "#server/tool/shell/folder.ts"
 
@@ -31,7 +31,10 @@ export interface GitUse {
 export function gitUseOf(steps: readonly ShellStep[], visited: readonly string[]): GitUse {
   const commands = steps.filter((step) => typeof step !== "string")
   const gitCalls = commands.flatMap(gitCall)
-  const named = [...gitCalls.flatMap(({ folders }) => folders), ...commands.filter(isDirectoryChange).flatMap(valuesOf)]
+  const named = [
+    ...gitCalls.flatMap(({ folders }) => folders),
+    ...commands.filter(isDirectoryChange).flatMap(({ words }) => valuesOf(words))
+  ]
   return {
     visited,
     gitCalls,
@@ -41,15 +44,15 @@ export function gitUseOf(steps: readonly ShellStep[], visited: readonly string[]
 }
 
 function clearsEnvironment({ prefix, text, words }: ShellCommand) {
-  const [name = "", ...args] = words.map(({ value }) => value)
+  const [name = "", ...args] = valuesOf(words)
   if (/GIT_CONFIG/i.test(prefix + text) || /^(unset|sudo|doas)$/.test(bareName(name))) return true
   return bareName(name) === "env" && /^-(\w*[iu]|$|-ignore|-unset)/.test(args[0] ?? "")
 }
 
-const valuesOf = ({ words }: ShellCommand) => words.map(({ value }) => value)
+const valuesOf = (words: ShellCommand["words"]) => words.map(({ value }) => value)
 
 function gitCall({ words, isGuess }: ShellCommand): readonly GitCall[] {
-  const values = words.map(({ value }) => value)
+  const values = valuesOf(words)
   const start = values.findIndex((value) => bareName(value).toLowerCase() === "git")
   // In a line that could not be parsed, any word may be a command.
   if (start < 0 || (start > 0 && isGuess !== true)) return []
@@ -81,7 +84,7 @@ export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknow
     const folders = visited.flatMap((place) => [place, ...named.map((path) => resolve(place, path))])
     if (hasUnknownFolders) folders.push(...(yield* Effect.promise(() => repositoriesIn(directory))))
     const { needed, config } = yield* programsForShell(
-      [...new Set(folders)].filter((folder) => !isOnOtherHost({ directory }, folder)),
+      [...new Set(folders)].filter((folder) => !isOnOtherHost(directory, folder)),
       calls.map(({ command }) => command),
       losesSettings
     )

@@ -7,13 +7,14 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
+import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -88,7 +89,7 @@ export const ShellTool = define(
     const judge = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-      if (!isOnOtherHost(instance, cwd) && !(yield* fs.isDir(cwd)))
+      if (!isOnOtherHost(instance.directory, cwd) && !(yield* fs.isDir(cwd)))
         return yield* new ShellError({ message: `There is no folder ${cwd}` })
       return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell })) }
     }, oneAtATime.withPermit)

@@ -6,9 +6,9 @@ import { FileMatch } from "#common/file.ts"
 import { Search } from "#server/project/file/search.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { isOnOtherHost } from "#server/tool/external-directory.ts"
 import { shownLine } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
@@ -68,7 +68,7 @@ function* make() {
 
         const target = resolve(directory, path)
         // The search refuses other computers, so they aren't contacted to find out what the path is.
-        const isFolder = isOnOtherHost({ directory }, target) || (yield* fs.isDir(target))
+        const isFolder = isOnOtherHost(directory, target) || (yield* fs.isDir(target))
         const isFile = !isFolder && (yield* fs.existsSafe(target))
         const rules = yield* fileRules(context, permission, directory)
         if (!isFolder && (yield* rules.isDenied("read", target))) return []

@@ -7,12 +7,13 @@ import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
+import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -111,7 +112,7 @@ function* make() {
   const oneAtATime = Semaphore.makeUnsafe(1)
   const scanCommand = Effect.fnUntraced(function* (command: string, workdir: string) {
     const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-    if (!isOnOtherHost({ directory }, cwd) && !(yield* fs.isDir(cwd)))
+    if (!isOnOtherHost(directory, cwd) && !(yield* fs.isDir(cwd)))
       return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
     const place = { cwd, instance: { directory, worktree: directory }, shell }
     return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }

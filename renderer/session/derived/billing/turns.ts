@@ -1,9 +1,9 @@
+import { BILLING_LIMITS } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 
-// The main process rejects the whole request if it exceeds one of these limits or contains an invalid id.
-const LIMITS = { turns: 500, tasks: 100, messages: 500 }
+// The main process rejects the whole request if it contains an invalid id.
 const ID_FORM = /^[\w-]{1,128}$/
 
 /**
@@ -25,10 +25,10 @@ export function billingTurns(messages: readonly Message[], parts: Readonly<Recor
       taken.add(task)
     }
   }
-  return [...turns.values()].slice(-LIMITS.turns).map(({ id, taskIDs, messageIDs }) => ({
+  return [...turns.values()].slice(-BILLING_LIMITS.turns).map(({ id, taskIDs, messageIDs }) => ({
     id,
-    taskIDs: taskIDs.slice(0, LIMITS.tasks),
-    messageIDs: messageIDs.slice(0, LIMITS.messages)
+    taskIDs: taskIDs.slice(0, BILLING_LIMITS.tasks),
+    messageIDs: messageIDs.slice(0, BILLING_LIMITS.messages)
   }))
 }
 

@@ -1,6 +1,6 @@
 // Prepares the output of tools for their cards.
 
-import { listOf, recordOf } from "#common/json.ts"
+import { listOf, parseJson, recordOf } from "#common/json.ts"
 import { optionalText, textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
@@ -18,21 +18,13 @@ export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "
 
 /** The log and result of a script, or its error. If the server has truncated the record, the raw text is returned. */
 export function scriptResult(output: string) {
-  const record = recordOf(parsed(output))
+  const record = recordOf(parseJson(output))
   if (typeof record["ok"] !== "boolean") return { failed: false, text: output }
   const { value } = record
   const end = record["ok"]
     ? (optionalText(value) ?? JSON.stringify(value, null, 2))
     : textOf(recordOf(record["error"])["message"])
   return { failed: !record["ok"], text: [...listOf(record["logs"]).map(textOf), end].join("\n") }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Finds the distinct web addresses in a text. In Chinese, no space separates an address from the text after it. */

@@ -3,12 +3,12 @@
 import { basename, dirname, isAbsolute, join, relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { contains, withSlashes } from "#server/runtime/file/path.ts"
+import { contains, isOnOtherHost, withSlashes } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { absolutePath, folderByName, isOnOtherHost } from "#server/tool/external-directory.ts"
+import { absolutePath, folderByName } from "#server/tool/external-directory.ts"
 
 /** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -90,7 +90,7 @@ function* make() {
       const isWithin = contains(directory, absolute)
       if (!isWithin && !isAbsolute(fromHome(path))) return yield* new PathError({ path, reason: "relative_escape" })
 
-      const isElsewhere = isOnOtherHost({ directory }, absolute)
+      const isElsewhere = isOnOtherHost(directory, absolute)
       const canonical = yield* Effect.promise(async () => {
         if (isElsewhere) return absolute
         return keepsLink ? join(await resolveLinks(dirname(absolute)), basename(absolute)) : resolveLinks(absolute)

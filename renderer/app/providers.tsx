@@ -95,9 +95,9 @@ export function AppInterface(props: InterfaceProps) {
   const dialog = useDialog()
   // The workbench around this is created at once. It is covered until it contains a page.
   const [isAtGate, setAtGate] = createSignal(false)
-  const framed = Promise.withResolvers<void>()
-  const startup = Promise.all([untrack(() => props.startup), framed.promise])
-  const Window = (route: ParentProps) => (
+  const frameMounted = Promise.withResolvers<void>()
+  const startup = Promise.all([untrack(() => props.startup), frameMounted.promise])
+  const RootLayout = (route: ParentProps) => (
     <TabsProvider>
       <PermissionProvider>
         <NotificationProvider>
@@ -107,7 +107,7 @@ export function AppInterface(props: InterfaceProps) {
               <ServerCommand />
               <DeletedSessionCleanup />
               <SelectedServerProviders>
-                <Frame onMount={framed.resolve}>{route.children}</Frame>
+                <Frame onMount={frameMounted.resolve}>{route.children}</Frame>
                 <SessionSidebar />
               </SelectedServerProviders>
             </CommandProvider>
@@ -132,13 +132,13 @@ export function AppInterface(props: InterfaceProps) {
           <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
             <SettingsDialogProvider load={() => import("#renderer/app/settings.tsx")}>
               <ConnectionGate startup={startup} onMount={() => setAtGate(true)} onServerChosen={props.onServerChosen}>
-                <EachDesign>
+                <KeyedByDesign>
                   {() => (
-                    <Dynamic component={props.router} root={Window}>
+                    <Dynamic component={props.router} root={RootLayout}>
                       <Routes classicLayout={ClassicLayout} />
                     </Dynamic>
                   )}
-                </EachDesign>
+                </KeyedByDesign>
               </ConnectionGate>
             </SettingsDialogProvider>
           </SettingsProvider>
@@ -151,7 +151,7 @@ export function AppInterface(props: InterfaceProps) {
 const ClassicLayout = lazy(() => import("#renderer/layout/classic/layout.tsx"))
 
 /** Creates the router again when the user changes the design. */
-function EachDesign(props: { children: () => JSX.Element }) {
+function KeyedByDesign(props: { children: () => JSX.Element }) {
   const { general } = useSettings()
   return (
     <Show when={general.newLayoutDesigns() ? "second" : "classic"} keyed>

@@ -6,7 +6,7 @@ import { expect, onTestFinished } from "vitest"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import { type ComposerOptions, createPromptSubmit, useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { type ComposerOptions, createPromptSubmit, useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { PromptProvider, usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
@@ -68,7 +68,7 @@ function useComposer(options: ComposerOptions) {
     text: () => promptText(prompt.current()),
     tabs: useTabs(),
     sync: useSync(),
-    server: useSendingServer(),
+    server: useTargetServer(),
     location: useLocation(),
     navigate: useNavigate()
   }

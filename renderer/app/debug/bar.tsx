@@ -1,8 +1,8 @@
 // Shows the performance of the page to developers. Not included in releases.
 
 import { createSignal, For, type JSX, onCleanup, type ParentProps, Show } from "solid-js"
-import { createFigures, createNavigationTiming } from "#renderer/app/debug/figures.ts"
 import { formatInteger, heapUse, isBad, megabytes, milliseconds } from "#renderer/app/debug/format.ts"
+import { createMetrics, createNavigationTiming } from "#renderer/app/debug/metrics.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
@@ -39,11 +39,11 @@ interface CellRow {
 }
 
 export function DebugBar(props: { inline?: boolean }) {
-  const figures = createFigures()
+  const metrics = createMetrics()
   const nav = createNavigationTiming()
   const focus = createForcedFocus()
-  const long = () => (figures.long ? `${formatInteger(figures.long.block)}/${figures.long.count}` : undefined)
-  const heap = () => figures.heap ?? {}
+  const long = () => (metrics.long ? `${formatInteger(metrics.long.block)}/${metrics.long.count}` : undefined)
+  const heap = () => metrics.heap ?? {}
   const cells: readonly CellRow[] = [
     {
       label: "Nav",
@@ -54,58 +54,58 @@ export function DebugBar(props: { inline?: boolean }) {
     },
     {
       label: "Fps",
-      value: () => formatInteger(figures.fps),
+      value: () => formatInteger(metrics.fps),
       tip: () => "Frames a second",
-      bad: () => isBad(figures.fps, 50, true)
+      bad: () => isBad(metrics.fps, 50, true)
     },
     {
       label: "Gap",
-      value: () => milliseconds(figures.gap),
+      value: () => milliseconds(metrics.gap),
       tip: () => "The longest time between two frames",
-      bad: () => isBad(figures.gap, 50)
+      bad: () => isBad(metrics.gap, 50)
     },
     {
       label: "Jank",
-      value: () => formatInteger(figures.jank),
+      value: () => formatInteger(metrics.jank),
       tip: () => "Frames that took more than 34 ms",
-      bad: () => isBad(figures.jank, 8),
-      dim: () => figures.jank === 0
+      bad: () => isBad(metrics.jank, 8),
+      dim: () => metrics.jank === 0
     },
     {
       label: "Long",
       span: 2,
       value: long,
       tip: () =>
-        `Blocked milliseconds, and tasks over 50 ms. The longest took ${milliseconds(figures.long?.max) ?? "…"}`,
-      bad: () => isBad(figures.long?.block, 200),
-      dim: () => figures.long?.count === 0
+        `Blocked milliseconds, and tasks over 50 ms. The longest took ${milliseconds(metrics.long?.max) ?? "…"}`,
+      bad: () => isBad(metrics.long?.block, 200),
+      dim: () => metrics.long?.count === 0
     },
     {
       label: "Delay",
-      value: () => milliseconds(figures.delay),
+      value: () => milliseconds(metrics.delay),
       tip: () => "The longest wait of an input for its handler",
-      bad: () => isBad(figures.delay, 100),
-      dim: () => figures.delay === 0
+      bad: () => isBad(metrics.delay, 100),
+      dim: () => metrics.delay === 0
     },
     {
       label: "Inp",
-      value: () => milliseconds(figures.inp),
+      value: () => milliseconds(metrics.inp),
       tip: () => "The longest time from an input to the next paint",
-      bad: () => isBad(figures.inp, 200),
-      dim: () => figures.inp === 0
+      bad: () => isBad(metrics.inp, 200),
+      dim: () => metrics.inp === 0
     },
     {
       label: "Cls",
-      value: () => figures.cls?.toFixed(2),
+      value: () => metrics.cls?.toFixed(2),
       tip: () => "Layout shift",
-      bad: () => isBad(figures.cls, 0.1),
-      dim: () => figures.cls === 0
+      bad: () => isBad(metrics.cls, 0.1),
+      dim: () => metrics.cls === 0
     },
     {
       label: "Heap",
       value: () => heapUse(heap()),
-      tip: () => `${megabytes(figures.heap?.used) ?? "…"} of ${megabytes(figures.heap?.limit) ?? "…"}`,
-      bad: () => isBad(figures.heap && figures.heap.used / figures.heap.limit, 0.8)
+      tip: () => `${megabytes(metrics.heap?.used) ?? "…"} of ${megabytes(metrics.heap?.limit) ?? "…"}`,
+      bad: () => isBad(metrics.heap && metrics.heap.used / metrics.heap.limit, 0.8)
     }
   ]
   return (

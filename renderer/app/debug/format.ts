@@ -1,4 +1,4 @@
-// Formats the figures of the debug bar. Unknown figures become undefined.
+// Formats the metrics of the debug bar. Unknown metrics become undefined.
 
 type Figure = number | undefined
 

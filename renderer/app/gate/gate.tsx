@@ -90,7 +90,7 @@ function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: S
   )
 }
 
-const RUN_LIMIT_MS = 10_000
+const CHECK_TIMEOUT_MS = 10_000
 /** Health checks are cached, so without a delay the loop would block the page. */
 const PAUSE_MS = 250
 
@@ -102,22 +102,22 @@ function createReachabilityCheck() {
   let running: AbortController | undefined
   onCleanup(() => running?.abort())
 
-  /** With `isPatient`, a sidecar is asked again and again, because it may still be starting. */
-  async function answers(isPatient: boolean, signal: AbortSignal) {
+  /** With `keepTrying`, a sidecar is asked again and again, because it may still be starting. */
+  async function isReachable(keepTrying: boolean, signal: AbortSignal) {
     const current = untrack(server.current)
     if (!current) return true
     while (!signal.aborted) {
       if ((await check(current.http)).healthy) return true
-      if (!isPatient || current.type === "http") break
+      if (!keepTrying || current.type === "http") break
       await sleep(PAUSE_MS, signal)
     }
     return false
   }
 
-  async function run(isPatient: boolean) {
+  async function run(keepTrying: boolean) {
     running?.abort()
     const own = (running = new AbortController())
-    const isReached = await Promise.race([answers(isPatient, own.signal), sleep(RUN_LIMIT_MS, own.signal)])
+    const isReached = await Promise.race([isReachable(keepTrying, own.signal), sleep(CHECK_TIMEOUT_MS, own.signal)])
     if (own.signal.aborted) return
     own.abort()
     running = undefined

@@ -53,7 +53,7 @@ export function createTabStrip() {
     tabs.reorder(mergeVisibleTabOrder(tabs.store.map(tabKey), keys(), order))
   }
 
-  const hidden = (id: string, title: string, keybind: string, onSelect: () => unknown): CommandOption => ({
+  const hiddenCommand = (id: string, title: string, keybind: string, onSelect: () => unknown): CommandOption => ({
     id,
     title,
     keybind,
@@ -75,12 +75,12 @@ export function createTabStrip() {
         keybind: "mod+t,mod+n",
         onSelect: tabs.newTab
       },
-      ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => closeCurrent(current))] : []),
-      hidden("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
-      hidden("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),
+      ...(current ? [hiddenCommand("tab.close", t("command.tab.close"), "mod+w", () => closeCurrent(current))] : []),
+      hiddenCommand("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
+      hiddenCommand("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),
       ...positions.map((key, index) => {
         const number = index + 1
-        return hidden(`tab.${number}`, t("command.tab.position", { number }), `mod+${number}`, () => select(key))
+        return hiddenCommand(`tab.${number}`, t("command.tab.position", { number }), `mod+${number}`, () => select(key))
       }),
       {
         id: "tab.reopenClosed",

@@ -46,11 +46,16 @@ export default function ClassicNavigation(props: { history: ReturnType<typeof cr
         </TooltipKeybind>
       </Show>
       <Show when={general.showNavigation() && projects.list().length > 0}>
-        <Step icon="chevron-left" label={t("common.goBack")} can={props.history.canBack()} go={props.history.back} />
-        <Step
+        <HistoryButton
+          icon="chevron-left"
+          label={t("common.goBack")}
+          enabled={props.history.canBack()}
+          go={props.history.back}
+        />
+        <HistoryButton
           icon="chevron-right"
           label={t("common.goForward")}
-          can={props.history.canForward()}
+          enabled={props.history.canForward()}
           go={props.history.forward}
         />
       </Show>
@@ -58,13 +63,13 @@ export default function ClassicNavigation(props: { history: ReturnType<typeof cr
   )
 }
 
-const Step = (props: { icon: IconName; label: string; can: boolean; go: () => void }) => (
+const HistoryButton = (props: { icon: IconName; label: string; enabled: boolean; go: () => void }) => (
   <Tooltip placement="bottom" openDelay={800} value={props.label}>
     <IconButton
       variant="ghost-muted"
       icon={props.icon}
       aria-label={props.label}
-      disabled={!props.can}
+      disabled={!props.enabled}
       onClick={() => props.go()}
     />
   </Tooltip>

@@ -28,23 +28,23 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
 
   async function search(typed: string) {
     const call = ++latest
-    const overtaken = () => call !== latest
+    const isSuperseded = () => call !== latest
     const text = normalizePickerDrive(cleanPickerInput(typed))
     const scope = scopeOf(text, home(), base())
     if (!scope) return []
-    const found = /^~|\//.test(text) ? await followPath(text, scope, overtaken) : await findWord(scope, overtaken)
-    return overtaken() ? [] : found
+    const found = /^~|\//.test(text) ? await followPath(text, scope, isSuperseded) : await findWord(scope, isSuperseded)
+    return isSuperseded() ? [] : found
   }
 
-  async function findWord({ directory, query }: Scope, overtaken: () => boolean) {
+  async function findWord({ directory, query }: Scope, isSuperseded: () => boolean) {
     const asked = { location: { directory }, query, type: "directory", limit: LIMIT.suggestions } as const
     const { data } = await sdk.api.file.find(asked).catch(noEntries)
-    if (overtaken()) return []
+    if (isSuperseded()) return []
     if (data.length > 0) return firstUnique(data.map((entry) => joinPickerPath(directory, entry.path)))
     return match(directory, query, query ? LIMIT.suggestions : Infinity)
   }
 
-  async function followPath(text: string, { directory, query }: Scope, overtaken: () => boolean) {
+  async function followPath(text: string, { directory, query }: Scope, isSuperseded: () => boolean) {
     const head = query.split("/")
     const tail = head.pop() ?? ""
     let candidates = [directory]
@@ -52,14 +52,14 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
       const next =
         segment === ".." ? candidates.map(pickerParent) : await matchInAll(candidates, segment, LIMIT.perSegment)
       candidates = firstUnique(next, LIMIT.candidates)
-      if (candidates.length === 0 || overtaken()) return []
+      if (candidates.length === 0 || isSuperseded()) return []
     }
 
     const matches = await matchInAll(candidates, tail, LIMIT.suggestions)
     const lead = text.startsWith("~") ? [directory] : []
     if (!tail) return firstUnique([...lead, ...matches])
     const exact = matches.find((path) => getFilename(path).toLowerCase() === tail.toLowerCase())
-    if (!exact || overtaken()) return firstUnique(matches)
+    if (!exact || isSuperseded()) return firstUnique(matches)
     return firstUnique([...lead, ...matches, ...(await match(exact, "", LIMIT.children))])
   }
 

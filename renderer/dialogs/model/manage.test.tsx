@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogManageModels } from "#renderer/dialogs/model/classic.tsx"
 import { DialogModelVisibility } from "#renderer/dialogs/model/manage.tsx"
-import { keyOfModel } from "#renderer/state/model/key.ts"
+import { toModelKey } from "#renderer/state/model/key.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
 
@@ -20,7 +20,7 @@ test.for([
     await startServer({ config: { provider: { campus }, enabled_providers: ["campus"] } }),
     () => <Dialog />
   )
-  const visible = () => models.list().flatMap((model) => (models.visible(keyOfModel(model)) ? model.name : []))
+  const visible = () => models.list().flatMap((model) => (models.visible(toModelKey(model)) ? model.name : []))
   await page.getByText("润色").first().click()
   await expect.element(page.getByRole("switch", { name: "校内" })).not.toBeChecked()
   expect(visible()).toEqual(["翻译"])

@@ -11,7 +11,7 @@ import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#render
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { keyOfModel } from "#renderer/state/model/key.ts"
+import { toModelKey } from "#renderer/state/model/key.ts"
 import { type ListedModel, type Models, useModels } from "#renderer/state/model/models.ts"
 import "./manage.css"
 
@@ -88,8 +88,8 @@ export function useManagedModels(props: ManageModelsProps) {
   const models = () => props.model ?? shared
   const list = useSelectableModels({ list: () => models().list() })
   const ofProvider = (id: string) => list().filter((model) => model.provider.id === id)
-  const visible = (model: ListedModel) => models().visible(keyOfModel(model))
-  const setVisibility = (model: ListedModel, on: boolean) => models().setVisibility(keyOfModel(model), on)
+  const visible = (model: ListedModel) => models().visible(toModelKey(model))
+  const setVisibility = (model: ListedModel, on: boolean) => models().setVisibility(toModelKey(model), on)
   return {
     list,
     visible,

@@ -83,17 +83,17 @@ function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyD
       {...content}
       {...rest}
       onCloseAutoFocus={closed}
-      onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)}
+      onKeyDown={(event: KeyboardEvent) => handleKey(event, keys)}
     />
   )
 }
 
 function ContextContent(props: Omit<ComponentProps<typeof ContextMenu.Content<"div">>, "onKeyDown"> & Keys) {
   const [keys, rest] = splitProps(props, ["actionKeys", "onKeyDown"])
-  return <ContextMenu.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)} />
+  return <ContextMenu.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => handleKey(event, keys)} />
 }
 
-function answerKey(event: KeyboardEvent, keys: Keys) {
+function handleKey(event: KeyboardEvent, keys: Keys) {
   keys.onKeyDown?.(event)
   if (keys.actionKeys) handleMenuActionKey(event)
 }

@@ -6,7 +6,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import type { ClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
-import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import { adjacentItem } from "#renderer/layout/classic/navigation/cycle.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -105,7 +105,7 @@ function createCycles() {
 
   /** Returns the first entry if the current value isn't in the list. */
   const next = <Item>(list: readonly Item[], current: Item, direction: number) =>
-    list.includes(current) ? stepFrom(list, list.indexOf(current), direction) : list[0]
+    list.includes(current) ? adjacentItem(list, list.indexOf(current), direction) : list[0]
 
   function cycleTheme(direction = 1) {
     const id = next(theme.ids(), theme.themeId(), direction)

@@ -4,7 +4,7 @@ import { createEffect, createSignal, onCleanup } from "solid-js"
 import { createAim } from "#renderer/layout/classic/hover-intent.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 
-const LEAVE_MS = 200
+const CLOSE_DELAY_MS = 200
 
 export function createFlyout() {
   const { sidebar } = useLayout()
@@ -32,7 +32,7 @@ export function createFlyout() {
 
   function closeSoon() {
     clearTimeout(leaving)
-    leaving = setTimeout(() => (isInUse() ? closeSoon() : close()), LEAVE_MS)
+    leaving = setTimeout(() => (isInUse() ? closeSoon() : close()), CLOSE_DELAY_MS)
   }
 
   createEffect(() => sidebar.opened() && close())
@@ -43,7 +43,7 @@ export function createFlyout() {
     setArea,
     close,
     closeSoon,
-    stay: () => clearTimeout(leaving),
+    cancelClose: () => clearTimeout(leaving),
     /** Opens or closes the small preview that replaces the flyout while the panel is open. */
     setPreview(root: string, open: boolean) {
       if (sidebar.opened() && (open || hovered() === root)) setHovered(open ? root : undefined)

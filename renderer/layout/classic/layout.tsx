@@ -66,7 +66,7 @@ function DockedSidebar(props: { width: number }) {
       data-opened={flag(sidebar.opened())}
       data-sizing={flag(sizing.active())}
       style={{ "--classic-panel": `${panelWidth()}px` }}
-      onPointerEnter={flyout.stay}
+      onPointerEnter={flyout.cancelClose}
       onPointerLeave={flyout.closeSoon}
     >
       <Sidebar />

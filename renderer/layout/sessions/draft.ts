@@ -4,9 +4,9 @@ import { type Accessor, createComputed, createSignal, on, onCleanup } from "soli
 import type { Session } from "#common/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { SendingServer } from "#renderer/prompt/send/post.ts"
+import type { TargetServer } from "#renderer/prompt/send/post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
-import { tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { tabPrompt } from "#renderer/prompt/state/prompt-session.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import { type DraftTab, indexOfTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import { withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
@@ -14,7 +14,7 @@ import { formatServerError, isTimeout } from "#renderer/sync/server/error.ts"
 
 export function createSidebarDraftSession(input: {
   scope: Accessor<string>
-  server: Accessor<SendingServer>
+  server: Accessor<TargetServer>
   tabs: Tabs
   remember: (session: Session) => void
 }) {

@@ -86,7 +86,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     windowFullscreen: followFullscreen(api, life.signal),
     webviewZoom: zoom.factor,
     getPinchZoomEnabled: api.getPinchZoomEnabled,
-    setPinchZoomEnabled: (enabled) => api.setPinchZoomEnabled(enabled).then(() => zoom.followPinch(enabled)),
+    setPinchZoomEnabled: (enabled) => api.setPinchZoomEnabled(enabled).then(() => zoom.setPinchEnabled(enabled)),
     runDesktopMenuAction: (action) =>
       action === "view.resetZoom" || action === "view.zoomIn" || action === "view.zoomOut"
         ? zoom.steps[action]()

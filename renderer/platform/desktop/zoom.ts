@@ -34,7 +34,7 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
     }
   }
 
-  function reported(value: number) {
+  function onFactorReported(value: number) {
     setFactor(value)
     if (requests === 0) requested = value
   }
@@ -74,17 +74,17 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
   }
 
   /** Listens only while enabled: a listener that may cancel wheel events delays all scrolling. */
-  function followPinch(enabled: boolean) {
+  function setPinchEnabled(enabled: boolean) {
     if (enabled) window.addEventListener("wheel", updateWheelPinch, { passive: false, signal })
     else window.removeEventListener("wheel", updateWheelPinch)
   }
 
   window.addEventListener("keydown", zoomByKey, { signal })
-  signal.addEventListener("abort", api.onZoomFactorChanged(reported))
-  signal.addEventListener("abort", api.onPinchZoomEnabledChanged(followPinch))
-  Promise.all([api.getZoomFactor().then(reported), api.getPinchZoomEnabled().then(followPinch)]).catch((error) =>
-    console.warn("Could not read the zoom settings", error)
+  signal.addEventListener("abort", api.onZoomFactorChanged(onFactorReported))
+  signal.addEventListener("abort", api.onPinchZoomEnabledChanged(setPinchEnabled))
+  Promise.all([api.getZoomFactor().then(onFactorReported), api.getPinchZoomEnabled().then(setPinchEnabled)]).catch(
+    (error) => console.warn("Could not read the zoom settings", error)
   )
 
-  return { factor, steps, followPinch }
+  return { factor, steps, setPinchEnabled }
 }

@@ -5,7 +5,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type PickedFile, usePlatform } from "#renderer/platform/platform.ts"
-import { asUtf8, attachmentMime } from "#renderer/prompt/attachment/type.ts"
+import { attachmentMime, toUtf8 } from "#renderer/prompt/attachment/type.ts"
 import { replacementOf } from "#renderer/prompt/send/promote.ts"
 import { fitsIntoPrompt } from "#renderer/prompt/send/request.ts"
 import { type ImagePart, type InlinePart, isImage, textPart } from "#renderer/prompt/state/parts.ts"
@@ -78,7 +78,7 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     const file = await given.read()
     const mime = await attachmentMime(file)
     if (!mime) return false
-    const bytes = mime === "text/plain" ? await asUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
+    const bytes = mime === "text/plain" ? await toUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
     const blob = await platform.draftStore.putBlob(bytes)
     const target = replacementOf(pastedInto)
     const sourcePath = platform.getPathForFile?.(file) || undefined

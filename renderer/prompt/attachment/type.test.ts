@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
-import { asUtf8, attachmentMime } from "#renderer/prompt/attachment/type.ts"
+import { attachmentMime, toUtf8 } from "#renderer/prompt/attachment/type.ts"
 
 const withControls = (count: number) => Array.from({ length: 100 }, (_, index) => (index < count ? 1 : 65))
 
@@ -27,7 +27,7 @@ test.for<[string, number[], string, "big5"?]>([
   ["Latin-1", [0x63, 0x61, 0x66, 0xe9, 0x20], "café "],
   ["cut UTF-8", [...new TextEncoder().encode("你好".repeat(6)), 0xe4], `${"你好".repeat(6)}\ufffd`]
 ])("text in %s is converted to readable UTF-8", async ([, bytes, text, chinese]) => {
-  expect(await (await asUtf8(new Blob([new Uint8Array(bytes)]), chinese)).text()).toBe(text)
+  expect(await (await toUtf8(new Blob([new Uint8Array(bytes)]), chinese)).text()).toBe(text)
 })
 
 test.for([

@@ -37,7 +37,7 @@ export async function attachmentMime(file: File) {
 }
 
 /** Converts text to UTF-8. Chinese Windows programs write GB18030 or Big5, and spreadsheets UTF-16. */
-export async function asUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
+export async function toUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
   const bytes = new Uint8Array(await file.arrayBuffer())
   if (decode(bytes, "utf-8") !== undefined) return file
   const marked = { "255,254": "utf-16le", "254,255": "utf-16be" }[bytes.slice(0, 2).join()]

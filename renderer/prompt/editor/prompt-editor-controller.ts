@@ -37,7 +37,7 @@ import {
   promptText,
   textPart
 } from "#renderer/prompt/state/parts.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 
 interface ControllerInput {
   prompt: PromptSession

@@ -13,11 +13,11 @@ import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prom
 import { type ComposerOptions, createPromptSubmit, isBlank } from "#renderer/prompt/send/submit.ts"
 import { isCommentItem } from "#renderer/prompt/state/items.ts"
 import { type Prompt, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
-import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
+import { sameModel, toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -204,12 +204,12 @@ function restorePromptModel(prompt: PromptState, selection: ModelSelection) {
 function syncPromptModel(prompt: PromptState, selection: ModelSelection) {
   const model = selection.current()
   if (model && !isChosen(prompt, selection))
-    prompt.model.set({ ...keyOfModel(model), variant: selection.variant.current() })
+    prompt.model.set({ ...toModelKey(model), variant: selection.variant.current() })
 }
 
 function isChosen(prompt: PromptState, selection: ModelSelection) {
   const stored = prompt.model.current()
   const model = selection.current()
   if (!stored || !model) return false
-  return sameModel(stored, keyOfModel(model)) && (stored.variant ?? undefined) === selection.variant.current()
+  return sameModel(stored, toModelKey(model)) && (stored.variant ?? undefined) === selection.variant.current()
 }

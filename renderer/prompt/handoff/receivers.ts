@@ -10,7 +10,7 @@ import {
   wordInputParts
 } from "#renderer/prompt/handoff/payload.ts"
 import { type Prompt, promptLength } from "#renderer/prompt/state/parts.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 
 export interface HandoffComposer {
   prompt: Pick<PromptSession, "ready" | "current" | "mode" | "set">

@@ -6,7 +6,7 @@ import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/prompt/model/offered.ts"
-import { stepAround } from "#renderer/state/model/key.ts"
+import { adjacentItem } from "#renderer/state/model/key.ts"
 
 /** Not a model's key, because those contain a colon. */
 export const manageKey = "manage"
@@ -82,12 +82,17 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     event.preventDefault()
   }
 
-  const move = (step: 1 | -1) => setActive(stepAround(options(), Math.max(0, options().indexOf(active())), step) ?? "")
+  const move = (step: 1 | -1) =>
+    setActive(adjacentItem(options(), Math.max(0, options().indexOf(active())), step) ?? "")
 
   /** Focuses the search field before the browser handles the key, so that the field receives it. */
   function forwardTyping(event: KeyboardEvent) {
     const { target } = event
-    if (event.defaultPrevented || !isTyping(event) || (target instanceof Element && target.closest(editableSelector)))
+    if (
+      event.defaultPrevented ||
+      !isTypingKey(event) ||
+      (target instanceof Element && target.closest(editableSelector))
+    )
       return
     event.stopPropagation()
     field()?.focus()
@@ -122,7 +127,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
   }
 }
 
-function isTyping(event: KeyboardEvent) {
+function isTypingKey(event: KeyboardEvent) {
   if (event.altKey) return false
   if (event.ctrlKey || event.metaKey) return latinKey(event) === "a"
   return event.key.length === 1 || isComposing(event) || EDITING_KEYS.has(event.key)

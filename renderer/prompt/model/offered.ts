@@ -1,6 +1,6 @@
 import { createMemo } from "solid-js"
 import { useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
-import { keyOfModel } from "#renderer/state/model/key.ts"
+import { toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
@@ -21,9 +21,9 @@ export function useOfferedModels(props: ModelPickerProps) {
   const selectable = useSelectableModels({ list: () => selection().list() })
   const models = createMemo(() =>
     selectable().filter(
-      (model) => model.provider.id === (props.provider ?? model.provider.id) && selection().visible(keyOfModel(model))
+      (model) => model.provider.id === (props.provider ?? model.provider.id) && selection().visible(toModelKey(model))
     )
   )
-  const select = (model: ListedModel) => selection().set(keyOfModel(model), { recent: true })
+  const select = (model: ListedModel) => selection().set(toModelKey(model), { recent: true })
   return { selection, models, select }
 }

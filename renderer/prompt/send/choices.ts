@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
 import { promptText } from "#renderer/prompt/state/parts.ts"
-import { keyOfModel } from "#renderer/state/model/key.ts"
+import { toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -20,7 +20,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
 
   function current() {
     const model = selection().current()
-    return { agent: local.agent.current()?.name, model: model && keyOfModel(model) }
+    return { agent: local.agent.current()?.name, model: model && toModelKey(model) }
   }
 
   /** Returns undefined if the agent or the model is missing. The user then sees a dialog or a message that helps. */

@@ -9,7 +9,7 @@ import type { ServerSync } from "#renderer/sync/mirror/server-mirror.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
-export interface SendingServer {
+export interface TargetServer {
   sdk: ServerSDK
   sync: ServerSync
 }
@@ -31,10 +31,14 @@ export interface OutgoingPrompt {
   variant?: string | undefined
 }
 
-type Posted = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] }
+type PostedMessage = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] }
 
 /** Resolves as soon as the server has stored the message. */
-export async function postPrompt({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
+export async function postPrompt(
+  { sdk }: TargetServer,
+  { sessionID, directory }: SessionAddress,
+  message: PostedMessage
+) {
   const { messageID: id, agent, model, variant, command, parts } = message
   const api = sdk.createApi(directory)
 
@@ -64,7 +68,7 @@ export async function postPrompt({ sdk }: SendingServer, { sessionID, directory 
 }
 
 /** Rejects if the server can't be reached. */
-export async function isStored({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
+export async function isStored({ sdk }: TargetServer, session: SessionAddress, messageID: string) {
   const isFirst = (await sdk.protocol) === "v1"
   // Without a newer message, this one is missing. Requesting a missing message would log an error in the console.
   if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
@@ -86,14 +90,14 @@ async function isNewerThanAll({ client }: ServerSDK, session: SessionAddress, me
 
 /** For requests whose response comes only at the end of the turn. Later errors are shown in the conversation. */
 async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: AbortSignal) => Promise<unknown>) {
-  const hangUp = new AbortController()
-  const call = begin(hangUp.signal)
+  const connection = new AbortController()
+  const call = begin(connection.signal)
   const stored = Promise.withResolvers<void>()
   const stop = sdk.event.listen(({ details }) => {
     if (details.type === "message.updated" && details.properties.info.id === messageID) stored.resolve()
   })
-  call.catch((error: unknown) => hangUp.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
+  call.catch((error: unknown) => connection.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
   await Promise.race([call, stored.promise]).finally(stop)
   // A browser allows six connections to a server, and a turn may take an hour. The local server continues without one.
-  if (sdk.scope === ServerScope.local) hangUp.abort()
+  if (sdk.scope === ServerScope.local) connection.abort()
 }

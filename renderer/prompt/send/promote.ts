@@ -6,16 +6,16 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { ScopedKey } from "#renderer/platform/scope.ts"
 import { isEditorComposing, untilComposed } from "#renderer/prompt/composer/handle.ts"
-import type { SendingServer } from "#renderer/prompt/send/post.ts"
+import type { TargetServer } from "#renderer/prompt/send/post.ts"
+import { type PromptSession, tabPrompt } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
-import { type PromptSession, tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { announceQuorvelSessionCreated, captureQuorvelSessionPreparation } from "#renderer/state/tabs/preparation.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
 interface DraftPromotion {
-  server: SendingServer
+  server: TargetServer
   tabs: Tabs
   /** Undefined on the page of a directory that has no session yet. */
   draftID: string | undefined
@@ -112,7 +112,7 @@ async function promote(input: DraftPromotion) {
 }
 
 async function createSession(
-  { sdk }: SendingServer,
+  { sdk }: TargetServer,
   directory: string,
   worktree: string,
   onAnnounced: (sessionID: string) => void
@@ -130,7 +130,7 @@ async function createSession(
 }
 
 /** Adds the session to the list before its event has arrived, so that its page opens without a request. */
-function seed({ sync }: SendingServer, session: Session) {
+function seed({ sync }: TargetServer, session: Session) {
   batch(() => {
     sync.session.remember(snapshot(session))
     const [, update] = sync.peek(session.directory, { bootstrap: false })

@@ -8,8 +8,8 @@ import {
   isStored,
   type OutgoingPrompt,
   postPrompt,
-  type SendingServer,
-  type SessionAddress
+  type SessionAddress,
+  type TargetServer
 } from "#renderer/prompt/send/post.ts"
 import {
   attachmentUrl,
@@ -27,7 +27,7 @@ import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export interface SendInput {
-  server: SendingServer
+  server: TargetServer
   outgoing: OutgoingPrompt
   /** The session, or a function that creates it. */
   session: SessionAddress | (() => Promise<SessionAddress>)
@@ -147,7 +147,7 @@ async function refuseTooLarge({ prompt }: OutgoingPrompt) {
 }
 
 function showMessage(
-  { sync }: SendingServer,
+  { sync }: TargetServer,
   sessionID: string,
   id: string,
   { agent, model, variant }: OutgoingPrompt,
@@ -175,7 +175,7 @@ function partsAsWritten(outgoing: OutgoingPrompt, sessionDirectory: string) {
   return buildRequestParts({ ...outgoing, images, sessionDirectory })
 }
 
-async function buildParts(server: SendingServer, directory: string, outgoing: OutgoingPrompt) {
+async function buildParts(server: TargetServer, directory: string, outgoing: OutgoingPrompt) {
   const { client } = server.sdk
   const [context, images] = await Promise.all([
     findSelectedLines(outgoing.context, async (path) => textOfFile((await client.file.read({ path, directory })).data)),
@@ -184,7 +184,7 @@ async function buildParts(server: SendingServer, directory: string, outgoing: Ou
   return buildRequestParts({ ...outgoing, context, images, sessionDirectory: directory })
 }
 
-const readImages = ({ sdk }: SendingServer, { prompt }: OutgoingPrompt) =>
+const readImages = ({ sdk }: TargetServer, { prompt }: OutgoingPrompt) =>
   Promise.all(
     prompt.filter(isImage).map(async (image) => ({
       ...image,
@@ -202,7 +202,7 @@ function assumeNotStored(error: unknown) {
  * The event with the message's model is lost if the event stream was interrupted. This waits for the event first,
  * because the response to the request contains all attachments.
  */
-async function confirmSavedPrompt({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
+async function confirmSavedPrompt({ sdk }: TargetServer, session: SessionAddress, messageID: string) {
   await sleep(EVENT_LIMIT_MS, undefined)
   if (!sdk.lastSentModel.tracks(messageID)) return
   try {

@@ -11,7 +11,7 @@ import { showTextKeptToast } from "#renderer/prompt/history/keep-typed.ts"
 import { type PromptContent, useChoices } from "#renderer/prompt/send/choices.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
-import type { OutgoingPrompt, SendingServer } from "#renderer/prompt/send/post.ts"
+import type { OutgoingPrompt, TargetServer } from "#renderer/prompt/send/post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
 import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
 import { sendPrompt, stopSession } from "#renderer/prompt/send/send.ts"
@@ -26,8 +26,8 @@ import {
   type PromptMode,
   promptText
 } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { legacySessionHref } from "#renderer/state/route/address.ts"
@@ -72,7 +72,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   const navigate = useNavigate()
   const tabs = useTabs()
   const sdk = useSDK()
-  const server = useSendingServer()
+  const server = useTargetServer()
   const local = useLocal()
   const platform = usePlatform()
   const { t } = useLanguage()
@@ -264,7 +264,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   return { handleSubmit, abort, firstMessageText }
 }
 
-export function useSendingServer(): Accessor<SendingServer> {
+export function useTargetServer(): Accessor<TargetServer> {
   const sdk = useServerSDK()
   const sync = useServerSync()
   return () => ({ sdk: sdk(), sync: sync() })

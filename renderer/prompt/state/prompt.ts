@@ -13,7 +13,7 @@ import {
   type PromptSession,
   selectPromptTab,
   tabPrompt
-} from "#renderer/prompt/state/stored.ts"
+} from "#renderer/prompt/state/prompt-session.ts"
 import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"

@@ -10,12 +10,12 @@ import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
-import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 
 const EMPTY: { items: FollowupDraft[] } = { items: [] }
 const OTHER_WINDOW_MS = 250
 
-export function createFollowupQueue(first: SendingServer, { sessionID, directory }: SessionAddress) {
+export function createFollowupQueue(first: TargetServer, { sessionID, directory }: SessionAddress) {
   const platform = usePlatform()
   const { t } = useLanguage()
   const [server, setServer] = createSignal(first)

@@ -4,7 +4,7 @@ import { createEffect, createMemo, untrack } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { FollowupDraft } from "#renderer/prompt/send/followup.ts"
-import { useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { promptPreview } from "#renderer/prompt/state/parts.ts"
 import { createFollowupQueue } from "#renderer/session/actions/followup-queue.ts"
 import { promptLine } from "#renderer/session/actions/prompt-line.ts"
@@ -17,7 +17,7 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 export function createFollowups(resumeScroll: () => void) {
   const { params, sessionKey } = useSessionKey()
   const sdk = useSDK()
-  const server = useSendingServer()
+  const server = useTargetServer()
   const tabs = useTabs()
   const { t } = useLanguage()
   const ownership = createSessionOwnership(sessionKey)

@@ -3,7 +3,7 @@
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useSpring } from "#renderer/kit/spring.ts"
 import { promptPreview } from "#renderer/prompt/state/parts.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import type { SessionComposerState } from "#renderer/session/composer/composer-state.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 

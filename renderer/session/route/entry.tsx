@@ -7,7 +7,7 @@ import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loade
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { continueInDraft, createPromptSession, hasPromptContent } from "#renderer/prompt/state/stored.ts"
+import { createPromptSession, hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
@@ -105,7 +105,7 @@ function createEntry() {
       return navigate(draftHref(draftID()), { replace: true })
     }
     if (unsent && hasPromptContent(unsent))
-      return void continueInDraft(tabs, unsent, { server: server.key(), directory, draftID: newID }, server.scope())
+      return void movePromptToDraft(tabs, unsent, { server: server.key(), directory, draftID: newID }, server.scope())
     if (!general.newLayoutDesigns())
       return navigate(legacyNewSessionHref(directory) + (unsent ? "" : location.search), { replace: true })
     const navigation = { draftID: newID, replace: true, chooseProject }

@@ -3,7 +3,7 @@
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, on, Show } from "solid-js"
 import { base64Encode } from "#renderer/platform/base64.ts"
-import { continueInDraft, createPromptSession } from "#renderer/prompt/state/stored.ts"
+import { createPromptSession, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -37,7 +37,7 @@ export function DirectoryDraftRoute() {
     const text = query("prompt")
     const place = { server: server.key(), directory: sdk().directory }
     if (text) await tabs.newDraft(place, text, undefined, { replace: true })
-    else await continueInDraft(tabs, unsent, place, scope)
+    else await movePromptToDraft(tabs, unsent, place, scope)
   }
 
   createEffect(on(tabs.ready, (ready) => ready && !query("draftId") && void open()))

@@ -88,7 +88,7 @@ function ResolvedTargetSessionRoute(props: Target) {
 
   // The session of a subagent is shown in the tab of its root session.
   createEffect(
-    on(rootID, (sessionId) => sessionId && tabs.remember(tabs.addSessionTab({ server: props.serverKey, sessionId })))
+    on(rootID, (sessionId) => sessionId && tabs.setRecent(tabs.addSessionTab({ server: props.serverKey, sessionId })))
   )
 
   const [hasPage, setPresence] = createSignal(false)

@@ -47,7 +47,7 @@ export function anchorLines(text: TextLines, range: Lines): LineAnchor {
     count: after - first,
     above: knownLines(text.slice(Math.max(0, first - NEIGHBOURS), first).toReversed()),
     below: knownLines(text.slice(after, after + NEIGHBOURS)),
-    ...(lines.length > 0 && placesOf(lines, text.map(known)).length > 1 && { repeated: true })
+    ...(lines.length > 0 && placesOf(lines, text.map(truncateIfKnown)).length > 1 && { repeated: true })
   }
 }
 
@@ -56,40 +56,42 @@ export function anchorLines(text: TextLines, range: Lines): LineAnchor {
  * Of several equal matches, the one nearest to `last` is returned.
  */
 export function findLines(anchor: LineAnchor, last: Lines, text: TextLines): Lines | undefined {
-  const now = text.map(known)
-  return findSame(anchor, firstOf(last), now) ?? findReplaced(anchor, firstOf(last), now)
+  const currentLines = text.map(truncateIfKnown)
+  return findSame(anchor, firstOf(last), currentLines) ?? findReplaced(anchor, firstOf(last), currentLines)
 }
 
-function findSame({ lines, count, above, below, repeated }: LineAnchor, near: number, now: TextLines) {
+function findSame({ lines, count, above, below, repeated }: LineAnchor, near: number, currentLines: TextLines) {
   if (lines.length === 0) return undefined
-  const places = placesOf(lines, now)
-  const sharedBelow = (at: number) => (count > lines.length ? 0 : countShared(below, now, at + count, 1))
+  const places = placesOf(lines, currentLines)
+  const sharedBelow = (at: number) => (count > lines.length ? 0 : countShared(below, currentLines, at + count, 1))
   const isAlone = places.length === 1 && !repeated && (isDistinct(lines) || !hasText([...above, ...below]))
   const start =
-    findBest(places, near, (at) => countShared(above, now, at - 1, -1) + sharedBelow(at)) ??
+    findBest(places, near, (at) => countShared(above, currentLines, at - 1, -1) + sharedBelow(at)) ??
     (isAlone ? places[0] : undefined)
   if (start === undefined) return undefined
-  const end = count > lines.length ? findBelow(below, start + lines.length, start + count, now) : undefined
-  return { start: start + 1, end: Math.min(end ?? start + count, now.length) }
+  const end = count > lines.length ? findBelow(below, start + lines.length, start + count, currentLines) : undefined
+  return { start: start + 1, end: Math.min(end ?? start + count, currentLines.length) }
 }
 
-function findReplaced({ count, above, below }: LineAnchor, near: number, now: TextLines): Lines | undefined {
-  const start = findBest([...now.keys(), now.length], near, (at) => countShared(above, now, at - 1, -1))
+function findReplaced({ count, above, below }: LineAnchor, near: number, currentLines: TextLines): Lines | undefined {
+  const start = findBest([...currentLines.keys(), currentLines.length], near, (at) =>
+    countShared(above, currentLines, at - 1, -1)
+  )
   if (start === undefined && above.length > 0) return undefined
-  const end = findBelow(below, start ?? 0, (start ?? near) + count, now)
+  const end = findBelow(below, start ?? 0, (start ?? near) + count, currentLines)
   if (end === undefined && (below.length > 0 || start === undefined)) return undefined
   // At the start or end of the file there are neighbours on one side only.
   const from = start ?? Math.max(0, end! - count)
-  const to = end ?? Math.min(start! + count, now.length)
-  const replacement = now.slice(from, to)
+  const to = end ?? Math.min(start! + count, currentLines.length)
+  const replacement = currentLines.slice(from, to)
   const isCertain = replacement.length <= count + MAX_GROWTH && !replacement.includes(undefined)
   return isCertain && hasText(replacement) ? { start: from + 1, end: to } : undefined
 }
 
 /** Finds the end of the lines by the neighbours below them. */
-function findBelow(below: readonly string[], from: number, near: number, now: TextLines) {
-  const places = [...now.keys()].slice(from)
-  return findBest(places, near, (at) => countShared(below, now, at, 1))
+function findBelow(below: readonly string[], from: number, near: number, currentLines: TextLines) {
+  const places = [...currentLines.keys()].slice(from)
+  return findBest(places, near, (at) => countShared(below, currentLines, at, 1))
 }
 
 /** Returns the position with the most matching neighbours. Undefined if none has any. */
@@ -100,9 +102,9 @@ function findBest(places: readonly number[], near: number, score: (at: number) =
 }
 
 /** Counts matching neighbours. Returns 0 if they are all blank, because blank lines are everywhere. */
-function countShared(neighbours: readonly string[], now: TextLines, from: number, step: 1 | -1) {
+function countShared(neighbours: readonly string[], currentLines: TextLines, from: number, step: 1 | -1) {
   let shared = 0
-  while (shared < neighbours.length && neighbours[shared] === now[from + step * shared]) shared++
+  while (shared < neighbours.length && neighbours[shared] === currentLines[from + step * shared]) shared++
   return hasText(neighbours.slice(0, shared)) ? shared : 0
 }
 
@@ -127,11 +129,11 @@ const isDistinct = (lines: readonly string[]) =>
 
 function knownLines(lines: TextLines) {
   const end = lines.indexOf(undefined)
-  return lines.slice(0, end < 0 ? undefined : end).map((line) => cut(line ?? ""))
+  return lines.slice(0, end < 0 ? undefined : end).map((line) => truncateLine(line ?? ""))
 }
 
-const known = (line: TextLines[number]) => line && cut(line)
+const truncateIfKnown = (line: TextLines[number]) => line && truncateLine(line)
 
 /** Truncates a line, but never inside a surrogate pair. Also removes a byte order mark. */
-const cut = (line: string) =>
+const truncateLine = (line: string) =>
   (line.length > MAX_LENGTH ? line.slice(0, MAX_LENGTH).replace(/\p{Surrogate}$/u, "") : line).replace("\uFEFF", "")

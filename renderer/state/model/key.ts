@@ -5,7 +5,7 @@ export interface ModelKey {
 
 export const sameModel = (a: ModelKey, b: ModelKey) => a.providerID === b.providerID && a.modelID === b.modelID
 
-export const keyOfModel = (model: { id: string; provider: { id: string } }): ModelKey => ({
+export const toModelKey = (model: { id: string; provider: { id: string } }): ModelKey => ({
   providerID: model.provider.id,
   modelID: model.id
 })
@@ -41,5 +41,5 @@ export function firstUsableModel(input: {
 /**
  * Returns the next or previous item, and continues at the other end. For the index -1, returns the first or last item.
  */
-export const stepAround = <T>(items: readonly T[], index: number, direction: 1 | -1) =>
+export const adjacentItem = <T>(items: readonly T[], index: number, direction: 1 | -1) =>
   index < 0 ? items.at(direction === 1 ? 0 : -1) : items.at((index + direction) % items.length)

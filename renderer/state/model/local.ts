@@ -13,7 +13,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { WORKSPACE_KEY } from "#renderer/state/directory/session-cache.ts"
-import { stepAround } from "#renderer/state/model/key.ts"
+import { adjacentItem } from "#renderer/state/model/key.ts"
 import { createModelSelection, type ModelChoice } from "#renderer/state/model/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -109,7 +109,7 @@ function createAgentChoice(choice: () => Choice | undefined, write: (changes: Ch
 
   function move(direction: 1 | -1) {
     const index = list().findIndex((agent) => agent === current())
-    set(stepAround(list(), index, direction)?.name)
+    set(adjacentItem(list(), index, direction)?.name)
   }
 
   return { list, current, selected, visible: () => list().length > 1, set, move }

@@ -4,7 +4,7 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { keyOfModel, type ModelKey, sameModel } from "#renderer/state/model/key.ts"
+import { type ModelKey, sameModel, toModelKey } from "#renderer/state/model/key.ts"
 import { modelsShownByDefault } from "#renderer/state/model/latest.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
@@ -44,7 +44,7 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
       .connected()
       .flatMap((provider) => Object.values(provider.models).map((model) => toListedModel(model, provider)))
   )
-  const byID = createMemo(() => new Map(list().map((model) => [idOf(keyOfModel(model)), model])))
+  const byID = createMemo(() => new Map(list().map((model) => [idOf(toModelKey(model)), model])))
   const defaults = createMemo(() => modelsShownByDefault(list()))
   const chosen = createMemo(() => new Map(preferences.user.map((entry) => [entry.id, entry.visibility])))
   const find = (key: ModelKey) => byID().get(idOf(key))

@@ -3,7 +3,7 @@
 import { type Accessor, batch, createMemo } from "solid-js"
 import type { AgentInfo } from "#common/agent.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { firstUsableModel, keyOfModel, type ModelKey, resolveDefaultModel } from "#renderer/state/model/key.ts"
+import { firstUsableModel, type ModelKey, resolveDefaultModel, toModelKey } from "#renderer/state/model/key.ts"
 import { useModels } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel, useProviders } from "#renderer/state/model/providers.ts"
 import { cycleModelVariant, getConfiguredAgentVariant, resolveModelVariant } from "#renderer/state/model/variant.ts"
@@ -43,7 +43,7 @@ export function createModelSelection(input: ModelSelectionInput) {
   })
   const currentKey = () => {
     const model = current()
-    return model && keyOfModel(model)
+    return model && toModelKey(model)
   }
 
   function set(key: ModelKey | undefined, options: { recent?: boolean } = {}) {

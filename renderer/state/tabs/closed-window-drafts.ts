@@ -65,7 +65,7 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
     await updateUnderLock(TARGET, {}, claim, platform)
     for (const { tab, title } of claimed) {
       list.insert(tab)
-      list.describe(tabKey(tab), { title, directory: tab.directory })
+      list.setInfo(tabKey(tab), { title, directory: tab.directory })
     }
   }
 

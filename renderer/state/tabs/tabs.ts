@@ -190,7 +190,7 @@ function createTabs() {
 
   function nameDraft(draftID: string, title: string) {
     const tab = list.find(draftKey(draftID))
-    if (tab?.type === "draft") list.describe(tabKey(tab), { title, directory: tab.directory })
+    if (tab?.type === "draft") list.setInfo(tabKey(tab), { title, directory: tab.directory })
   }
 
   function discardPrompt(tab: WindowTab) {
@@ -218,13 +218,13 @@ function createTabs() {
     /**
      * Marks a tab as the recent one without opening it. Used if a subagent's session is shown in the tab of its root.
      */
-    remember: list.remember,
+    setRecent: list.setRecent,
     select: (tab: WindowTab) => list.select(tab),
     placeOf,
     state: <Value>(tab: WindowTab, name: string, create: () => Value) => list.memory.ensure(tabKey(tab), name, create),
     draftPrompt: prompts.open,
     rememberSessionInfo: (tab: WindowTab, { title, directory }: { title: string; directory: string }) =>
-      list.describe(tabKey(tab), { title, directory }),
+      list.setInfo(tabKey(tab), { title, directory }),
     promotedDraft: (draftID: string) => promotions[draftID],
     addSessionTab,
     newDraft,

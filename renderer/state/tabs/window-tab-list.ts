@@ -42,7 +42,7 @@ export function createTabList(fallbackServer: string) {
   const [tabs, update, ready] = persisted<WindowTab[]>({ ...Persist.window("tabs"), migrate }, [])
   const [recent, updateRecent, recentReady] = persisted<{ key?: string }>(Persist.window("tabs.recent"), {})
   const [info, updateInfo] = persisted<Record<string, TabInfo>>(
-    { ...Persist.window("tabs.info"), migrate: withoutDamage },
+    { ...Persist.window("tabs.info"), migrate: withoutDamagedInfo },
     {}
   )
   const memory = createTabMemory(getOwner())
@@ -67,17 +67,17 @@ export function createTabList(fallbackServer: string) {
 
   createEffect(() => {
     const tab = routed()
-    if (tab) remember(tab)
+    if (tab) setRecent(tab)
   })
   onCleanup(memory.dispose)
 
-  function remember(tab: WindowTab) {
+  function setRecent(tab: WindowTab) {
     const key = tabKey(tab)
     if (untrack(() => recent.key) !== key) updateRecent((draft) => (draft.key = key))
   }
 
   function select(tab: WindowTab, options: { replace?: boolean } = {}) {
-    remember(tab)
+    setRecent(tab)
     navigate(tabHref(tab), options)
   }
 
@@ -85,7 +85,7 @@ export function createTabList(fallbackServer: string) {
     update((draft) => indexOfTab(draft, tabKey(tab)) < 0 && draft.splice(index, 0, snapshot(tab)))
   }
 
-  function describe(key: string, next: TabInfo) {
+  function setInfo(key: string, next: TabInfo) {
     const same = untrack(() => info[key]?.title === next.title && info[key].directory === next.directory)
     if (!same) updateInfo((draft) => (draft[key] = { ...next }))
   }
@@ -119,7 +119,7 @@ export function createTabList(fallbackServer: string) {
       const shown = current()
       for (const tab of moving) {
         const known = info[tabKey(tab)]
-        if (known) describe(tabKey(moved(tab)), known)
+        if (known) setInfo(tabKey(moved(tab)), known)
       }
       update((draft) => draft.splice(0, draft.length, ...migrate(draft.map(moved))))
       if (shown?.type === "session") select(moved(shown), { replace: true })
@@ -154,10 +154,10 @@ export function createTabList(fallbackServer: string) {
     current,
     recentTab,
     isClosing,
-    remember,
+    setRecent,
     select,
     insert,
-    describe,
+    setInfo,
     remove,
     moveServer,
     forget
@@ -168,7 +168,7 @@ export function createTabList(fallbackServer: string) {
  * Drops damaged records. All tabs are rendered at the start, so one invalid title would prevent the window from
  * opening.
  */
-function withoutDamage(stored: unknown) {
+function withoutDamagedInfo(stored: unknown) {
   const isSound = (info: unknown) =>
     isRecord(info) && typeof info["title"] === "string" && typeof info["directory"] === "string"
   return Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, info]) => isSound(info)))

@@ -79,7 +79,7 @@ function RenameField(props: { title: string; onEnd: (title: string | undefined) 
   // The list of tabs would handle the arrow keys and take the focus.
   const keep = (event: Event) => event.stopPropagation()
 
-  function answerKey(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent) {
     keep(event)
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
     event.preventDefault()
@@ -93,7 +93,7 @@ function RenameField(props: { title: string; onEnd: (title: string | undefined) 
       value={untrack(() => props.title)}
       aria-label={t("terminal.name")}
       spellcheck={false}
-      on:keydown={answerKey}
+      on:keydown={onKeyDown}
       on:focusin={keep}
       on:mousedown={keep}
       on:contextmenu={keep}

@@ -77,7 +77,7 @@ function RenameField(props: { title: string; onClose: (title: string | undefined
   const commit = () => props.onClose(field.value === initial ? undefined : field.value)
   const commitOutside = ({ target }: Event) => target instanceof Node && !field.parentNode?.contains(target) && commit()
 
-  function answerKey(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
     event.preventDefault()
     event.stopPropagation()
@@ -101,7 +101,7 @@ function RenameField(props: { title: string; onClose: (title: string | undefined
       value={initial}
       aria-label={t("session.tab.title")}
       spellcheck={false}
-      on:keydown={answerKey}
+      on:keydown={onKeyDown}
       // Without a `relatedTarget`, the whole window has lost the focus, and the user can continue later.
       onBlur={(event) => event.relatedTarget && commit()}
     />

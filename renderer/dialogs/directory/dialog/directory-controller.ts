@@ -45,7 +45,8 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const home = () => server().sync.data.path.home
   const start = () => props.start || home() || server().sync.data.path.directory
   /** The server is unreachable, so it can't even tell where to begin. */
-  const isAway = () => !folders.root() && global.servers.health[ServerConnection.key(props.server)]?.healthy === false
+  const isUnreachable = () =>
+    !folders.root() && global.servers.health[ServerConnection.key(props.server)]?.healthy === false
   const current = () => folders.root() || start()
   const search = createDirectorySearch({
     get sdk() {
@@ -64,10 +65,10 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const absolute = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), current())
 
   /** The name of the current folder may end with a space, which is dropped from typed text. */
-  const named = () => (input() === display(folders.root()) ? folders.root() : absolute(input()))
+  const typedPath = () => (input() === display(folders.root()) ? folders.root() : absolute(input()))
 
   /** Clears the suggestions, which were found for an earlier text. */
-  function show(text: string) {
+  function setText(text: string) {
     batch(() => {
       setInput(text)
       setSuggestions([])
@@ -77,23 +78,23 @@ export function createPathPicker(props: DirectoryPickerInput) {
 
   async function navigate(path: string) {
     if (!policy.navigation(path)) return
-    show(display(path))
+    setText(display(path))
     setSelected("")
     await folders.navigate(path)
   }
 
   /** Whether the user has typed another folder than the listed one. If the button is pressed, the typed one counts. */
   const isTyped = () =>
-    !policy.includeFiles && !selected() && cleanPickerInput(input()) !== "" && named() !== folders.root()
+    !policy.includeFiles && !selected() && cleanPickerInput(input()) !== "" && typedPath() !== folders.root()
 
-  async function followInput() {
-    if (isTyped()) await navigate(named())
+  async function openTypedFolder() {
+    if (isTyped()) await navigate(typedPath())
   }
 
   const picked = () => policy.result(folders.root(), selected(), folders.status() === "listed")
 
   async function type(text: string) {
-    show(text)
+    setText(text)
     setSelected("")
     setOpen(true)
     const root = folders.root()
@@ -131,7 +132,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
 
   function choose({ path, type }: Suggestion) {
     if (type === "directory") return void navigate(path)
-    show(display(path))
+    setText(display(path))
     setSelected(pickerRelativePath(props.start, path) ?? "")
   }
 
@@ -145,7 +146,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
       setOpen(true)
       if (count > 0) setActive((at) => (event.key === "ArrowDown" ? (at + 1) % count : (at < 1 ? count : at) - 1))
     } else if (event.key === "Enter") {
-      const path = named()
+      const path = typedPath()
       choose(marked ?? offered.find((suggestion) => suggestion.path === path) ?? { path, type: "directory" })
     } else if (event.key === "Tab" && !event.shiftKey && completion) {
       if (completion.type === "file") choose(completion)
@@ -159,7 +160,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
   return {
     policy,
     folders,
-    isAway,
+    isUnreachable,
     home,
     input,
     selected,
@@ -169,7 +170,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
     display,
     type,
     navigate,
-    followInput,
+    openTypedFolder,
     choose,
     onKeyDown,
     select: (treePath: string) => void setSelected(policy.selection(folders.root(), treePath) ?? ""),

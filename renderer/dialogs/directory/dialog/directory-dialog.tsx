@@ -22,12 +22,12 @@ export function DialogBrowseDirectories(props: DirectoryPickerInput) {
   const { t } = useLanguage()
   const picker = createPathPicker(props)
   const { folders, policy } = picker
-  const slow = createDelayedPending(() => folders.status() === "loading" && !picker.isAway())
+  const slow = createDelayedPending(() => folders.status() === "loading" && !picker.isUnreachable())
   const action = () => t(`dialog.directory.action.${policy.includeFiles ? "selectFile" : "selectFolder"}`)
 
   async function confirm() {
     const own = dialog.active
-    await picker.followInput()
+    await picker.openTypedFolder()
     const result = picker.result()
     if (!result || dialog.active !== own || own?.closing()) return
     props.onSelect(props.multiple ? [result] : result)
@@ -53,11 +53,11 @@ export function DialogBrowseDirectories(props: DirectoryPickerInput) {
               <Match when={slow()}>
                 <LoadingStatus>{t("common.loading")}</LoadingStatus>
               </Match>
-              <Match when={folders.status() === "failed" || picker.isAway()}>
+              <Match when={folders.status() === "failed" || picker.isUnreachable()}>
                 <Card variant="error" role="alert">
                   <CardTitle>
                     <Icon name="circle-alert" />
-                    {t(picker.isAway() ? "error.chain.unreachable" : "dialog.directory.failed")}
+                    {t(picker.isUnreachable() ? "error.chain.unreachable" : "dialog.directory.failed")}
                   </CardTitle>
                 </Card>
               </Match>

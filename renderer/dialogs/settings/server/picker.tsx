@@ -18,7 +18,7 @@ export function SettingsServerPicker() {
   const { general } = useSettings()
   const { t } = useLanguage()
   const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]
-  const isAway = (server: ServerConnection) => health(server)?.healthy === false
+  const isUnreachable = (server: ServerConnection) => health(server)?.healthy === false
 
   return (
     <Show when={general.newLayoutDesigns() && servers.list().length > 1 && settings.server.selected()}>
@@ -40,7 +40,7 @@ export function SettingsServerPicker() {
               <Menu.RadioGroup value={ServerConnection.key(selected())} onChange={settings.server.set}>
                 <For each={servers.list()}>
                   {(server) => (
-                    <Menu.RadioItem value={ServerConnection.key(server)} disabled={isAway(server)} closeOnSelect>
+                    <Menu.RadioItem value={ServerConnection.key(server)} disabled={isUnreachable(server)} closeOnSelect>
                       <span data-slot="server-option">
                         <ServerHealthIndicator health={health(server)} />
                         <ServerRow conn={server} status={health(server)} />

@@ -55,14 +55,14 @@ export function createSidebarState(options: SidebarOptions = {}) {
     if (storageKey) writePreference(storageKey, `${next}`)
   }
 
-  function answerShortcut(event: KeyboardEvent) {
+  function handleShortcut(event: KeyboardEvent) {
     if (event.defaultPrevented || event.repeat || event.altKey || isComposing(event)) return
     if (!(event.ctrlKey || event.metaKey) || latinKey(event) !== keyboardShortcut?.toLowerCase()) return
     event.preventDefault()
     toggle()
   }
-  onMount(() => addEventListener("keydown", answerShortcut))
-  onCleanup(() => removeEventListener("keydown", answerShortcut))
+  onMount(() => addEventListener("keydown", handleShortcut))
+  onCleanup(() => removeEventListener("keydown", handleShortcut))
 
   return { open, setOpen, toggle, isMobile, state: () => (open() ? "expanded" : "collapsed") }
 }

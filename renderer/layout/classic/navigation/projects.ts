@@ -11,7 +11,7 @@ import type { State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
-import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import { adjacentItem } from "#renderer/layout/classic/navigation/cycle.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -122,7 +122,7 @@ export function createProjectNavigation(
 
   function navigateProjectByOffset(offset: number) {
     const index = projects.list().findIndex(({ worktree }) => worktree === (opening() ?? route.root()))
-    void navigateToProject(stepFrom(projects.list(), index, offset)?.worktree)
+    void navigateToProject(adjacentItem(projects.list(), index, offset)?.worktree)
   }
 
   /** The current project, or the one that is being opened. */

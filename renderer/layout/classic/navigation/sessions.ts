@@ -6,7 +6,7 @@ import type { Session } from "#common/session.ts"
 import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
-import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import { adjacentItem } from "#renderer/layout/classic/navigation/cycle.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
@@ -60,7 +60,7 @@ export function createSessionNavigation(route: ClassicRoute, workspaces: Workspa
     sessionsOf,
     navList,
     prefetchSession,
-    navigateSessionByOffset: (offset: number) => open(stepFrom(navList(), openIndex(), offset)),
+    navigateSessionByOffset: (offset: number) => open(adjacentItem(navList(), openIndex(), offset)),
     navigateSessionByUnseen
   }
 }

@@ -7,8 +7,8 @@ import { editorSelection, setEditorCursor } from "#renderer/prompt/editor/surfac
 import { parsePromptInputEditor } from "#renderer/prompt/editor/surface/markup.ts"
 import { createSurface } from "#renderer/prompt/editor/surface/surface.ts"
 import { type FileMention, type InlinePart, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { inputMethod } from "#renderer/test/pointer.ts"
 
 const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }

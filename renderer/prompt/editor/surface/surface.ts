@@ -18,7 +18,7 @@ import {
   restoreCaretAnchors
 } from "#renderer/prompt/editor/surface/markup.ts"
 import { type InlinePart, promptLength, promptText, textPart } from "#renderer/prompt/state/parts.ts"
-import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 
 export type Surface = ReturnType<typeof createSurface>
 

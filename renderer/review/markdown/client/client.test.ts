@@ -9,7 +9,7 @@ import {
 import type { WorkerAnswer, WorkerRequest } from "#renderer/review/markdown/protocol.ts"
 
 /** A client whose workers do only what the test tells them. */
-function scripted() {
+function createScriptedClient() {
   const posted: WorkerRequest[] = []
   const workers: MarkdownWorker[] = []
   const client = createMarkdownClient(() => {
@@ -30,7 +30,7 @@ function scripted() {
 }
 
 test("of three requests for one key the second never reaches the worker, and stable tokens are accumulated", async () => {
-  const { client, posted, answer } = scripted()
+  const { client, posted, answer } = createScriptedClient()
   const [first, second, third] = ["a", "ab", "abc"].map((text) => client.highlightStreamingCode("k", text, "r"))
   await expect(second).rejects.toBeInstanceOf(MarkdownWorkerSupersededError)
   answer({ type: "highlight", id: 1, language: "r", reset: true, stable: [["a", ""]], unstable: [] })
@@ -43,14 +43,14 @@ test("of three requests for one key the second never reaches the worker, and sta
 })
 
 test("the 201st code stream disposes the oldest", async () => {
-  const { client, posted } = scripted()
+  const { client, posted } = createScriptedClient()
   const requests = Array.from({ length: 201 }, (_, index) => client.highlightStreamingCode(`k${index}`, "x", "r"))
   await expect(requests[0]).rejects.toBeInstanceOf(MarkdownWorkerDisposedError)
   expect(posted.filter(({ type }) => type === "dispose")).toEqual([{ type: "dispose", key: "k0" }])
 })
 
 test("a worker that hangs for ten seconds is replaced and asked again; a busy or idle one isn't", async () => {
-  const { client, posted, workers, answer } = scripted()
+  const { client, posted, workers, answer } = createScriptedClient()
   const parsed = client.parseMarkdown("甲")
   await vi.advanceTimersByTimeAsync(10_000)
   expect(posted).toMatchObject([{ id: 1 }, { id: 1 }])
@@ -64,7 +64,7 @@ test("a worker that hangs for ten seconds is replaced and asked again; a busy or
 })
 
 test("a worker that was paused because the laptop slept isn't replaced", async () => {
-  const { client, workers, answer } = scripted()
+  const { client, workers, answer } = createScriptedClient()
   const parsed = client.parseMarkdown("甲")
   vi.setSystemTime(Date.now() + 300_000)
   await vi.advanceTimersByTimeAsync(10_000)
@@ -74,7 +74,7 @@ test("a worker that was paused because the laptop slept isn't replaced", async (
 })
 
 test("a request that crashes two workers fails, and after three restarts without an answer all requests do", async () => {
-  const { client, workers, crash } = scripted()
+  const { client, workers, crash } = createScriptedClient()
   for (const text of ["甲", "乙"]) {
     const parsed = client.parseMarkdown(text)
     crash()
@@ -86,7 +86,7 @@ test("a request that crashes two workers fails, and after three restarts without
 })
 
 test("workers that crash now and then are always replaced", async () => {
-  const { client, answer, crash } = scripted()
+  const { client, answer, crash } = createScriptedClient()
   for (const id of [1, 2, 3, 4, 5]) {
     const parsed = client.parseMarkdown("甲")
     crash()

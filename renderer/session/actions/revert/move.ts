@@ -6,7 +6,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
-import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 import { stopSession, untilPromptsArrived } from "#renderer/prompt/send/send.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
@@ -15,7 +15,7 @@ import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 interface Move {
-  server: SendingServer
+  server: TargetServer
   session: SessionAddress
   /** The first message to hide. If undefined, all messages are restored. */
   messageID: string | undefined
@@ -110,7 +110,7 @@ const IDLE_LIMIT_MS = 5000
 const RETRY_DELAYS_MS = [200, 800]
 
 /** Without `messageID`, ends the revert. */
-async function requestRevert(server: SendingServer, session: SessionAddress, messageID: string | undefined) {
+async function requestRevert(server: TargetServer, session: SessionAddress, messageID: string | undefined) {
   const { sessionID, directory } = session
   const { revert } = server.sdk.createApi(directory).session
   const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
@@ -130,7 +130,7 @@ async function requestRevert(server: SendingServer, session: SessionAddress, mes
 }
 
 /** Stops the session and waits until it is idle, because the server responds before the run has ended. */
-async function halt({ sdk, sync }: SendingServer, session: SessionAddress) {
+async function halt({ sdk, sync }: TargetServer, session: SessionAddress) {
   await stopSession(sdk, session)
 
   const idle = Promise.withResolvers<void>()

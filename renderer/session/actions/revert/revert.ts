@@ -9,7 +9,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
-import { useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { arePromptsEqual, clonePromptParts, promptLength, promptName, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -45,7 +45,7 @@ export function createRevertActions(input: {
   const { params, sessionKey } = useSessionKey()
   const sdk = useSDK()
   const sync = useSync()
-  const server = useSendingServer()
+  const server = useTargetServer()
   const prompt = usePrompt()
   const keepTyped = useKeepTyped()
   const { t } = useLanguage()

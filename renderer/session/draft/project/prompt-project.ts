@@ -6,8 +6,8 @@ import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { useDraftID, usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { continueInDraft, hasPromptContent } from "#renderer/prompt/state/stored.ts"
 import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -66,7 +66,7 @@ export function createPromptProjectControls() {
     const isHere = place.server === ServerConnection.key(current()) && samePath(worktree, sdk().directory)
     const unsent = prompt.capture()
     if (!isHere && hasPromptContent(unsent))
-      return void continueInDraft(tabs, unsent, place, servers.scope(place.server))
+      return void movePromptToDraft(tabs, unsent, place, servers.scope(place.server))
     servers.setActive(place.server)
     navigate(legacyNewSessionHref(worktree))
   }

@@ -30,7 +30,7 @@ export default function ClassicSessionRoute() {
   return (
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
-        <ResumeBegunDraft />
+        <ResumeUnsentDraft />
         <Page serverKey={server.key()} />
         <Show when={params.id}>
           <SessionWatch />
@@ -78,7 +78,7 @@ function followMovedDraft() {
  * Opens the unfinished draft of a directory instead of an empty prompt, because the classic design has no tab for
  * drafts.
  */
-function ResumeBegunDraft() {
+function ResumeUnsentDraft() {
   const params = useParams<{ id?: string }>()
   const query = useQueryText()
   const goTo = useClassicNavigate()
@@ -89,7 +89,7 @@ function ResumeBegunDraft() {
   const isNew = () => !params.id && !query("draftId") && !query("prompt")
   const arrivedAt = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
 
-  const isBegunIn = (directory: string, tab: WindowTab) =>
+  const isUnsentDraftIn = (directory: string, tab: WindowTab) =>
     tab.type === "draft" &&
     tab.server === server.key() &&
     samePath(tab.directory, directory) &&
@@ -98,7 +98,7 @@ function ResumeBegunDraft() {
   // Checks only on arrival, so that the user can empty the prompt.
   createEffect(
     on(arrivedAt, (directory) => {
-      const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isBegunIn(directory, tab))
+      const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isUnsentDraftIn(directory, tab))
       if (draft && draft.type === "draft") goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
     })
   )

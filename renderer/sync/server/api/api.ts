@@ -16,7 +16,7 @@ export interface ServerApi {
   session: {
     /** A first-generation server returns a single page. Without a `limit`, it contains every session. */
     list: Call<SessionListInput, Page<Session>>
-    create: Call<At & { title?: string; agent?: string; model?: SessionModel }, Session>
+    create: Call<WithLocation & { title?: string; agent?: string; model?: SessionModel }, Session>
     get: Call<OfSession, Session>
     fork: Call<OfSession & { messageID?: string }, Session>
     rename: Call<OfSession & { title: string }>
@@ -31,8 +31,8 @@ export interface ServerApi {
   permission: { reply: Call<OfRequest & { reply: PermissionReply; message?: string }> }
   question: { reply: Call<OfRequest & { answers: readonly QuestionAnswer[] }>; reject: Call<OfRequest> }
   project: {
-    current: Call<At, Project>
-    directories: Call<At & { projectID: string }, readonly ProjectDirectory[]>
+    current: Call<WithLocation, Project>
+    directories: Call<WithLocation & { projectID: string }, readonly ProjectDirectory[]>
   }
   file: {
     list: List<FileEntry, { path?: string }>
@@ -57,12 +57,12 @@ export interface ServerApi {
       status: Call<OfIntegration & { attemptID: string }, Data<IntegrationAttemptStatus>>
     }
   }
-  mcp: { connect: Call<At & { server: string }>; disconnect: Call<At & { server: string }> }
+  mcp: { connect: Call<WithLocation & { server: string }>; disconnect: Call<WithLocation & { server: string }> }
   pty: {
     list: List<Pty>
-    create: Call<At & PtyCreateInput, Data<Pty>>
-    update: Call<At & PtyUpdateInput & { ptyID: string }, Data<Pty>>
-    remove: Call<At & { ptyID: string }>
+    create: Call<WithLocation & PtyCreateInput, Data<Pty>>
+    update: Call<WithLocation & PtyUpdateInput & { ptyID: string }, Data<Pty>>
+    remove: Call<WithLocation & { ptyID: string }>
   }
 }
 
@@ -84,20 +84,20 @@ export interface SessionListInput {
   cursor?: string
 }
 
-interface PromptInput extends Sending {
+interface PromptInput extends MessageInput {
   parts: readonly RequestPart[]
   model?: ModelRef
   variant?: string
 }
 
-interface CommandInput extends Sending {
+interface CommandInput extends MessageInput {
   command: string
   arguments?: string
   model?: SessionModel
   files?: readonly FileRequest[]
 }
 
-interface Sending extends OfSession {
+interface MessageInput extends OfSession {
   /** The id of the user's message. */
   id?: string
   agent?: string
@@ -116,10 +116,10 @@ export type SignInMethod = Exclude<IntegrationMethod, { type: "env" }>
  * Without a location, a first-generation server uses the directory that the API was made for, and a second-generation
  * server the one in which it was started.
  */
-export type At = { location?: Location }
+export type WithLocation = { location?: Location }
 type OfSession = { sessionID: string; directory?: string }
-type OfRequest = At & { sessionID: string; requestID: string }
-type OfIntegration = At & { integrationID: string }
+type OfRequest = WithLocation & { sessionID: string; requestID: string }
+type OfIntegration = WithLocation & { integrationID: string }
 
 export interface RequestOptions {
   readonly signal?: AbortSignal
@@ -127,14 +127,14 @@ export interface RequestOptions {
   readonly fetch?: (request: Request) => Promise<Response>
 }
 
-type List<Item, Input = unknown> = Call<At & Input, Data<readonly Item[]>>
+type List<Item, Input = unknown> = Call<WithLocation & Input, Data<readonly Item[]>>
 
 type Call<Input, Answer = void> =
   Partial<Input> extends Input
-    ? (input?: Given<Input>, options?: RequestOptions) => Promise<Answer>
-    : (input: Given<Input>, options?: RequestOptions) => Promise<Answer>
+    ? (input?: AllowUndefined<Input>, options?: RequestOptions) => Promise<Answer>
+    : (input: AllowUndefined<Input>, options?: RequestOptions) => Promise<Answer>
 
 /** Optional members may also be undefined. */
-export type Given<Input> = {
+export type AllowUndefined<Input> = {
   readonly [Name in keyof Input]: Input[Name] | (undefined extends Input[Name] ? undefined : never)
 }

@@ -9,7 +9,7 @@ import type { Protocol } from "#renderer/sync/server/protocol.ts"
 import type { Fetch } from "#renderer/sync/server/request.ts"
 import { startServer } from "#renderer/test/server.ts"
 
-function compatible(protocol: Protocol, url: string, fetch: Fetch, own?: string) {
+function createApi(protocol: Protocol, url: string, fetch: Fetch, own?: string) {
   const server = { url }
   return createCompatibleApi({
     protocol: async () => protocol,
@@ -20,9 +20,9 @@ function compatible(protocol: Protocol, url: string, fetch: Fetch, own?: string)
 }
 
 /** Creates an API whose requests are answered by a function, and records them as "METHOD path" and body. */
-function scripted(protocol: Protocol, answer: (call: string) => unknown = () => ({ data: [] })) {
+function createScriptedApi(protocol: Protocol, answer: (call: string) => unknown = () => ({ data: [] })) {
   const sent: { call: string; body: unknown }[] = []
-  const api = compatible(protocol, "http://server.test", async (request) => {
+  const api = createApi(protocol, "http://server.test", async (request) => {
     const call = `${request.method} ${decodeURIComponent(request.url.slice("http://server.test".length))}`
     sent.push({ call, body: request.body && (await request.json()) })
     const body = answer(call)
@@ -33,7 +33,7 @@ function scripted(protocol: Protocol, answer: (call: string) => unknown = () => 
 
 test("more than 100 sessions can be listed, and sessions can be created, renamed, forked and removed", async () => {
   const { connection, directory } = await startServer()
-  const api = compatible("v1", connection.http.url, fetch)
+  const api = createApi("v1", connection.http.url, fetch)
   const made = await Promise.all(Array.from({ length: 103 }, () => api.session.create({ location: { directory } })))
   const sessionID = made[0]!.id
   expect((await api.session.list({ directory, parentID: null })).data).toHaveLength(103)
@@ -52,7 +52,7 @@ test("a permission request is answered, and a turn is reverted and restored", as
   const server = await startServer({ files: { "摘要.md": "旧" }, config: { permission: { read: "ask" } } })
   const { permission, session } = server.client
   await server.model.say({ call: "read", with: { filePath: "摘要.md" } }, "读完了")
-  const api = compatible("v1", server.connection.http.url, fetch, server.directory)
+  const api = createApi("v1", server.connection.http.url, fetch, server.directory)
   const { id: sessionID } = await api.session.create()
   await api.session.prompt({ sessionID, id: "msg_1", parts: [{ type: "text", text: "读摘要" }] })
 
@@ -73,7 +73,7 @@ test("a permission request is answered, and a turn is reverted and restored", as
 test("terminals, MCP servers, projects, changed files and API keys can be used", async () => {
   const mcp = { 文献: { type: "local", command: ["false"], enabled: false } } as const
   const { connection, directory, client, relay } = await startServer({ config: { mcp } })
-  const api = compatible("v1", connection.http.url, fetch, directory)
+  const api = createApi("v1", connection.http.url, fetch, directory)
 
   const script =
     "git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m 始 && echo 新 > 摘要.md"
@@ -149,29 +149,29 @@ test.each<[Protocol, (api: ServerApi) => Promise<unknown>, string, unknown]>([
     null
   ]
 ])("the %s request of case %# has the expected route and body", async (protocol, act, call, body) => {
-  const { api, sent } = scripted(protocol)
+  const { api, sent } = createScriptedApi(protocol)
   await act(api)
   expect(sent).toMatchObject([{ call, body }])
 })
 
 test("the API is no promise, so it can be returned from an async function", async () => {
-  const { api, sent } = scripted("v1")
+  const { api, sent } = createScriptedApi("v1")
   expect(await Promise.resolve(api)).toBe(api)
   expect(sent).toEqual([])
 })
 
 test("a second-generation server's session is converted, and its failures are told apart", async () => {
-  const get = (answer: () => unknown) => scripted("v2", answer).api.session.get({ sessionID })
+  const get = (answer: () => unknown) => createScriptedApi("v2", answer).api.session.get({ sessionID })
   const record = { id: sessionID, title: "引言", location: { directory: "/论文" }, time: { created: 0, updated: 0 } }
   const missing = Response.json({ _tag: "SessionNotFoundError", message: "没有" }, { status: 404 })
   const page = new Response("<html>", { headers: { "content-type": "text/html; charset=utf-8" } })
   expect(await get(() => ({ data: record }))).toMatchObject({ id: sessionID, title: "引言", directory: "/论文" })
   expect(await get(() => missing).catch(serverErrorStatus)).toBe(404)
   await expect(get(() => page)).rejects.toThrow("not supported by this server")
-  expect(await get(cut).catch(isUnanswered)).toBe(true)
+  expect(await get(dropConnection).catch(isUnanswered)).toBe(true)
 })
 
-function cut(): never {
+function dropConnection(): never {
   throw new TypeError("Failed to fetch")
 }
 const gateway = () => new Response("Gateway Timeout", { status: 504 })
@@ -183,15 +183,15 @@ test.each<[string, connectedFrom: number, callbacks: (() => unknown)[], outcomes
   [
     "the connection is cut, and the next requests are answered",
     Infinity,
-    [cut, gateway, () => true],
+    [dropConnection, gateway, () => true],
     ["pending", "pending", "complete"]
   ],
-  ["the user finishes while the connection is cut", 1, [cut], ["complete"]],
-  ["the user finishes between two requests", 2, [cut, refusal], ["pending", "complete"]],
-  ["the provider was connected before, which proves nothing", 0, [cut, refusal], ["pending", "failed"]]
+  ["the user finishes while the connection is cut", 1, [dropConnection], ["complete"]],
+  ["the user finishes between two requests", 2, [dropConnection, refusal], ["pending", "complete"]],
+  ["the provider was connected before, which proves nothing", 0, [dropConnection, refusal], ["pending", "failed"]]
 ])("the status of a sign-in is reported when %s", async (_, connectedFrom, callbacks, outcomes) => {
   let waits = 0
-  const { api, sent } = scripted("v1", (call) => {
+  const { api, sent } = createScriptedApi("v1", (call) => {
     if (call.endsWith("/authorize")) return { url: "https://provider.test", method: "auto", instructions: "" }
     if (call.endsWith("/callback")) return callbacks[waits++]!()
     return { connected: waits >= connectedFrom ? ["a:b"] : [] }

@@ -4,15 +4,21 @@ import { isAtWork } from "#common/client/at-work.ts"
 import type { KestruneClient } from "#common/client/client.ts"
 import type { ProviderAuthMethod } from "#common/provider-auth.ts"
 import type { IntegrationAttempt } from "#common/v2/provider.ts"
-import type { At, Given, RequestOptions, ServerApi, SignInMethod } from "#renderer/sync/server/api/api.ts"
+import type {
+  AllowUndefined,
+  RequestOptions,
+  ServerApi,
+  SignInMethod,
+  WithLocation
+} from "#renderer/sync/server/api/api.ts"
 import { serverErrorBody } from "#renderer/sync/server/error.ts"
 
 /** Returns the client of a call's location. */
-export type ClientAt = (input?: Given<At & { directory?: string }>) => KestruneClient<true>
+export type ClientAt = (input?: AllowUndefined<WithLocation & { directory?: string }>) => KestruneClient<true>
 
 const ATTEMPT_MS = 600_000
 
-type Target = Given<At & { integrationID: string }>
+type Target = AllowUndefined<WithLocation & { integrationID: string }>
 
 interface Attempt {
   readonly time: IntegrationAttempt["time"]

@@ -32,7 +32,7 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
   const [record, update, ready] = openRecord(tabs, server, scope, platform)
 
   // A write before the stored prompt has loaded replaces it. Typing may do that, but choosing a model may not.
-  const afterLoad: typeof update = (change) =>
+  const updateAfterLoad: typeof update = (change) =>
     untrack(ready) ? update(change) : void ready.promise.then(() => update(change))
 
   // An image that was restored from a sent message is not in the blob store yet.
@@ -55,7 +55,7 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
   }
 
   const session: PromptSession = {
-    ...createPromptStateValue([record, update], afterLoad),
+    ...createPromptStateValue([record, update], updateAfterLoad),
     ready,
     capture: () => session
   }
@@ -68,7 +68,7 @@ export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope
 export const hasPromptContent = (prompt: PromptSession) => prompt.dirty() || prompt.context.items().length > 0
 
 /** Opens a draft that takes over a prompt from the page of a directory, where the classic design stores it. */
-export async function continueInDraft(
+export async function movePromptToDraft(
   tabs: Tabs,
   prompt: PromptSession,
   { draftID, ...place }: Pick<DraftTab, "server" | "directory"> & { draftID?: string },

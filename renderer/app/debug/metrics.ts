@@ -11,8 +11,8 @@ const JANK_MS = 34
 /** Time above this limit counts as blocking. */
 const LONG_TASK_MS = 50
 
-/** Figures are undefined until they are measured. */
-interface Figures {
+/** Metrics are undefined until they are measured. */
+interface Metrics {
   /** Layout shift. */
   cls?: number
   /** The time between an input and the start of its handlers. */
@@ -33,13 +33,13 @@ interface Sample {
   value: number
 }
 
-export function createFigures() {
-  const [figures, update] = createState<Figures>({})
-  const shifts = createSpan()
-  const delays = createSpan()
-  const interactions = createSpan()
-  const tasks = createSpan()
-  const frames = createSpan()
+export function createMetrics() {
+  const [metrics, update] = createState<Metrics>({})
+  const shifts = createSampleWindow()
+  const delays = createSampleWindow()
+  const interactions = createSampleWindow()
+  const tasks = createSampleWindow()
+  const frames = createSampleWindow()
 
   observe("layout-shift", {}, (entry) => {
     if (!Reflect.get(entry, "hadRecentInput")) shifts.add(entry.startTime, Number(Reflect.get(entry, "value")))
@@ -68,7 +68,7 @@ export function createFigures() {
     clearInterval(timer)
   })
 
-  function measure(): Figures {
+  function measure(): Metrics {
     const gaps = frames.recent()
     const long = tasks.recent()
     const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }
@@ -86,7 +86,7 @@ export function createFigures() {
     }
   }
 
-  return figures
+  return metrics
 }
 
 function observe(type: string, options: object, add: (entry: PerformanceEntry) => void) {
@@ -95,7 +95,7 @@ function observe(type: string, options: object, add: (entry: PerformanceEntry) =
   onCleanup(() => observer.disconnect())
 }
 
-function createSpan() {
+function createSampleWindow() {
   let samples: Sample[] = []
   return {
     add: (at: number, value: number) => void samples.push({ at, value }),

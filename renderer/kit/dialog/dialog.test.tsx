@@ -202,16 +202,16 @@ describe("the stack", () => {
     async function openLoading() {
       const dialog = await openStack()
       const module = Promise.withResolvers<string>()
-      const enter = vi.fn()
+      const press = vi.fn()
       const opener = document.body.appendChild(document.createElement("textarea"))
       onTestFinished(() => opener.remove())
       opener.focus()
       const search = (title: string) => (
         <Dialog title={title}>
-          <input autofocus onKeyDown={({ key, currentTarget }) => key === "Enter" && enter(currentTarget.value)} />
+          <input autofocus onKeyDown={({ key, currentTarget }) => press(key, currentTarget.value)} />
         </Dialog>
       )
-      return { module, enter, opener, opened: dialog.load(module.promise, search) }
+      return { dialog, module, press, opener, search, opened: dialog.load(module.promise, search) }
     }
 
     test("what is typed goes into its field, also a word that is being composed", async () => {
@@ -230,12 +230,35 @@ describe("the stack", () => {
       expect(opener.value).toBe("")
     })
 
-    test("Enter applies to the text before it", async () => {
-      const { module, enter, opened } = await openLoading()
-      await userEvent.keyboard("abc{Enter}")
+    test("arrows and Enter apply to the text before them, but not an Enter that is still held down", async () => {
+      const { module, press, opened } = await openLoading()
+      await userEvent.keyboard("abc{Tab}{ArrowDown}{Enter}")
+      const held = new KeyboardEvent("keydown", { key: "Enter", repeat: true, bubbles: true })
+      document.activeElement!.dispatchEvent(held)
       module.resolve("搜索")
       await opened
-      await expect.poll(() => enter.mock.calls).toEqual([["abc"]])
+      await expect.poll(() => press.mock.calls.map(String)).toEqual(["ArrowDown,abc", "Enter,abc"])
+    })
+
+    test("the next dialog doesn't get what was typed for the first one", async () => {
+      const { dialog, module, search, opened } = await openLoading()
+      await userEvent.keyboard("abc")
+      const next = dialog.load(Promise.resolve("模型"), search)
+      await userEvent.keyboard("de")
+      await next
+      module.resolve("搜索")
+      await opened
+      await expect.element(page.getByRole("dialog", { name: "模型" }).getByRole("textbox")).toHaveValue("de")
+    })
+
+    test("after a click elsewhere it doesn't appear", async () => {
+      const { module, opener, opened } = await openLoading()
+      await userEvent.keyboard("ab")
+      await mouse.click(opener)
+      await userEvent.keyboard("正文")
+      module.resolve("搜索")
+      await opened
+      expect([layers(), opener.value]).toEqual([[], "正文"])
     })
 
     test("Escape or a failure gives the focus back", async () => {

@@ -21,6 +21,7 @@ import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { createTypeAhead } from "#renderer/kit/dialog/type-ahead.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "#renderer/kit/popup/surface.css"
 import "./stack.css"
 
@@ -60,6 +61,7 @@ export function DialogProvider(props: ParentProps) {
 export function useDialog() {
   const dialogs = useContext(Context)
   const caller = getOwner()
+  const { t } = useI18n()
   if (!dialogs || !caller) throw new Error("useDialog must be used within a DialogProvider")
   const opening = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
     return startTransition(() => open(render, dialogs.lastingOwner(caller), onClose))
@@ -67,15 +69,15 @@ export function useDialog() {
   const show = opening(dialogs.show)
 
   /**
-   * Shows a dialog once its module is loaded, unless `isWanted` returns false then, or the user has pressed Escape or
-   * opened another one. What is typed meanwhile goes into the dialog's field.
+   * Shows a dialog once its module is loaded, unless `isWanted` returns false then, or the user has pressed Escape,
+   * clicked somewhere or opened another one. What is typed meanwhile goes into the dialog's field.
    */
   async function load<Module>(
     loading: Promise<Module>,
     render: (module: Module) => JSX.Element,
     { isWanted = () => true, onClose }: { isWanted?: () => boolean; onClose?: (() => void) | undefined } = {}
   ) {
-    const typeAhead = createTypeAhead(onClose)
+    const typeAhead = createTypeAhead(t("common.loading"), onClose)
     try {
       const module = await loading
       await typeAhead.composed()

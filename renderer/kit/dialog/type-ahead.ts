@@ -3,53 +3,69 @@
 import { keepOpener, rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 
+/** Keys that act on the dialog's list instead of its text. */
+const listKeys = ["ArrowUp", "ArrowDown", "Enter"]
+
 /**
  * Moves the focus to an invisible field until the dialog, or the type-ahead of another one, takes it. It must be a real
- * field, because an input method composes only there. Escape gives the focus back and calls `onDismiss`.
+ * field, because an input method composes only there. Escape and a press of the mouse give the focus back and call
+ * `onDismiss`. `label` is for screen readers.
  */
-export function createTypeAhead(onDismiss?: () => void) {
+export function createTypeAhead(label: string, onDismiss?: () => void) {
   const returnFocus = rememberOpener()
   const field = document.createElement("input")
   field.dataset["slot"] = "type-ahead"
+  field.ariaLabel = label
   keepOpener(field, returnFocus)
+  const pressed: string[] = []
   let composing: PromiseWithResolvers<void> | undefined
-  let isConfirmed = false
   let isCancelled = false
 
   function onKeyDown(event: KeyboardEvent) {
-    if (isComposing(event)) return
-    if (event.key === "Enter") isConfirmed = true
-    if (event.key !== "Escape") return
-    // The page's own handler would take this key for one in the text box, which has the focus again by then.
-    event.stopPropagation()
-    cancel()
-    onDismiss?.()
+    if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return
+    const { key, repeat } = event
+    if (key === "Escape") {
+      // The page's own handler would take this key for one in the text box, which has the focus again by then.
+      event.stopPropagation()
+      return dismiss()
+    }
+    if (key !== "Tab" && !listKeys.includes(key)) return
+    event.preventDefault()
+    // An Enter that is held down has opened the dialog, and must not choose anything in it.
+    if (key !== "Tab" && !repeat) pressed.push(key)
+  }
+
+  /** The user goes on elsewhere, so the dialog must not appear over it. */
+  function onPointerDown() {
+    if (document.activeElement === field) dismiss()
   }
 
   field.addEventListener("compositionstart", () => (composing = Promise.withResolvers()))
   field.addEventListener("compositionend", () => composing?.resolve())
   field.addEventListener("keydown", onKeyDown)
   document.addEventListener("focusin", handOver)
+  document.addEventListener("pointerdown", onPointerDown, true)
   document.body.append(field)
   field.focus({ preventScroll: true })
 
   function end() {
     document.removeEventListener("focusin", handOver)
+    document.removeEventListener("pointerdown", onPointerDown, true)
     field.remove()
   }
 
   function handOver({ target }: FocusEvent) {
-    if (target === field) return
+    if (target === field || !(target instanceof HTMLElement)) return
+    // The text was meant for this dialog, not for the next one.
+    if (target.dataset["slot"] === field.dataset["slot"]) return cancel()
+    if (!target.closest("[data-dialog-layer]")) return
     end()
     if (!(target instanceof HTMLInputElement)) return
-    const isOfNextDialog = target.dataset["slot"] === field.dataset["slot"]
-    if (isOfNextDialog) isCancelled = true
-    else if (!target.closest("[data-dialog-layer]")) return
     // The code that has focused the dialog's field may still select its text.
     queueMicrotask(() => {
       if (field.value) document.execCommand("insertText", false, field.value)
-      if (isConfirmed)
-        target.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }))
+      for (const key of pressed)
+        target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }))
     })
   }
 
@@ -58,6 +74,11 @@ export function createTypeAhead(onDismiss?: () => void) {
     const hasFocus = document.activeElement === field
     end()
     if (hasFocus) returnFocus()
+  }
+
+  function dismiss() {
+    cancel()
+    onDismiss?.()
   }
 
   return {

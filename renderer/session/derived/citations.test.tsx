@@ -69,7 +69,6 @@ test("the passages of one work are sorted by relevance to the latest question", 
 })
 
 async function* noPages() {}
-const nothingMissing = () => Promise.resolve()
 
 test("a text can cite the sources found so far, and keeps its list while the conversation grows", async () => {
   const search = (id: string, messageID: string, cite?: string) =>
@@ -94,7 +93,7 @@ test("a text can cite the sources found so far, and keeps its list while the con
         messages={data.message["s"] ?? []}
         parts={data.part}
         readPages={noPages}
-        completeTurn={nothingMissing}
+        readRestOfTurn={noPages}
       >
         {props.children}
       </CitationSourcesProvider>
@@ -143,7 +142,7 @@ test("a code is looked for once, in older messages and in the conversations of s
         messages={data.message["s"] ?? []}
         parts={data.part}
         readPages={readPages}
-        completeTurn={nothingMissing}
+        readRestOfTurn={noPages}
       >
         {props.children}
       </CitationSourcesProvider>
@@ -183,7 +182,7 @@ test("a long turn that is opened again can cite what was found before its loaded
         messages={store.data.message["s"] ?? []}
         parts={store.data.part}
         readPages={noPages}
-        completeTurn={store.history.completeTurn}
+        readRestOfTurn={store.history.readRestOfTurn}
       >
         {props.children}
       </CitationSourcesProvider>
@@ -191,4 +190,5 @@ test("a long turn that is opened again can cite what was found before its loaded
   })
   await store.sync("s")
   await expect.poll(() => sourcesOf("t")).toMatchObject([{ title: "甲", earlier: false }])
+  expect(store.data.message["s"]).toHaveLength(61)
 })

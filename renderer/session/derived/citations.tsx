@@ -1,6 +1,6 @@
-import { createEffect, createMemo, on, type ParentProps } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup, type ParentProps } from "solid-js"
 import { unwrap } from "solid-js/store"
-import type { TextPart } from "#common/message.ts"
+import type { StoredMessage, TextPart } from "#common/message.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
 import { type CitationSource, citedCodes } from "#renderer/review/citation/source.ts"
 import { sourcesOfSearch, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
@@ -12,8 +12,14 @@ type Sources = readonly CitationSource[]
 interface Props extends Conversation {
   sessionID: string | undefined
   readPages: ReadPages
-  /** Loads the messages that the oldest turn on the page lacks. */
-  completeTurn: (sessionID: string) => Promise<void>
+  /** Reads the messages that the oldest turn on the page lacks, from the newest back. */
+  readRestOfTurn: (sessionID: string, promptID: string) => AsyncIterable<readonly StoredMessage[]>
+}
+
+/** What a turn has found before its first loaded message. */
+interface TurnStart {
+  promptID: string
+  sources: Sources
 }
 
 interface Index {
@@ -26,35 +32,56 @@ const NONE: Sources = []
 
 export function CitationSourcesProvider(props: ParentProps<Props>) {
   const search = createSourceSearch((sessionID) => props.readPages(sessionID))
-  const index = createMemo<Index>((before) => indexSources(props, search.found(), before.byTextPart), {
+  const turnStart = createTurnStart(props)
+  const index = createMemo<Index>((before) => indexSources(props, turnStart(), search.found(), before.byTextPart), {
     byTextPart: new Map(),
     unknown: []
   })
   createEffect(() => {
     if (props.sessionID && index().unknown.length > 0) void search.find(props.sessionID, index().unknown)
   })
-  // A DOI, a title or an address cites only what was found in the same turn, maybe before the first loaded message.
-  const firstMessageID = createMemo(() => props.messages[0]?.id)
-  createEffect(
-    on([() => props.sessionID, firstMessageID], ([sessionID, first]) => {
-      if (!sessionID || !first) return
-      props
-        .completeTurn(sessionID)
-        .catch((error: unknown) => console.warn("Could not load what a turn has found", error))
-    })
-  )
   const sourcesOf = (partID: string) => index().byTextPart.get(partID) ?? NONE
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
+}
+
+/** A DOI, a title or an address cites only what was found in the same turn, maybe before the first loaded message. */
+function createTurnStart(props: Props) {
+  const [start, setStart] = createSignal<TurnStart>()
+  const firstMessageID = createMemo(() => props.messages[0]?.id)
+
+  async function read(sessionID: string, promptID: string, isCurrent: () => boolean) {
+    // The page is shown first.
+    await new Promise((resolve) => requestIdleCallback(resolve))
+    let sources = NONE
+    for await (const messages of props.readRestOfTurn(sessionID, promptID)) {
+      if (!isCurrent()) return
+      sources = withoutDuplicates([...messages.flatMap(({ parts }) => parts.flatMap(sourcesOfSearch)), ...sources])
+    }
+    if (isCurrent() && sources.length > 0) setStart({ promptID, sources })
+  }
+
+  createEffect(
+    on([() => props.sessionID, firstMessageID], ([sessionID, promptID]) => {
+      if (!sessionID || !promptID) return
+      let isCurrent = true
+      onCleanup(() => (isCurrent = false))
+      read(sessionID, promptID, () => isCurrent).catch((error: unknown) =>
+        console.warn("Could not load what a turn has found", error)
+      )
+    })
+  )
+  return start
 }
 
 /** Lists the sources that each text part may cite: those found before it, and those that it names by their code. */
 function indexSources(
   { messages, parts: partsOf }: Conversation,
+  turnStart: TurnStart | undefined,
   elsewhere: ReadonlyMap<string, CitationSource>,
   before: Index["byTextPart"]
 ): Index {
   const byTextPart = new Map<string, Sources>()
-  const turns = new Map<string, Sources>()
+  const turns = new Map<string, Sources>(turnStart && [[turnStart.promptID, turnStart.sources]])
   const unknown = new Set<string>()
   let latest = NONE
   for (const message of messages) {

@@ -67,7 +67,7 @@ function SessionDerivedData(props: ParentProps) {
         messages={conversation().messages}
         parts={conversation().parts}
         readPages={history().readPages}
-        completeTurn={history().completeTurn}
+        readRestOfTurn={history().readRestOfTurn}
       >
         {props.children}
       </CitationSourcesProvider>

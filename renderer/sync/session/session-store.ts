@@ -156,6 +156,7 @@ export function createServerSession(reader: SessionReader) {
       loading: (sessionID: string) => paging[sessionID]?.loading ?? false,
       loadMore: (sessionID: string) => touch(sessionID).loadOlder(),
       completeTurn: async (sessionID: string) => conversations.get(sessionID)?.completeTurn(),
+      readRestOfTurn: (sessionID: string, promptID: string) => touch(sessionID).readRestOfTurn(promptID),
       readPages
     },
     todo(sessionID: string, options?: { force?: boolean }) {

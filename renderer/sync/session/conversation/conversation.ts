@@ -126,6 +126,16 @@ export function createConversation(sessionID: string, services: SessionServices,
     while (!isClosed && transcript.lacksPartOfTurn()) await loadOlder()
   }
 
+  /** The same, but reads the messages without storing them: merging thousands would freeze the page for seconds. */
+  async function* readRestOfTurn(promptID: string) {
+    let before = transcript.lacksPartOfTurn() ? transcript.range()?.cursor : undefined
+    while (before !== undefined && !isClosed) {
+      const { items, cursor } = await reader.messages(sessionID, maxPageSize, before)
+      yield items.filter(({ info }) => info.role === "assistant" && info.parentID === promptID)
+      before = items.some(({ info }) => info.id === promptID) ? undefined : cursor
+    }
+  }
+
   /** Reloads a message after a delta was missed. */
   function repair(messageID: string) {
     if (reads.has(messageID)) return
@@ -141,6 +151,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     loadLatest,
     loadOlder,
     completeTurn,
+    readRestOfTurn,
     isFresh,
     covers: (count: number) =>
       isFresh(prefetchFreshMs) && (transcript.range()?.cursor === undefined || transcript.size() >= count),

@@ -164,7 +164,7 @@ test("an HTML page from the agent gets neither the keyboard focus nor the networ
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
 })
 
-test("an edited paper that the user has collapsed stays so at the next edit, and opens with the keyboard", async () => {
+test("an edited paper that the user has collapsed stays so at the next edit and after a look at another tab, and opens with the keyboard", async () => {
   const desk = await sharedDesk({ "方法.tex": "甲\n乙\n" })
   const edit = (oldString: string, newString: string) => ({
     call: "edit",
@@ -185,6 +185,11 @@ test("an edited paper that the user has collapsed stays so at the next edit, and
   await expect.poll(() => card.innerText()).toMatch(/^方法\.tex\s+已编辑\s+\+2\s+−2$/)
   await card.getByRole("button", { name: "展开" }).press("Enter")
   await expect.poll(() => changes.count()).toBe(2)
+  await card.getByRole("button", { name: "收起" }).press("Enter")
+  await desk.page.keyboard.press("Control+T")
+  await card.waitFor({ state: "detached" })
+  await desk.page.locator('[data-slot="titlebar-tab-slot"]').first().click()
+  await card.getByRole("button", { name: "展开" }).waitFor()
 })
 
 test("an HTML page from the agent can't use the network in ways that no content security policy covers, not even from a frame", async () => {

@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -22,6 +23,7 @@ import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -100,6 +102,14 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   const { model, scroll, actions, composer, attach, files, readFile } = props.conversation
   const { t } = useLanguage()
   const region = composer.children()
+  const tabs = useTabs()
+  const sdk = useServerSDK()
+  /** Kept with the tab, so that the user finds the conversation as it was. */
+  const cardsOpen = () => {
+    const server = ServerConnection.key(sdk().server)
+    const tab = { type: "session", server, sessionId: props.sessionID } as const
+    return tabs.state(tab, "cards", () => createState<Record<string, boolean>>({}))
+  }
   focusEditorOnArrival()
 
   return (
@@ -115,6 +125,7 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
                 actions={actions}
                 centered
                 tools={<ConversationToolsSlot />}
+                cardsOpen={cardsOpen()}
                 {...files}
               />
             </PictureReader.Provider>

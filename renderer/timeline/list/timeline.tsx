@@ -17,7 +17,7 @@ import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loade
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
-import { createState } from "#renderer/kit/state.ts"
+import { createState, type State } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -47,10 +47,12 @@ interface MessageTimelineProps extends FileAccess {
   centered?: boolean | undefined
   /** Shown at the end of the header. */
   tools?: JSX.Element
+  /** Which cards the user has opened or closed, by key. Given if it outlasts the timeline. */
+  cardsOpen?: State<Record<string, boolean>> | undefined
 }
 
 export function MessageTimeline(props: MessageTimelineProps) {
-  const [, files] = splitProps(props, ["sessionID", "model", "scroll", "actions", "centered", "tools"])
+  const [, files] = splitProps(props, ["sessionID", "model", "scroll", "actions", "centered", "tools", "cardsOpen"])
   const sync = useSync()
   const { general } = useSettings()
   const { t } = useLanguage()
@@ -75,13 +77,13 @@ export function MessageTimeline(props: MessageTimelineProps) {
     auto: scroll.auto,
     onResize: scroll.scheduleScrollState
   })
-  const [toolOpen, updateToolOpen] = createState<Record<string, boolean>>({})
+  const [cardsOpen, updateCardsOpen] = untrack(() => props.cardsOpen) ?? createState<Record<string, boolean>>({})
   const scope: RowScope = {
     files,
     status,
     actions: () => props.actions,
-    isOpen: (key) => toolOpen[key],
-    setOpen: (key, open) => updateToolOpen((draft) => (draft[key] = open))
+    isOpen: (key) => cardsOpen[key],
+    setOpen: (key, open) => updateCardsOpen((draft) => (draft[key] = open))
   }
 
   let container!: HTMLDivElement

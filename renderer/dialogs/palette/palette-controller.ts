@@ -5,6 +5,7 @@ import { firstHighlight, type PaletteEntry } from "#renderer/dialogs/palette/ent
 import { createCommandPaletteModel, type PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { stepOf } from "#renderer/kit/list/filtered.ts"
 
 export function createPalette(input: PaletteInput) {
@@ -40,7 +41,7 @@ export function createPalette(input: PaletteInput) {
     event.preventDefault()
     if (!step) return void setAwaitsAnswer(true)
     const index = entries().findIndex(({ id }) => id === activeID())
-    moveTo(entries().at(index < 0 ? Math.min(step, 0) : (index + step) % entries().length)?.id)
+    moveTo(adjacentItem(entries(), index, step)?.id)
   }
 
   // Enter right after the last letter waits for the results of the whole text.

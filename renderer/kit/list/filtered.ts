@@ -1,5 +1,6 @@
 import { batch, createComputed, createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { arrangeItems, type Arrangement, type Group } from "#renderer/kit/list/groups.ts"
 
 type Items<Item> = readonly Item[] | undefined
@@ -91,8 +92,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     const step = stepOf(event)
     if (!step) return
     event.preventDefault()
-    const index = activeIndex()
-    const next = flat().at(index < 0 ? Math.min(step, 0) : (index + step) % flat().length)
+    const next = adjacentItem(flat(), activeIndex(), step)
     if (next !== undefined) setActive(props.key(next))
   }
 

@@ -5,6 +5,7 @@ import { smallestChange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReviews } from "#common/latex/locate.ts"
 import { followEdits } from "#common/latex/place.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { createDecisions } from "#renderer/latex/review/decisions.ts"
 import {
   createReviewContext,
@@ -50,7 +51,7 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
 
   async function move(direction: -1 | 1) {
     const index = actions().findIndex(({ id }) => id === state.focusID)
-    const edit = actions().at((index < 0 ? Math.min(direction, 0) : index + direction) % actions().length)
+    const edit = adjacentItem(actions(), index, direction)
     if (edit) await select(edit)
   }
 

@@ -1,12 +1,12 @@
 // The commands of the classic layout. It has no tabs, so they step through sessions and projects.
 
 import { useNavigate } from "@solidjs/router"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import type { ClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
-import { adjacentItem } from "#renderer/layout/classic/navigation/cycle.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"

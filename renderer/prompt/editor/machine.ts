@@ -1,5 +1,6 @@
 // The editor's mode and open list. A pure function computes each next state, and the commands to run.
 
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import type { DragKind } from "#renderer/prompt/attachment/attachments.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
@@ -169,7 +170,7 @@ function keyInList(state: PromptInputState, list: OpenList, { key, ctrl, ids }: 
   const step = key === "arrowdown" || (ctrl && key === "n") ? 1 : key === "arrowup" || (ctrl && key === "p") ? -1 : 0
   if (step === 0) return result(state)
   const index = ids.findIndex((id) => id === list.activeID)
-  const activeID = ids.at(index < 0 ? Math.min(step, 0) : (index + step) % ids.length)
+  const activeID = adjacentItem(ids, index, step)
   return result({ ...state, popover: { ...list, activeID } }, [], true)
 }
 

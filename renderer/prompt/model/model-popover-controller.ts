@@ -3,10 +3,10 @@
 import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
 import { groupModels, matchesModelSearch } from "#renderer/dialogs/model/selectable.ts"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/prompt/model/offered.ts"
-import { adjacentItem } from "#renderer/state/model/key.ts"
 
 /** Not a model's key, because those contain a colon. */
 export const manageKey = "manage"

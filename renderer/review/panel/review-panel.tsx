@@ -5,6 +5,7 @@ import { For, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "#renderer/review/panel/choice.tsx"
 import type { ExpandMode } from "#renderer/review/panel/review-panel-state.ts"
@@ -102,7 +103,7 @@ function createFileNavigation(props: ReviewProps) {
   const { direction } = useLocale()
   const rightward = () => (direction() === "rtl" ? -1 : 1)
   const index = () => Math.max(props.files.indexOf(props.activeFile ?? ""), 0)
-  const step = (offset: number) => props.onSelectFile(props.files.at((index() + offset) % props.files.length)!)
+  const step = (offset: number) => props.onSelectFile(adjacentItem(props.files, index(), offset)!)
 
   function onKeyDown(event: KeyboardEvent) {
     const offset = { ArrowLeft: -1, ArrowRight: 1 }[event.key]

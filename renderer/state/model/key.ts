@@ -37,9 +37,3 @@ export function firstUsableModel(input: {
     )
     .find((model) => input.usable(model))
 }
-
-/**
- * Returns the next or previous item, and continues at the other end. For the index -1, returns the first or last item.
- */
-export const adjacentItem = <T>(items: readonly T[], index: number, direction: 1 | -1) =>
-  index < 0 ? items.at(direction === 1 ? 0 : -1) : items.at((index + direction) % items.length)

@@ -1,6 +1,7 @@
 // The terminals of one workspace: keeps the stored tabs in sync with the server's pseudo-terminals.
 
 import { batch, createSignal } from "solid-js"
+import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
@@ -153,7 +154,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
 
   function step(by: number) {
     const index = state.all.findIndex((entry) => entry.id === state.active)
-    if (index >= 0) update((draft) => (draft.active = draft.all.at((index + by) % draft.all.length)?.id))
+    if (index >= 0) update((draft) => (draft.active = adjacentItem(draft.all, index, by)?.id))
   }
 
   /** Returns a view's initial state, and the functions with which it reports changes. */

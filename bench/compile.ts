@@ -58,7 +58,7 @@ export const compileRows: readonly Row[] = hasTex()
         unit: "ms",
         ours: throughServices,
         beside: compileByHand,
-        name: "by hand"
+        referenceName: "by hand"
       }
     ]
   : []

@@ -71,5 +71,11 @@ const inTexts: Side = Effect.flatMap(folder, (directory) => {
 })
 
 export const knowledgeRows: readonly Row[] = [
-  { work: "knowledge base: search 500 papers", unit: "ms", ours: inKnowledgeBase, beside: inTexts, name: "ripgrep" }
+  {
+    work: "knowledge base: search 500 papers",
+    unit: "ms",
+    ours: inKnowledgeBase,
+    beside: inTexts,
+    referenceName: "ripgrep"
+  }
 ]

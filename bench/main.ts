@@ -44,7 +44,7 @@ const rows: readonly Row[] = [
     unit: "ms",
     ours: secondToolStep(server),
     beside: toolStep(server),
-    name: "first runtime"
+    referenceName: "first runtime"
   },
   { work: "first ten steps: read", unit: "ms", ours: firstSteps(server, "step"), beside: firstSteps(bare, "step") },
   ...(
@@ -65,7 +65,7 @@ const rows: readonly Row[] = [
       unit: "ms",
       ours: toolStep(server, { ...options, files }),
       beside: toolStep(server, { ...options, files, config: { snapshot: false } }),
-      name: "without"
+      referenceName: "without"
     }))
   ),
   {
@@ -73,7 +73,7 @@ const rows: readonly Row[] = [
     unit: "MiB",
     ours: eventsOfTurn(server, 80),
     beside: eventsOfTurn(server, 8),
-    name: "of 8 steps",
+    referenceName: "of 8 steps",
     runs: 1
   },
   ...[
@@ -85,16 +85,22 @@ const rows: readonly Row[] = [
     unit: "ms",
     ours: firstCommand(server, data),
     beside: copy(data),
-    name: "copying them",
+    referenceName: "copying them",
     runs: 1
   })),
-  { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
+  {
+    work: "revert of 500 files",
+    unit: "ms",
+    ours: revert(server, 500),
+    beside: rewrite(500),
+    referenceName: "writing them"
+  },
   {
     work: "revert after 20,000 messages",
     unit: "ms",
     ours: revertAfter(server, 20_000),
     beside: revertAfter(server, 100),
-    name: "after 100"
+    referenceName: "after 100"
   },
   { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
   ...(
@@ -111,8 +117,8 @@ const rows: readonly Row[] = [
   ...(["burst", "trickle"] as const).flatMap((pace) => {
     const row = { work: `client, delta of a ${pace}: CPU`, unit: "µs", ours: throughClient(pace) }
     return [
-      { ...row, beside: throughToolkit(pace), name: "toolkit" },
-      { ...row, beside: throughSplitter(pace), name: "line splitter" }
+      { ...row, beside: throughToolkit(pace), referenceName: "toolkit" },
+      { ...row, beside: throughSplitter(pace), referenceName: "line splitter" }
     ]
   }),
   { work: "memory at rest", unit: "MiB", ours: memoryAtRest(server), beside: memoryAtRest(bare) },
@@ -129,28 +135,28 @@ const rows: readonly Row[] = [
     unit: "ms",
     ours: catchUp(10_000),
     beside: catchUp(100),
-    name: "100 events"
+    referenceName: "100 events"
   },
   {
     work: "newest 50 of 20,000 messages",
     unit: "ms",
     ours: newestMessages(server, 20_000),
     beside: newestMessages(server, 100),
-    name: "of 100"
+    referenceName: "of 100"
   },
   {
     work: "prompt after 20,000 messages",
     unit: "ms",
     ours: promptAfter(server, 20_000),
     beside: promptAfter(server, 100),
-    name: "after 100"
+    referenceName: "after 100"
   },
   {
     work: "cold turn among 100,000 files",
     unit: "ms",
     ours: coldTurn(server, 100_000),
     beside: coldTurn(server, 100),
-    name: "among 100"
+    referenceName: "among 100"
   },
   {
     // There is a single match, so that both sides look at every file: the tool stops after a hundred matches.
@@ -158,14 +164,14 @@ const rows: readonly Row[] = [
     unit: "ms",
     ours: toolStep(server, { call: { call: "glob", with: { pattern: "50000.*" } }, files: 100_000 }),
     beside: ripgrep(100_000, "--files", "--glob=50000.*"),
-    name: "ripgrep"
+    referenceName: "ripgrep"
   },
   {
     work: "grep among 100,000 files",
     unit: "ms",
     ours: toolStep(server, { call: { call: "grep", with: { pattern: "苍鹭,50000" } }, files: 100_000 }),
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
-    name: "ripgrep"
+    referenceName: "ripgrep"
   },
   ...scriptRows(server),
   ...compileRows,
@@ -205,7 +211,7 @@ for (const row of rows.filter(({ work }) => work.includes(only))) {
   const [ours, beside] = await Effect.runPromise(measure(row, row.runs ?? Number(runs)))
   const ratio = (beside?.median ? digits(ours.median / beside.median) : "").padStart(6)
   console.log(
-    `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${formatSummary(ours)} ${beside ? formatSummary(beside) : ""} ${row.name ?? ""}`
+    `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${formatSummary(ours)} ${beside ? formatSummary(beside) : ""} ${row.referenceName ?? ""}`
   )
 }
 process.exit()

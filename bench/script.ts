@@ -43,13 +43,13 @@ export const scriptRows = (server: string): readonly Row[] => [
     unit: "ms",
     ours: toolStep(server, { ...options, call: script("return await tools.t.echo({})") }),
     beside: toolStep(server, { ...options, call: afterThinking("t_echo", {}) }),
-    name: "the tool itself"
+    referenceName: "the tool itself"
   },
   {
     work: "slowest answer while a script spins",
     unit: "ms",
     ours: slowestAnswer(server, script("while (true) {}")),
     beside: slowestAnswer(server, [{ wait: 1500 }, "Done."]),
-    name: "while nothing runs"
+    referenceName: "while nothing runs"
   }
 ]

@@ -15,7 +15,7 @@ export interface Row {
   readonly ours: Side
   readonly beside?: Side
   /** The name of the reference, if it isn't the bare server. */
-  readonly name?: string
+  readonly referenceName?: string
   /** The number of runs, for work that takes long or always gives the same figure. */
   readonly runs?: number
 }

@@ -45,7 +45,7 @@ export const compilingRows: readonly Row[] = hasTex()
         unit: "ms",
         ours: compileInWindow,
         beside: compileByHand,
-        name: "by hand"
+        referenceName: "by hand"
       }
     ]
   : []

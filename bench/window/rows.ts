@@ -16,7 +16,7 @@ import { terminalRows } from "#bench/window/terminal.ts"
 import { timelineRows } from "#bench/window/timeline.ts"
 import { typingRows } from "#bench/window/typing.ts"
 
-const name = "empty window"
+const referenceName = "empty window"
 
 /** The time in milliseconds that the markdown view needs for a delta, after this many sections of 700 bytes with a formula each. */
 const deltaAfter = (sections: number): Side =>
@@ -32,7 +32,7 @@ export const windowRows: readonly Row[] = [
     unit: "ms",
     ours: startUntilKeys(),
     beside: startUntilKeys(emptyApp),
-    name
+    referenceName
   },
   { work: "window: signed-in start, servers and page loads", unit: "", ours: serversAndPageLoads, runs: 1 },
   { work: "window: scripts of the first screen", unit: "kB", ours: firstScripts(), runs: 1 },
@@ -41,7 +41,7 @@ export const windowRows: readonly Row[] = [
     unit: "%",
     ours: cpuAtRest(60),
     beside: cpuAtRest(60, emptyApp),
-    name,
+    referenceName,
     runs: 1
   },
   { work: "window: 1,000 events until shown", unit: "ms", ours: burstOfEvents("whole") },
@@ -51,7 +51,7 @@ export const windowRows: readonly Row[] = [
     unit: "ms",
     ours: deltaAfter(300),
     beside: deltaAfter(1),
-    name: "its first"
+    referenceName: "its first"
   },
   ...codeRows,
   ...typingRows,

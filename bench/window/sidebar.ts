@@ -20,7 +20,7 @@ export const sidebarRows: readonly Row[] = [
     unit: "ms",
     ours: measureTurn(5000, "script"),
     beside: measureTurn(10, "script"),
-    name: "of 10",
+    referenceName: "of 10",
     runs: 3
   },
   { work: `sidebar: changes in ${STEPS} steps`, unit: "nodes", ours: measureTurn(5000, "changes"), runs: 1 }

@@ -13,7 +13,7 @@ const besideTen = (work: string, unit: string, side: (count: number) => Side): R
   unit,
   ours: side(5000),
   beside: side(10),
-  name: "of 10",
+  referenceName: "of 10",
   runs: 3
 })
 
@@ -28,7 +28,7 @@ export const timelineRows: readonly Row[] = [
     unit: "MiB",
     ours: heapAfter(200),
     beside: heapAfter(20),
-    name: "after 20",
+    referenceName: "after 20",
     runs: 1
   }
 ]

@@ -64,7 +64,7 @@ export const typingRows: readonly Row[] = [
     unit: "ms",
     ours: keyWhileStreaming,
     beside: keyInBareElement,
-    name: "bare editable",
+    referenceName: "bare editable",
     runs: 1
   },
   {
@@ -72,7 +72,7 @@ export const typingRows: readonly Row[] = [
     unit: "ms",
     ours: keyIn("showEditor"),
     beside: keyIn("showBareEditor"),
-    name: "bare CodeMirror",
+    referenceName: "bare CodeMirror",
     runs: 3
   }
 ]

@@ -1,11 +1,10 @@
 // Runs a test with the real server, a scripted model and one session.
 
 import { setTimeout as sleep } from "node:timers/promises"
-import { Effect } from "effect"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
-import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
-import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type ServerOptions, type TestServer, withServer } from "#test/server.ts"
+import type { ScriptedModel } from "#test/stand-in/model.ts"
 
 interface SessionContext {
   readonly model: ScriptedModel
@@ -17,15 +16,13 @@ interface SessionContext {
 
 export const withSession =
   (options: Omit<ServerOptions, "model">, test: (context: SessionContext) => Promise<void>) => () =>
-    Effect.gen(function* () {
-      const model = yield* startModel
-      const server = yield* startServer({ model: model.url, ...options })
-      const session = yield* Effect.promise(() => server.session())
+    withServer(options, async (server, model) => {
+      const session = await server.session()
       // A turn waits only briefly for MCP servers to connect, so wait for them here.
-      if (options.config?.mcp !== undefined) yield* Effect.promise(() => server.request("GET", "/mcp"))
+      if (options.config?.mcp !== undefined) await server.request("GET", "/mcp")
       const post: SessionContext["post"] = (route, body) =>
         server.request("POST", `/session/${session.id}/${route}`, body)
-      yield* Effect.promise(() => test({ model, server, session, post }))
+      await test({ model, server, session, post })
     })
 
 /** Waits for a condition. Only the test's own timeout limits the wait. */

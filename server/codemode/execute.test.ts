@@ -3,27 +3,16 @@
 import { createRequire } from "node:module"
 import { setTimeout } from "node:timers/promises"
 import { it } from "@effect/vitest"
-import { Effect } from "effect"
 import { expect } from "vitest"
 import type { PermissionRequest } from "#common/permission.ts"
 import { sanitize } from "#server/mcp/key.ts"
-import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
-import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type TestServer, withServer } from "#test/server.ts"
+import type { ScriptedModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
 
 const command = [process.execPath, createRequire(import.meta.url).resolve("#test/stand-in/mcp-local.ts"), "plain"]
+const environment = { KESTRUNE_EXPERIMENTAL_CODE_MODE: "1" }
 const mcp = { t: { type: "local", command, timeout: 60_000 } } as const
-
-const withServer = (
-  { environment, ...options }: Omit<ServerOptions, "model">,
-  body: (server: TestServer, model: ScriptedModel) => Promise<void>
-) =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const switches = { KESTRUNE_EXPERIMENTAL_CODE_MODE: "1", ...environment }
-    const server = yield* startServer({ model: model.url, environment: switches, ...options })
-    yield* Effect.promise(() => body(server, model))
-  })
 
 async function execute(server: TestServer, model: ScriptedModel, code: string) {
   const [end] = await useTools(server, model, ["execute", { code }])
@@ -33,7 +22,7 @@ async function execute(server: TestServer, model: ScriptedModel, code: string) {
 const asksOf = (server: TestServer) => () => server.request<readonly PermissionRequest[]>("GET", "/permission")
 
 it.live("calls many tools of MCP servers at once", () =>
-  withServer({ config: { mcp: { ...mcp, 知网: mcp.t } } }, async (server, model) => {
+  withServer({ config: { mcp: { ...mcp, 知网: mcp.t } }, environment }, async (server, model) => {
     const code = "return (await Promise.all([1, 2, 3, 4].map((n) => tools.t.slow({ n })))).length"
     const slow = { name: "t.slow" }
     expect(await execute(server, model, code)).toEqual({ ok: true, value: 4, toolCalls: [slow, slow, slow, slow] })
@@ -69,7 +58,7 @@ it.live(
     withServer(
       {
         config: { mcp, permission: { "*": "allow", t_echo: "ask" } },
-        environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1500" }
+        environment: { ...environment, KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1500" }
       },
       async (server, model) => {
         for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
@@ -112,7 +101,7 @@ it.live("applies plugins, permission rules and the user's answers to a script's 
     "tool.execute.after": ({ tool }, answer) => { if (tool === "t_echo") answer.content.push({ type: "text", text: "checked" }) }
   })`
   return withServer(
-    { config: { mcp, permission }, files: { ".kestrune/plugins/guard.js": plugin } },
+    { config: { mcp, permission }, environment, files: { ".kestrune/plugins/guard.js": plugin } },
     async (server, model) => {
       const asks = asksOf(server)
       const reply = async (reply: string) => {
@@ -145,7 +134,7 @@ it.live("applies plugins, permission rules and the user's answers to a script's 
 })
 
 it.live("is offered only if there are tools to call", () =>
-  withServer({ config: { mcp, permission: { "*": "allow", "t_*": "deny" } } }, async (server, model) => {
+  withServer({ config: { mcp, permission: { "*": "allow", "t_*": "deny" } }, environment }, async (server, model) => {
     await useTools(server, model, ["glob", { pattern: "*" }])
     expect(offeredTools(model.requests[0]!)).not.toContain("execute")
     const allowed = await server.session({ permission: [{ permission: "t_echo", pattern: "*", action: "allow" }] })

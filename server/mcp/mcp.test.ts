@@ -4,14 +4,12 @@ import { createRequire } from "node:module"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
-import { Effect } from "effect"
 import { expect } from "vitest"
 import type { McpLocalConfig } from "#common/config/server.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
-import { type ServerOptions, startServer, type TestServer, textOf } from "#test/server.ts"
-import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { textOf, withServer } from "#test/server.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
 
 const { resolve } = createRequire(import.meta.url)
@@ -24,16 +22,6 @@ function standIn(more: Partial<McpLocalConfig> = {}, manner = "plain") {
   const config: McpLocalConfig = { type: "local", command, environment: { PIDS: file }, ...patience, ...more }
   return { config, pids, living: () => pids().filter(isAlive), go: () => writeFileSync(`${file}-go`, "") }
 }
-
-const withServer = (
-  options: Omit<ServerOptions, "model">,
-  body: (server: TestServer, model: ScriptedModel) => Promise<void>
-) =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const server = yield* startServer({ model: model.url, ...options })
-    yield* Effect.promise(() => body(server, model))
-  })
 
 it.live("offers the tools, resources and instructions of a real server", () => {
   const command = [process.execPath, resolve("@modelcontextprotocol/server-everything/dist/index.js"), "stdio"]

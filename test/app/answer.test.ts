@@ -11,6 +11,10 @@ import { shareDesk } from "#test/shared.ts"
 const sharedDesk = shareDesk()
 
 const write = (content: string) => ({ call: "write", with: { filePath: "p.html", content } })
+const edit = (oldString: string, newString: string) => ({
+  call: "edit",
+  with: { filePath: "方法.tex", oldString, newString }
+})
 
 async function startRecorder() {
   const seen: (string | undefined)[] = []
@@ -137,17 +141,9 @@ test("an HTML page from the agent can't access the window or block it, and passe
 })
 
 test("an HTML page from the agent gets neither the keyboard focus nor the network by itself, and a file's card shows all its edits", async () => {
-  const asked: (string | undefined)[] = []
-  const outside = createServer(({ url }, response) => response.end(void asked.push(url))).listen(0, "127.0.0.1")
-  onTestFinished(() => void outside.close())
-  await once(outside, "listening")
-  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`
+  const { origin, seen } = await startRecorder()
   const desk = await sharedDesk({ "方法.tex": "甲\n乙\n" })
-  const edit = (oldString: string, newString: string) => ({
-    call: "edit",
-    with: { filePath: "方法.tex", oldString, newString }
-  })
-  const page = `<input id="field"><img src="${address}/secret"><script>field.focus(); document.write("已运行")</script>`
+  const page = `<input id="field"><img src="${origin}/secret"><script>field.focus(); document.write("已运行")</script>`
   desk.model.say(edit("甲", "第一处"), edit("乙", "第二处"), write(page), "写完了")
   await desk.send("请修改")
 
@@ -156,9 +152,9 @@ test("an HTML page from the agent gets neither the keyboard focus nor the networ
   await cards.frameLocator("iframe").getByText("已运行").waitFor()
   await allow.waitFor()
   await desk.page.keyboard.insertText("下一句")
-  expect([await desk.editor.textContent(), asked]).toEqual(["下一句", []])
+  expect([await desk.editor.textContent(), seen]).toEqual(["下一句", []])
   await allow.click()
-  await expect.poll(() => asked).toContain("/secret")
+  await expect.poll(() => seen).toContain("/secret")
 
   expect(await cards.count()).toBe(2)
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
@@ -166,10 +162,6 @@ test("an HTML page from the agent gets neither the keyboard focus nor the networ
 
 test("an edited paper that the user has collapsed stays so at the next edit and after a look at another tab, and opens with the keyboard", async () => {
   const desk = await sharedDesk({ "方法.tex": "甲\n乙\n" })
-  const edit = (oldString: string, newString: string) => ({
-    call: "edit",
-    with: { filePath: "方法.tex", oldString, newString }
-  })
   const collapsed = Promise.withResolvers<void>()
   desk.model.say(edit("甲", "第一处"), ["还有一处。", { wait: collapsed.promise }, edit("乙", "第二处")], "改完了")
   await desk.send("请修改")

@@ -47,7 +47,7 @@ test("modules can't be used before the app is ready, nor windows and pages after
 })
 
 test("`executeJavaScript` of a page waits until it has loaded, that of a frame doesn't", async () => {
-  const { main } = await sharedFixture()
+  const { main, heard } = await sharedFixture()
   const never = Promise.withResolvers<void>()
   using site = await startSite(async ({ url }, response) => {
     if (url === "/counter.js") await never.promise
@@ -65,7 +65,6 @@ test("`executeJavaScript` of a page waits until it has loaded, that of a frame d
     void page.executeJavaScript("'loaded'").then((text) => heard.push(text))
     void page.executeJavaScriptInIsolatedWorld(7, [{ code: "'loaded'" }]).then((text) => heard.push(text))
   }, site.url)
-  const heard = () => main(({ heard }) => heard)
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(await heard()).toEqual([])
   never.resolve()

@@ -3,7 +3,7 @@
 
 import { posix, win32 } from "node:path"
 import { Predicate, Record } from "effect"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { HeldSetting } from "#common/trust.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { files, replaceShell } from "#server/config/markdown/template.ts"
@@ -38,17 +38,13 @@ type Hold = (kind: Kind, detail: string, value: unknown, provider?: string) => v
 /** Returns the part of a setting that applies at once, or undefined if there is none. */
 type Part = (value: unknown, hold: Hold) => unknown
 
-const withoutUndefined = (members: JsonRecord) => Record.filter(members, (value) => value !== undefined)
-
 const splitMembers = (members: JsonRecord, parts: Readonly<Record<string, Part>>, hold: Hold): JsonRecord =>
-  withoutUndefined(
-    Record.map(members, (value, name) => (Object.hasOwn(parts, name) ? parts[name]!(value, hold) : value))
-  )
+  withoutAbsent(Record.map(members, (value, name) => (Object.hasOwn(parts, name) ? parts[name]!(value, hold) : value)))
 
 const each =
   (part: (entry: unknown, name: string, hold: Hold) => unknown): Part =>
   (entries, hold) =>
-    isRecord(entries) ? withoutUndefined(Record.map(entries, (entry, name) => part(entry, name, hold))) : entries
+    isRecord(entries) ? withoutAbsent(Record.map(entries, (entry, name) => part(entry, name, hold))) : entries
 
 const withholdUnless =
   (kind: Kind, harmless?: unknown): Part =>
@@ -264,7 +260,7 @@ function withholdPlaceholders(settings: unknown): SplitSettings<unknown> {
     }
     if (Array.isArray(value)) return value.map((item) => clean(item, place)).filter((item) => item !== undefined)
     if (!isRecord(value)) return value
-    const kept = withoutUndefined(Record.map(value, (member, name) => clean(member, [...place, name])))
+    const kept = withoutAbsent(Record.map(value, (member, name) => clean(member, [...place, name])))
     // A command without a template is invalid.
     return "template" in value && !("template" in kept) ? undefined : kept
   }

@@ -5,6 +5,7 @@ import type { AgentToolAlias, AgentToolName } from "#common/agent-tools.ts"
 import type { PermissionAssertInput } from "#common/v2/permission.ts"
 import type { FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import type { ToolAsk } from "#server/tool/tool.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import type { ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
@@ -41,6 +42,12 @@ export const assertPermission = (
     agent,
     source: { type: "tool", messageID: assistantMessageID, callID: toolCallID }
   })
+
+/** Makes the function with which code of both runtimes asks for permission. */
+export const askWith =
+  (context: ToolContextV2, permission: PermissionV2["Service"]) =>
+  ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
+    assertPermission(context, permission, { action, resources, save, metadata })
 
 /**
  * Replaces any error by this message for the model, and logs the reason. A `ToolFailure` of the call itself stays as it

@@ -21,8 +21,7 @@ import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
 import { parameterSchema } from "#server/tool/shell/shell.ts"
-import type { ToolAsk } from "#server/tool/tool.ts"
-import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
+import { askWith, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
@@ -129,12 +128,8 @@ function* make() {
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
         const { cwd, scan } = yield* scanCommand(command, workdir)
-        const asker = {
-          ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
-            assertPermission(context, permission, { action, resources, save, metadata })
-        }
         const git = yield* scanGit(directory, scan)
-        yield* ask(asker, command, scan, git)
+        yield* ask({ ask: askWith(context, permission) }, command, scan, git)
         return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
       }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
   })

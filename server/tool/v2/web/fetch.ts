@@ -3,8 +3,7 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
-import type { ToolAsk } from "#server/tool/tool.ts"
-import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
+import { askWith, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
@@ -50,11 +49,7 @@ function* make() {
       Effect.gen(function* () {
         const { url, format = "markdown", timeout = DEFAULT_TIMEOUT } = args
         if (!isWebAddress(url) || !URL.canParse(url)) return yield* new WebError({ message: "No web address" })
-        const asker = {
-          rules: yield* permission.rules(context),
-          ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
-            assertPermission(context, permission, { action, resources, save, metadata })
-        }
+        const asker = { rules: yield* permission.rules(context), ask: askWith(context, permission) }
         const { accept } = formats[format]
         const { body, contentType } = yield* fetchAfterAsk(asker, { ...args, format }, { accept, seconds: timeout })
         const refusal = refusalOf(body, contentType)

@@ -7,6 +7,7 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import "./bar.css"
 
@@ -130,7 +131,7 @@ export function DebugBar(props: { inline?: boolean }) {
 function createForcedFocus() {
   const { setForceFocus } = usePlatform()
   const [isOn, setOn] = createSignal(false)
-  const report = (error: unknown) => console.warn("Could not switch the focus display", error)
+  const report = logFailure("switch the focus display")
   onCleanup(() => isOn() && setForceFocus?.(false).catch(report))
   return {
     isOn,

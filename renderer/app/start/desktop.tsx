@@ -12,6 +12,7 @@ import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import { LOCAL_SERVER_KEY, type ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -101,4 +102,4 @@ function markLocalServerStartup(failure: unknown) {
   return Object.assign(new Error(message), { stack: undefined, localServerStartup: true })
 }
 
-const logHandoverFailure = (what: string) => (error: unknown) => console.warn(`Could not hand over ${what}`, error)
+const logHandoverFailure = (what: string) => logFailure(`hand over ${what}`)

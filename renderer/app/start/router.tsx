@@ -1,5 +1,6 @@
 import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/router"
 import { createRoot, onCleanup, untrack } from "solid-js"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
@@ -14,7 +15,7 @@ export async function createDesktopMemoryRouter(platform: Platform) {
     persisted(Persist.window("address"), { url: "/", server: "" }, platform)
   )
   const [handed] = await Promise.all([
-    platform.consumeSessionRoute?.().catch((error) => console.warn("Could not ask for the window's session", error)),
+    platform.consumeSessionRoute?.().catch(logFailure("ask for the window's session")),
     ready.promise
   ])
   if (handed) update((draft) => (draft.url = handed))

@@ -1,6 +1,7 @@
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 /** Returns a function that awaits a connection, and then closes its dialog unless another has replaced it. */
@@ -12,7 +13,7 @@ export function useFinishConnection(isEdit = false) {
     const own = dialog.active?.id
     const server = sync()
     await connected
-    await server.refreshProviders().catch((error) => console.warn("Could not reload the providers", error))
+    await server.refreshProviders().catch(logFailure("reload the providers"))
     if (dialog.active?.id === own) dialog.close()
     if (isEdit) return void showToast({ variant: "success", title: t("provider.custom.edit.saved", { provider }) })
     showToast({

@@ -8,6 +8,7 @@ import { useConversationNavigation } from "#renderer/layout/classic/navigation/c
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import {
   createSessionPreparation,
@@ -78,7 +79,7 @@ export function createSessionStart(input: {
 
     const address = () => scope() + location.pathname + location.search
     const asked = address()
-    const answer = await service.inspect(directory).catch((error) => console.warn("Could not inspect a folder", error))
+    const answer = await service.inspect(directory).catch(logFailure("inspect a folder"))
     // A folder that the app has created belongs to a single conversation.
     if (address() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
   }

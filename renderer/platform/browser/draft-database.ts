@@ -4,6 +4,7 @@ import { applyDraftChange } from "#common/draft-change.ts"
 import { parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { isLeaving } from "#renderer/platform/browser/tabs.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { blobHolders, type DraftDriver } from "#renderer/platform/storage/draft-store.ts"
 import type { NamedStore } from "#renderer/platform/storage/named-store.ts"
 
@@ -113,9 +114,7 @@ async function open(name: string, onClose: () => void) {
     database.close()
     onClose()
   }
-  await deleteUnusedBlobs(database).catch((error) =>
-    console.warn("Could not delete the images of former drafts", error)
-  )
+  await deleteUnusedBlobs(database).catch(logFailure("delete the images of former drafts"))
   return database
 }
 

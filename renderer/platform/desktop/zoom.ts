@@ -3,6 +3,7 @@
 import { createSignal, untrack } from "solid-js"
 import { type DesktopApi, ZOOM } from "#common/bridge.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { isMac } from "#renderer/platform/os.ts"
 
 /** Every `threshold` pixels of wheel delta change the zoom by one `step`. */
@@ -83,7 +84,7 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
   signal.addEventListener("abort", api.onZoomFactorChanged(onFactorReported))
   signal.addEventListener("abort", api.onPinchZoomEnabledChanged(setPinchEnabled))
   Promise.all([api.getZoomFactor().then(onFactorReported), api.getPinchZoomEnabled().then(setPinchEnabled)]).catch(
-    (error) => console.warn("Could not read the zoom settings", error)
+    logFailure("read the zoom settings")
   )
 
   return { factor, steps, setPinchEnabled }

@@ -3,6 +3,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { formatErrorChain } from "#renderer/platform/error/chain.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import "./error-page.css"
 
@@ -16,7 +17,7 @@ export function ErrorPage(props: { error: unknown }) {
 
   onMount(() => {
     console.error(props.error)
-    platform.recordFatalRendererError?.(details()).catch((error) => console.warn("Could not record the error", error))
+    platform.recordFatalRendererError?.(details()).catch(logFailure("record the error"))
   })
 
   const exportLogs = () =>

@@ -4,6 +4,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import { DESKTOP_NATIVE_ENGLISH, DESKTOP_NATIVE_LOCALES, type DesktopNativeLocale } from "#common/native/bundle.ts"
 import chinese from "#common/native/zh.ts"
 import { type Dictionary, loadDictionary, type Locale } from "#renderer/kit/language/texts.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { readStored } from "#renderer/platform/storage/read.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -48,10 +49,7 @@ function writtenLanguage(tag: string) {
 
 /** Chooses the language and loads its texts, so that the first frame already uses it. */
 export async function loadInitialLocale(platform: Platform) {
-  const text = await readStored(LANGUAGE_TARGET, platform).catch((error) => {
-    console.warn("Could not read the chosen language", error)
-    return null
-  })
+  const text = await readStored(LANGUAGE_TARGET, platform).catch(logFailure("read the chosen language"))
   const stored = parseJson(text ?? "null")
   const fallback = platform.platform === "desktop" && text === null ? "zh" : detectLocale()
   const locale = isRecord(stored) && typeof stored["locale"] === "string" ? normalizeLocale(stored["locale"]) : fallback

@@ -1,6 +1,7 @@
 // Finds the stored value of a target, also where earlier versions have stored it.
 
 import { isRecord, parseJson } from "#common/json.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 import type { PersistTarget } from "#renderer/platform/storage/target.ts"
@@ -41,7 +42,7 @@ export async function readStored(target: PersistTarget, platform: Platform) {
 }
 
 export const removeStoredItem = (item: StoredItem) =>
-  item.store.removeItem(item.key).catch((error) => console.warn(`Could not remove the stored "${item.key}"`, error))
+  item.store.removeItem(item.key).catch(logFailure(`remove the stored "${item.key}"`))
 
 /** Parses and migrates a stored text, and completes it with the defaults. */
 export function normalize<T extends object>(defaults: T, text: string | null, migrate?: PersistTarget["migrate"]) {

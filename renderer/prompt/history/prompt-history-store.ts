@@ -2,6 +2,7 @@
 
 import { runWithOwner } from "solid-js"
 import { isRecord } from "#common/json.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -41,9 +42,7 @@ function openHistory(platform: Platform) {
     /** Returns a copy with loaded attachments. The lists contain only their ids. */
     async open(entry: PromptHistoryEntry) {
       const copy = cloneHistoryEntry(entry)
-      await platform.draftStore
-        .openBlobs(copy)
-        .catch((error: unknown) => console.warn("Could not read an attachment", error))
+      await platform.draftStore.openBlobs(copy).catch(logFailure("read an attachment"))
       return copy
     },
     /** Loads entries that other windows have added. */
@@ -58,9 +57,7 @@ function openList(key: string, platform: Platform) {
   return {
     entries: () => record?.entries ?? [],
     change: (change: (record: HistoryRecord) => void) =>
-      updateUnderLock(target, empty, change, platform).catch((error: unknown) =>
-        console.warn("Could not update the prompt history", error)
-      )
+      updateUnderLock(target, empty, change, platform).catch(logFailure("update the prompt history"))
   }
 }
 

@@ -2,6 +2,7 @@
 
 import { sleep } from "#common/client/event-stream.ts"
 import { generateID } from "#common/identifier.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
 import {
@@ -78,10 +79,7 @@ export async function untilPromptsArrived(sessionID: string) {
 }
 
 const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
-  sdk
-    .createApi(directory)
-    .session.interrupt({ sessionID })
-    .catch((error: unknown) => console.warn("Could not stop the session", error))
+  sdk.createApi(directory).session.interrupt({ sessionID }).catch(logFailure("stop the session"))
 
 async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
   // Checked before a session is created for the prompt.

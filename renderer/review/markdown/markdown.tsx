@@ -1,5 +1,3 @@
-import "./markdown.css"
-import "./code.css"
 import {
   type ComponentProps,
   createComputed,
@@ -13,8 +11,11 @@ import {
   untrack,
   useContext
 } from "solid-js"
+import "./markdown.css"
+import "./code.css"
 import { insert } from "solid-js/web"
 import { sameItems } from "#renderer/kit/same-items.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
@@ -37,7 +38,7 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
 }
 
 // Starts the worker while the model still thinks, or the first words of the first answer would wait for it.
-markdownClient.parseMarkdown("").catch((error: unknown) => console.warn("Could not prepare the markdown worker", error))
+markdownClient.parseMarkdown("").catch(logFailure("prepare the markdown worker"))
 
 // One listener for all answers, as a selection can span several.
 document.addEventListener("copy", copyFormulasAsSource)

@@ -3,6 +3,7 @@
 import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist"
 // oxlint-disable-next-line import/default -- with "?url" the default export is the address
 import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const MAX_PAGES = 10_000
 
@@ -47,7 +48,7 @@ export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
     wasmUrl: asset("wasm"),
     iccUrl: asset("iccs")
   })
-  const close = () => task.destroy().catch((error: unknown) => console.warn("Could not close a PDF", error))
+  const close = () => task.destroy().catch(logFailure("close a PDF"))
   try {
     const pdf = await task.promise
     if (pdf.numPages > MAX_PAGES) throw new Error("size")

@@ -4,6 +4,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { downloadAddress } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { pathFromServer } from "#renderer/sync/server/path.ts"
@@ -18,8 +19,7 @@ export function useAttachmentOpener(server: Accessor<ServerConnection>) {
   const platform = usePlatform()
   const { t } = useLanguage()
 
-  const reveal = (path: string) =>
-    platform.revealPath?.(path).catch((error: unknown) => console.warn(`Could not reveal ${path}`, error))
+  const reveal = (path: string) => platform.revealPath?.(path).catch(logFailure(`reveal ${path}`))
 
   async function open(attachment: Attachment) {
     const named = localPathOf(attachment)

@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -48,10 +49,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   const isWorking = createMemo(() => sync().data.session_working(sessionID() ?? ""))
   createEffect(
     on([sessionID, isWorking], ([id, isWorking]) => {
-      if (id && isWorking)
-        sync()
-          .session.todo(id)
-          .catch((error: unknown) => console.warn("Could not load the task list", error))
+      if (id && isWorking) sync().session.todo(id).catch(logFailure("load the task list"))
     })
   )
 

@@ -1,6 +1,7 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, type ParentProps } from "solid-js"
 import { unwrap } from "solid-js/store"
 import type { StoredMessage, TextPart } from "#common/message.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
 import { type CitationSource, citedCodes } from "#renderer/review/citation/source.ts"
 import { sourcesOfSearch, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
@@ -65,9 +66,7 @@ function createTurnStart(props: Props) {
       if (!sessionID || !promptID) return
       let isCurrent = true
       onCleanup(() => (isCurrent = false))
-      read(sessionID, promptID, () => isCurrent).catch((error: unknown) =>
-        console.warn("Could not load what a turn has found", error)
-      )
+      read(sessionID, promptID, () => isCurrent).catch(logFailure("load what a turn has found"))
     })
   )
   return start

@@ -6,6 +6,7 @@ import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import type { AppIconName } from "#renderer/kit/icon/app-icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { detectOS, type OperatingSystem } from "#renderer/platform/os.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
@@ -59,8 +60,7 @@ export function useOpenInApp(directory: Accessor<string>) {
 
   async function findInstalled() {
     const apps = openAppsForOS(os)
-    const check = (name: string) =>
-      platform.checkAppExists?.(name).catch((error) => console.warn(`Could not look for ${name}`, error))
+    const check = (name: string) => platform.checkAppExists?.(name).catch(logFailure(`look for ${name}`))
     const found = await Promise.all(apps.map(async ({ openWith }) => check(openWith)))
     setInstalled(apps.filter((_, index) => found[index]))
   }

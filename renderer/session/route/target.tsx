@@ -2,6 +2,7 @@
 
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, type JSX, lazy, on, Show } from "solid-js"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
@@ -23,7 +24,7 @@ const SessionPage = lazy(() => import("#renderer/session/route/session.tsx"))
 
 /** Never rejects. */
 export async function preloadSessionPage() {
-  await SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))
+  await SessionPage.preload().catch(logFailure("load the session page"))
 }
 
 export function TargetSessionRoute() {

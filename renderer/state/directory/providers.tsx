@@ -14,6 +14,7 @@ import {
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { DataProvider } from "#renderer/state/directory/data.ts"
 import { LocalProvider } from "#renderer/state/model/local.ts"
 import { decodeSegment, legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
@@ -119,7 +120,7 @@ function useRoutedSession() {
       if (!id) return
       server.session.pin(id)
       onCleanup(() => server.session.unpin(id))
-      sync.session.sync(id).catch((error: unknown) => console.warn(`Could not load the session ${id}`, error))
+      sync.session.sync(id).catch(logFailure(`load the session ${id}`))
     })
   )
 }

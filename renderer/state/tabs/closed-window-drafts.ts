@@ -4,6 +4,7 @@ import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { storeName } from "#common/store-name.ts"
 import { snapshot } from "#renderer/kit/state.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -73,8 +74,7 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
   const lookSoon = () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      if (document.hasFocus())
-        adopt(windowID).catch((error) => console.warn("Could not look for stranded drafts", error))
+      if (document.hasFocus()) adopt(windowID).catch(logFailure("look for stranded drafts"))
     }, LOOK_AFTER_MS)
   }
   lookSoon()

@@ -3,6 +3,7 @@
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Message } from "#common/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { binarySearch } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
@@ -51,8 +52,7 @@ export function createTimelineModel(input: {
   /** Waits for the first paint, which shows the cached messages. */
   function refreshSoon(id: string) {
     const { session } = sync()
-    const refresh = () =>
-      session.sync(id, { force: true }).catch((error: unknown) => console.warn(`Could not refresh ${id}`, error))
+    const refresh = () => session.sync(id, { force: true }).catch(logFailure(`refresh ${id}`))
     let timer: number | undefined
     const frame = requestAnimationFrame(() => (timer = setTimeout(refresh)))
     onCleanup(() => {

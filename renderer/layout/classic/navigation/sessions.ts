@@ -9,6 +9,7 @@ import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-r
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
@@ -93,7 +94,7 @@ function createPrefetch(bundle: () => ServerBundle) {
     }
     queue
       .schedule(id, priority === "high" ? "user" : "background", load)
-      .catch((error: unknown) => console.warn(`Could not load the session ${id} beforehand`, error))
+      .catch(logFailure(`load the session ${id} beforehand`))
   }
 
   function mayGuess(id: string, directory: string) {

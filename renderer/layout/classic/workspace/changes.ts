@@ -10,6 +10,7 @@ import { useConversationNavigation } from "#renderer/layout/classic/navigation/c
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
@@ -132,7 +133,7 @@ export function createWorkspaceChanges(
   }
 
   async function reset({ sdk, sync }: ServerBundle, root: string, directory: string) {
-    const warn = (what: string) => (error: unknown) => console.warn(`Could not ${what} of ${directory}`, error)
+    const warn = (what: string) => logFailure(`${what} of ${directory}`)
     const sessions = await listAllSessions(sdk.api.session, { directory, order: "desc" }).catch(
       warn("list the sessions")
     )

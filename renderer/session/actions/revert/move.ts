@@ -5,6 +5,7 @@ import type { SessionRevert } from "#common/session.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 import { stopSession, untilPromptsArrived } from "#renderer/prompt/send/send.ts"
@@ -63,9 +64,7 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
   }
 
   const reread = () =>
-    sessions
-      .resolve(sessionID, { force: true })
-      .catch((error: unknown) => console.warn("Could not read the session after its revert", error))
+    sessions.resolve(sessionID, { force: true }).catch(logFailure("read the session after its revert"))
 
   return runPromptRollbackMutation({
     capturePrompt: () => move.prompt,

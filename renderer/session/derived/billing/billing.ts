@@ -5,6 +5,7 @@ import type { SessionBill } from "#common/cloud/billing.ts"
 import type { Message, Part } from "#common/message.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 
@@ -54,12 +55,10 @@ function createSessionBilling(props: Props) {
     if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
     const isFresh = freshness.capture()
     isAsking = true
-    await props
-      .completeTurn(sessionID)
-      .catch((error: unknown) => console.warn("Could not load the rest of a turn", error))
+    await props.completeTurn(sessionID).catch(logFailure("load the rest of a turn"))
     const answer = await billing
       .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
-      .catch((error: unknown) => console.warn("Could not ask what the session has cost", error))
+      .catch(logFailure("ask what the session has cost"))
     isAsking = false
     if (!isFresh()) return refresh()
     failures = answer?.ok ? 0 : Math.min(failures + 1, MAX_DOUBLINGS)

@@ -1,6 +1,7 @@
 import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
@@ -57,7 +58,7 @@ function startReads() {
     waiting.delete(read)
     running++
     read()
-      .catch((error: unknown) => console.warn("Could not read a thumbnail", error))
+      .catch(logFailure("read a thumbnail"))
       .finally(() => {
         running--
         startReads()

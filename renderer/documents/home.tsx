@@ -23,7 +23,6 @@ import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import "./home.css"
-import "./actions/document-actions.css"
 
 export function DocumentsHome(props: DocumentsHomeProps) {
   const { t } = useLanguage()

@@ -1,7 +1,6 @@
 import { createRoot, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { shortenHome } from "#renderer/app/tabs/session/session-tab-controller.ts"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { registerEditor } from "#renderer/prompt/composer/handle.ts"
@@ -222,13 +221,3 @@ test("the preview opens when the pointer rests on a tab, moves with it to the ne
   await mouse.click(tab("方法").element())
   expect(card()).toBeUndefined()
 })
-
-test.each([
-  ["/home/林/论文", "/home/林", "~/论文"],
-  ["/home/林", "/home/林", "~"],
-  ["/home/林知远/论文", "/home/林", "/home/林知远/论文"],
-  ["C:\\Users\\林\\论文", "C:\\Users\\林", "~/论文"],
-  ["/论文", "", "/论文"]
-])("the path %s with the home directory %s is shown as %s", (directory, home, path) =>
-  expect(shortenHome(directory, home)).toBe(path)
-)

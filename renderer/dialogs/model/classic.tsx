@@ -9,6 +9,7 @@ import { List } from "#renderer/kit/list/list.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { modelKeyText, toModelKey } from "#renderer/state/model/key.ts"
 import "./classic.css"
 
 export function DialogManageModels(props: ManageModelsProps) {
@@ -45,7 +46,7 @@ export function DialogManageModels(props: ManageModelsProps) {
         search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
         emptyMessage={t("dialog.model.empty")}
         items={managed.list()}
-        key={({ provider, id }) => `${provider.id}:${id}`}
+        key={(model) => modelKeyText(toModelKey(model))}
         filterKeys={["provider.name", "name", "id"]}
         sortBy={compareModels}
         groupBy={({ provider }) => provider.id}

@@ -61,18 +61,21 @@ const RECORD: ManuscriptReviewRecord = {
   createdAt: "2026-01-01T00:00:00Z"
 }
 
-type Answer<Value> = DesktopResult<Value>
-
 /** Fakes the main process's part: one record, which the test advances. */
 function scriptReviews() {
   let record: ManuscriptReviewRecord | null = null
   const fromLatex = vi.fn(
-    async ({ requestID, goal, path, expectedVersion }: LatexReviewRequest): Promise<Answer<ManuscriptReviewRecord>> => {
+    async ({
+      requestID,
+      goal,
+      path,
+      expectedVersion
+    }: LatexReviewRequest): Promise<DesktopResult<ManuscriptReviewRecord>> => {
       const sourceVersion = JSON.stringify([path, expectedVersion])
       return { ok: true, value: structuredClone((record = { ...RECORD, requestID, goal, sourceVersion })) }
     }
   )
-  const latexRecord = vi.fn(async (): Promise<Answer<ManuscriptReviewRecord | null>> => {
+  const latexRecord = vi.fn(async (): Promise<DesktopResult<ManuscriptReviewRecord | null>> => {
     return { ok: true, value: structuredClone(record) }
   })
   const report = (change: Partial<ManuscriptReviewRecord>) => (record = { ...RECORD, ...record, ...change })

@@ -1,4 +1,3 @@
-import { pathKey } from "#common/path-key.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Menu } from "#renderer/kit/menu/menu.tsx"
@@ -10,6 +9,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
+import { shortenHome } from "#renderer/state/project/shorten-home.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
@@ -18,13 +18,6 @@ export function ProjectHeader(props: { project: LocalProject; steady: boolean })
   const { sidebar, projects } = useClassicLayout()
   const bundle = useServerBundle({})
   const { InlineEditor } = sidebar.editor
-
-  function shownPath() {
-    const path = props.project.worktree
-    const home = bundle().sync.data.path.home
-    const isInHome = home && `${pathKey(path)}/`.startsWith(`${pathKey(home)}/`)
-    return isInHome ? `~${path.slice(home.length)}` : path
-  }
 
   return (
     <header data-slot="project" data-steady={flag(props.steady)}>
@@ -38,7 +31,7 @@ export function ProjectHeader(props: { project: LocalProject; steady: boolean })
           stopPropagation
         />
         <Tooltip placement="bottom" gutter={2} contentStyle={{ "max-width": "640px" }} value={props.project.worktree}>
-          <span data-slot="path">{shownPath()}</span>
+          <span data-slot="path">{shortenHome(props.project.worktree, bundle().sync.data.path.home)}</span>
         </Tooltip>
       </div>
       <ProjectMenu project={props.project} />

@@ -1,6 +1,6 @@
 import { createMemo } from "solid-js"
 import { useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
-import { toModelKey } from "#renderer/state/model/key.ts"
+import { modelKeyText, toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
@@ -12,7 +12,7 @@ export interface ModelPickerProps {
   provider?: string | undefined
 }
 
-export const modelKey = (model: ListedModel) => `${model.provider.id}:${model.id}`
+export const modelKey = (model: ListedModel) => modelKeyText(toModelKey(model))
 
 /** The models that the user has not hidden, and a function to choose one. */
 export function useOfferedModels(props: ModelPickerProps) {

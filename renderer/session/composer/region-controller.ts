@@ -52,9 +52,9 @@ export type SessionComposerRegionController = ReturnType<typeof createSessionCom
 const SETTLE_MS = 140
 
 /** The prompt of each session as plain text, shown instead of the editor while the stored prompt loads. */
-const handoffs = new Map<string, { prompt: string }>()
-const setSessionHandoff = (sessionKey: string, handoff: { prompt: string }) =>
-  void (handoff.prompt ? handoffs.set(sessionKey, handoff) : handoffs.delete(sessionKey))
+const handoffs = new Map<string, string>()
+const setSessionHandoff = (sessionKey: string, { prompt }: { prompt: string }) =>
+  void (prompt ? handoffs.set(sessionKey, prompt) : handoffs.delete(sessionKey))
 
 export function createSessionComposerRegionController({
   sessionKey,
@@ -84,7 +84,7 @@ export function createSessionComposerRegionController({
     child,
     /** In a subagent's session a notice stands here even while a request is open, with a link to the parent session. */
     showComposer: () => !state.blocked() || child(),
-    handoffPrompt: () => handoffs.get(sessionKey())?.prompt,
+    handoffPrompt: () => handoffs.get(sessionKey()),
     promptReady: () => prompt.ready(),
     dock: () => (ready() && state.dock()) || dockProgress() > 0.001,
     dockProgress,

@@ -10,6 +10,9 @@ export const toModelKey = (model: { id: string; provider: { id: string } }): Mod
   modelID: model.id
 })
 
+/** Identifies a model in lists and in the stored preferences. */
+export const modelKeyText = ({ providerID, modelID }: ModelKey) => `${providerID}:${modelID}`
+
 /**
  * Returns the catalogue's default model. Until that is known (`undefined`), the configured "provider/model". Null means
  * no default.

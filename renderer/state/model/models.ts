@@ -4,7 +4,7 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { type ModelKey, sameModel, toModelKey } from "#renderer/state/model/key.ts"
+import { type ModelKey, modelKeyText, sameModel, toModelKey } from "#renderer/state/model/key.ts"
 import { modelsShownByDefault } from "#renderer/state/model/latest.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
@@ -44,19 +44,19 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
       .connected()
       .flatMap((provider) => Object.values(provider.models).map((model) => toListedModel(model, provider)))
   )
-  const byID = createMemo(() => new Map(list().map((model) => [idOf(toModelKey(model)), model])))
+  const byID = createMemo(() => new Map(list().map((model) => [modelKeyText(toModelKey(model)), model])))
   const defaults = createMemo(() => modelsShownByDefault(list()))
   const chosen = createMemo(() => new Map(preferences.user.map((entry) => [entry.id, entry.visibility])))
-  const find = (key: ModelKey) => byID().get(idOf(key))
+  const find = (key: ModelKey) => byID().get(modelKeyText(key))
 
   function visible(key: ModelKey) {
-    const choice = chosen().get(idOf(key))
+    const choice = chosen().get(modelKeyText(key))
     const model = find(key)
     return choice ? choice === "show" : !model || defaults().has(model)
   }
 
   function setVisibility({ providerID, modelID }: ModelKey, shown: boolean) {
-    const id = idOf({ providerID, modelID })
+    const id = modelKeyText({ providerID, modelID })
     const visibility = shown ? "show" : "hide"
     update(({ user }) => {
       const known = user.find((entry) => entry.id === id)
@@ -77,7 +77,7 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
     list,
     find,
     visible,
-    hidden: (key: ModelKey) => chosen().get(idOf(key)) === "hide",
+    hidden: (key: ModelKey) => chosen().get(modelKeyText(key)) === "hide",
     setVisibility,
     recent: { list: (): readonly ModelKey[] => preferences.recent, push },
     variant: {
@@ -94,14 +94,12 @@ const toListedModel = (model: ProviderModel, provider: ProviderInfo): ListedMode
   latest: model.name.includes("(latest)")
 })
 
-const idOf = ({ providerID, modelID }: ModelKey) => `${providerID}:${modelID}`
-
 const variantKey = ({ providerID, modelID }: ModelKey) => `${providerID}/${modelID}`
 
 /** Adds an id to entries of older versions. */
 function migrate(stored: unknown) {
   if (!isRecord(stored)) return stored
-  const user = entriesIn(stored["user"]).map((entry) => ({ id: idOf(entry), ...entry }))
+  const user = entriesIn(stored["user"]).map((entry) => ({ id: modelKeyText(entry), ...entry }))
   return { ...stored, user, recent: entriesIn(stored["recent"]) }
 }
 

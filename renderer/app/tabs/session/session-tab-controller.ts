@@ -1,13 +1,13 @@
 // The data of a session for its tab, and renaming it.
 
 import { type Accessor, createEffect, createMemo, createSignal, untrack } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
 import type { TabPreviewData } from "#renderer/app/tabs/session/preview.tsx"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabPrompt } from "#renderer/prompt/state/prompt-session.ts"
 import { placeName } from "#renderer/state/project/avatar.ts"
+import { shortenHome } from "#renderer/state/project/shorten-home.ts"
 import { projectForDirectory, projectForSession } from "#renderer/state/project/workspace.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { type SessionTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
@@ -80,12 +80,6 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
 
   const isLoaded = () => session() !== undefined
   return { title, directory, project, preview, isLoaded, rename, canRename: () => isLoaded() && !renaming() }
-}
-
-export function shortenHome(directory: string, home: string | undefined) {
-  const path = pathKey(directory)
-  const root = pathKey(home ?? "")
-  return root && (path === root || path.startsWith(`${root}/`)) ? `~${path.slice(root.length)}` : directory
 }
 
 const hasOwnID = (project: { id?: string | undefined }) => project.id !== "global"

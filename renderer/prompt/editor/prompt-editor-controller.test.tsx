@@ -256,15 +256,19 @@ test("the arrow keys recall sent prompts with their comments, and shell commands
 
 test("an attachment and a comment survive the arrow keys, even after a recalled prompt has replaced them", async () => {
   const { server, prompt, text, paste, sent, notices } = await openEditor()
+  const running = async () => (await server.client.session.status()).data
   await server.model.say("好", "好")
   await userEvent.keyboard("改写{Enter}")
   await expect.poll(sent).toHaveLength(1)
+  // The server refuses a shell command while a turn runs.
+  await expect.poll(running).toEqual({})
   await userEvent.keyboard("!echo 1{Enter}")
   await expect.poll(sent).toHaveLength(2)
   const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
   prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: "c" })
   paste(picture())
   await expect.poll(cards).toBe(2)
+  await expect.poll(running).toEqual({})
 
   await userEvent.keyboard("!{ArrowUp}")
   expect([text(), cards()]).toEqual(["echo 1", 2])

@@ -47,14 +47,14 @@ const inKnowledgeBase: Side = Effect.gen(function* () {
     Effect.sync(() => openServices(directory)),
     (services) => Effect.promise(() => services.close())
   )
-  const { documents, originals, intake, search } = knowledge
+  const { documents, originals, parseQueue, search } = knowledge
   yield* Effect.promise(async () => {
     for (let number = 0; number < PAPERS; number++) {
       const bytes = Buffer.from([...paper(number)].join(""))
       documents.add(BASE, [{ name: `${number}.txt`, size: bytes.length, hash: await originals.store(bytes) }])
     }
-    intake.wake()
-    while (documents.next()) await setTimeout(100)
+    parseQueue.wake()
+    while (documents.nextToParse()) await setTimeout(100)
   })
   return Effect.sync(() => {
     const start = performance.now()

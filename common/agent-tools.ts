@@ -43,12 +43,12 @@ export const agentToolPermissions = Object.values(agentTools).flatMap((tool) =>
   "permission" in tool ? [tool.permission] : []
 )
 
-const byName = new Map<string, AgentTool>(Object.entries(agentTools))
+const toolsByName = new Map<string, AgentTool>(Object.entries(agentTools))
 
 /** Returns undefined for the tools of users, plugins and MCP servers. */
-export const findAgentTool = (name: string) => byName.get(name)
+export const findAgentTool = (name: string) => toolsByName.get(name)
 
-const names = new Map(
+const namesByAlias = new Map(
   Object.entries(agentTools).flatMap(([name, tool]) => [
     [name, name],
     ...("alias" in tool ? [[tool.alias, name]] : [])
@@ -56,7 +56,7 @@ const names = new Map(
 )
 
 /** The built-in tool that a stored call names, also by its alias. */
-export const builtInToolName = (name: string) => names.get(name)
+export const builtInToolName = (name: string) => namesByAlias.get(name)
 
 /** Begins the permission pattern for a program that a git repository names. A rule such as "git *" must not match it. */
-export const programPattern = "program of the repository: "
+export const programPatternPrefix = "program of the repository: "

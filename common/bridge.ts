@@ -172,8 +172,8 @@ type Members = {
   WslMembers
 
 type Grouped<Flat> = {
-  [Head in Before<keyof Flat>]: Head extends keyof Flat
+  [Head in FirstPart<keyof Flat>]: Head extends keyof Flat
     ? Flat[Head]
     : Grouped<{ [Name in keyof Flat as Name extends `${Head}.${infer Rest}` ? Rest : never]: Flat[Name] }>
 }
-type Before<Name> = Name extends `${infer Head}.${string}` ? Head : Name & string
+type FirstPart<Name> = Name extends `${infer Head}.${string}` ? Head : Name & string

@@ -5,10 +5,10 @@ export const COMMENT_OPENING = "The user made the following comment regarding "
 /** Introduces the commented text if the file has changed since. */
 export const FORMER_TEXT_OPENING = "The user selected the following text, which is no longer in "
 
-const NOTES = new RegExp(`\n\n(?=${COMMENT_OPENING}|${FORMER_TEXT_OPENING})`)
+const NOTE_START = new RegExp(`\n\n(?=${COMMENT_OPENING}|${FORMER_TEXT_OPENING})`)
 
 /** Separates the typed text from the comments after it. */
 export function splitNotes(text: string) {
-  const [typed = "", ...notes] = `\n\n${text}`.split(NOTES)
+  const [typed = "", ...notes] = `\n\n${text}`.split(NOTE_START)
   return { typed: typed.trim(), notes }
 }

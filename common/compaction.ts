@@ -12,7 +12,7 @@ export function countNeededMessages(newestFirst: readonly StoredMessage[]): numb
   let oldest: string | undefined
   for (const [index, { info, parts }] of newestFirst.entries()) {
     if (isSummary(info)) summarised.add(info.parentID)
-    const request = oldest === undefined && summarised.has(info.id) ? requestIn(parts) : undefined
+    const request = oldest === undefined && summarised.has(info.id) ? compactionPartOf(parts) : undefined
     if (request !== undefined) oldest = request.tail_start_id ?? info.id
     if (info.id === oldest) return index + 1
   }
@@ -21,20 +21,22 @@ export function countNeededMessages(newestFirst: readonly StoredMessage[]): numb
 
 /** Moves the newest summary in front of the recent messages that it doesn't cover. */
 export function moveSummaryFirst(messages: readonly StoredMessage[]): readonly StoredMessage[] {
-  const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
-  const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
+  const request = messages.findLast(({ parts }) => compactionPartOf(parts)?.tail_start_id !== undefined)
+  const tail = messages.find(({ info }) => request && info.id === compactionPartOf(request.parts)?.tail_start_id)
   const summary = messages.findLast(
     ({ info }) => info.role === "assistant" && info.summary === true && info.parentID === request?.info.id
   )
   if (request === undefined || tail === undefined || summary === undefined) return messages
-  const from = messages.indexOf(tail)
-  const at = messages.indexOf(request)
-  if (from >= at || messages.indexOf(summary) < at) return messages
+  const tailIndex = messages.indexOf(tail)
+  const requestIndex = messages.indexOf(request)
+  if (tailIndex >= requestIndex || messages.indexOf(summary) < requestIndex) return messages
   // A failed summary replaces nothing, so everything before it stays.
-  const kept = isSummary(summary.info) ? messages.slice(from, at) : moveSummaryFirst(messages.slice(0, at))
+  const kept = isSummary(summary.info)
+    ? messages.slice(tailIndex, requestIndex)
+    : moveSummaryFirst(messages.slice(0, requestIndex))
   // The user may have written more before a second attempt at the summary succeeded. Those messages are newer than the
   // kept ones.
-  return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]
+  return [request, summary, ...kept, ...messages.slice(requestIndex + 1).filter((message) => message !== summary)]
 }
 
-const requestIn = (parts: readonly Part[]) => parts.find((part) => part.type === "compaction")
+const compactionPartOf = (parts: readonly Part[]) => parts.find((part) => part.type === "compaction")

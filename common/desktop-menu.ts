@@ -48,8 +48,8 @@ const checkForUpdates: DesktopMenuItem = {
   action: "app.checkForUpdates",
   enabled: "updater"
 }
-const keys = (key: string) => ({ macos: `Cmd+${key}`, windows: `Ctrl+${key}` })
-const edit = (role: EditRole, accelerator: DesktopMenuItem["accelerator"] = {}): DesktopMenuItem => ({
+const acceleratorOf = (key: string) => ({ macos: `Cmd+${key}`, windows: `Ctrl+${key}` })
+const editItem = (role: EditRole, accelerator: DesktopMenuItem["accelerator"] = {}): DesktopMenuItem => ({
   labelKey: `desktop.menu.${role}`,
   action: `edit.${role}`,
   role,
@@ -89,14 +89,14 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
   {
     labelKey: "desktop.menu.edit",
     items: [
-      edit("undo", keys("Z")),
-      edit("redo", keys("Shift+Z")),
+      editItem("undo", acceleratorOf("Z")),
+      editItem("redo", acceleratorOf("Shift+Z")),
       separator,
-      edit("cut", keys("X")),
-      edit("copy", keys("C")),
-      edit("paste", keys("V")),
-      edit("delete"),
-      edit("selectAll", keys("A"))
+      editItem("cut", acceleratorOf("X")),
+      editItem("copy", acceleratorOf("C")),
+      editItem("paste", acceleratorOf("V")),
+      editItem("delete"),
+      editItem("selectAll", acceleratorOf("A"))
     ]
   },
   {
@@ -105,9 +105,9 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
       { labelKey: "desktop.menu.back", command: "common.goBack", accelerator: { macos: "Cmd+[" } },
       { labelKey: "desktop.menu.forward", command: "common.goForward", accelerator: { macos: "Cmd+]" } },
       separator,
-      { labelKey: "desktop.menu.actualSize", action: "view.resetZoom", accelerator: keys("0") },
-      { labelKey: "desktop.menu.zoomIn", action: "view.zoomIn", accelerator: keys("=") },
-      { labelKey: "desktop.menu.zoomOut", action: "view.zoomOut", accelerator: keys("-") },
+      { labelKey: "desktop.menu.actualSize", action: "view.resetZoom", accelerator: acceleratorOf("0") },
+      { labelKey: "desktop.menu.zoomIn", action: "view.zoomIn", accelerator: acceleratorOf("=") },
+      { labelKey: "desktop.menu.zoomOut", action: "view.zoomOut", accelerator: acceleratorOf("-") },
       { labelKey: "desktop.menu.fullscreen", action: "view.toggleFullscreen", role: "togglefullscreen" },
       separator,
       { labelKey: "desktop.menu.reload", action: "view.reload" },

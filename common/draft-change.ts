@@ -14,16 +14,16 @@ interface Draft {
  * Like `applyStoreChange`, but never mixes two texts. If both windows have changed the text, the new change wins, and
  * the stored text is moved to `displaced`, from where a page adds it to the history.
  */
-export function applyDraftChange(present: string | null, change: StoreChange) {
-  const joined = applyStoreChange(present, change)
-  if (present === null || present === change.base) return joined
-  const [result, base, mine, theirs] = [joined, change.base, change.next, present].map(parseJson)
-  if (!isDraft(result) || !isDraft(base) || !isDraft(mine) || !isDraft(theirs)) return joined
+export function applyDraftChange(storedText: string | null, change: StoreChange) {
+  const merged = applyStoreChange(storedText, change)
+  if (storedText === null || storedText === change.base) return merged
+  const [result, base, mine, theirs] = [merged, change.base, change.next, storedText].map(parseJson)
+  if (!isDraft(result) || !isDraft(base) || !isDraft(mine) || !isDraft(theirs)) return merged
 
-  const isDisputed = !isSameText(mine, base) && !isSameText(theirs, base) && !isSameText(mine, theirs)
-  const { prompt, mode, cursor } = isSameText(mine, base) || (isDisputed && !hasText(mine)) ? theirs : mine
+  const isConflict = !isSameText(mine, base) && !isSameText(theirs, base) && !isSameText(mine, theirs)
+  const { prompt, mode, cursor } = isSameText(mine, base) || (isConflict && !hasText(mine)) ? theirs : mine
   const displaced = Array.isArray(result.displaced) ? result.displaced : []
-  const isReplaced = isDisputed && hasText(mine) && hasText(theirs)
+  const isReplaced = isConflict && hasText(mine) && hasText(theirs)
   return JSON.stringify({
     ...result,
     prompt,

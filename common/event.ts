@@ -24,29 +24,32 @@ export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
 export type EventData<Definition extends EventDefinition> = Definition["data"]["Type"]
 
 const live = <const Type extends string, Data extends Schema.Top>(type: Type, data: Data) => ({ type, data })
-const fields = <const Fields extends Schema.Struct.Fields>(of: Fields) => Schema.Struct(of)
-const nothing = fields({})
+const fields = <const Fields extends Schema.Struct.Fields>(members: Fields) => Schema.Struct(members)
+const noData = fields({})
 
 /** Durable, because other servers copy sessions by replaying these events. */
-const ofSession = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, of: Fields) => ({
+const durable = <const Type extends string, const Fields extends Schema.Struct.Fields>(
+  type: Type,
+  members: Fields
+) => ({
   type,
-  data: Schema.Struct({ sessionID: SessionID, ...of }),
+  data: Schema.Struct({ sessionID: SessionID, ...members }),
   durable: { aggregate: "sessionID", version: 1 }
 })
 
-const withAttachments = <Definition extends ReturnType<typeof ofSession>>(definition: Definition) => ({
+const withAttachments = <Definition extends ReturnType<typeof durable>>(definition: Definition) => ({
   ...definition,
   durable: { ...definition.durable, hasAttachments: true }
 })
 
 export const Event = {
-  SessionCreated: ofSession("session.created", { info: Session }),
-  SessionUpdated: ofSession("session.updated", { info: Session }),
-  SessionDeleted: ofSession("session.deleted", { info: Session }),
-  MessageUpdated: ofSession("message.updated", { info: Message }),
-  MessageRemoved: ofSession("message.removed", { messageID: MessageID }),
-  PartUpdated: withAttachments(ofSession("message.part.updated", { part: Part })),
-  PartRemoved: ofSession("message.part.removed", { messageID: MessageID, partID: PartID }),
+  SessionCreated: durable("session.created", { info: Session }),
+  SessionUpdated: durable("session.updated", { info: Session }),
+  SessionDeleted: durable("session.deleted", { info: Session }),
+  MessageUpdated: durable("message.updated", { info: Message }),
+  MessageRemoved: durable("message.removed", { messageID: MessageID }),
+  PartUpdated: withAttachments(durable("message.part.updated", { part: Part })),
+  PartRemoved: durable("message.part.removed", { messageID: MessageID, partID: PartID }),
 
   /**
    * Appends `delta` to the text in `field` of the part. `offset` is the length of this text before, in UTF-16 units.
@@ -85,9 +88,9 @@ export const Event = {
   ),
   QuestionRejected: live("question.rejected", fields({ sessionID: SessionID, requestID: QuestionID })),
 
-  McpStatusChanged: live("mcp.status.changed", nothing),
+  McpStatusChanged: live("mcp.status.changed", noData),
   McpToolsChanged: live("mcp.tools.changed", fields({ server: Schema.String })),
-  McpResourcesChanged: live("mcp.resources.changed", nothing),
+  McpResourcesChanged: live("mcp.resources.changed", noData),
   /** Lets a client show the address to the user instead. */
   McpBrowserOpenFailed: live("mcp.browser.open.failed", fields({ mcpName: Schema.String, url: Schema.String })),
 
@@ -115,49 +118,49 @@ export const Event = {
   PtyUpdated: live("pty.updated", fields({ info: Pty })),
   PtyExited: live("pty.exited", fields({ id: PtyID, exitCode: Schema.Natural })),
   PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
-  LspUpdated: live("lsp.updated", nothing),
-  CatalogRefreshed: live("catalox.refreshed", nothing),
+  LspUpdated: live("lsp.updated", noData),
+  CatalogRefreshed: live("catalox.refreshed", noData),
   /** The providers and models of a location have changed. */
-  CatalogUpdated: live("catalog.updated", nothing),
-  IntegrationUpdated: live("integration.updated", nothing),
+  CatalogUpdated: live("catalog.updated", noData),
+  IntegrationUpdated: live("integration.updated", noData),
   /** A sign-in or sign-out, after which other models may be available. */
   ConnectionUpdated: live("integration.connection.updated", fields({ integrationID: Schema.String })),
 
-  ConfigUpdated: live("config.updated", nothing),
-  AgentUpdated: live("agent.updated", nothing),
-  CommandUpdated: live("command.updated", nothing),
-  ReferenceUpdated: live("reference.updated", nothing),
+  ConfigUpdated: live("config.updated", noData),
+  AgentUpdated: live("agent.updated", noData),
+  CommandUpdated: live("command.updated", noData),
+  ReferenceUpdated: live("reference.updated", noData),
   PluginAdded: live("plugin.added", fields({ id: Schema.String })),
-  ServerConnected: live("server.connected", nothing),
-  ServerHeartbeat: live("server.heartbeat", nothing),
+  ServerConnected: live("server.connected", noData),
+  ServerHeartbeat: live("server.heartbeat", noData),
   /** The server was upgraded. The new version runs after the next start. */
   InstallationUpdated: live("installation.updated", fields({ version: Schema.String })),
   InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),
-  GlobalDisposed: live("global.disposed", nothing)
+  GlobalDisposed: live("global.disposed", noData)
 } satisfies Record<string, EventDefinition>
 
 /** The name of a durable event in the database and in replays. */
 export const versionedType = (type: string, version: number) => `${type}.${version}`
 
-type Definition = (typeof Event)[keyof typeof Event]
+type AnyDefinition = (typeof Event)[keyof typeof Event]
 
 /** An event of a directory's stream, as a client receives it. `type` determines the type of `properties`. */
-export type StreamItem<Of = Definition> = Of extends EventDefinition
-  ? { readonly id: string; readonly type: Of["type"]; readonly properties: EventData<Of> }
+export type StreamItem<Definition = AnyDefinition> = Definition extends EventDefinition
+  ? { readonly id: string; readonly type: Definition["type"]; readonly properties: EventData<Definition> }
   : never
 
 /** The copy of a durable event for other servers that synchronise the same sessions. */
-type SyncItem<Of = Definition> =
-  Of extends Required<EventDefinition>
+type SyncItem<Definition = AnyDefinition> =
+  Definition extends Required<EventDefinition>
     ? {
         readonly type: "sync"
         readonly id?: string
         readonly syncEvent: {
           readonly id: string
-          readonly type: `${Of["type"]}.${number}`
+          readonly type: `${Definition["type"]}.${number}`
           readonly seq: number
           readonly aggregateID: string
-          readonly data: EventData<Of>
+          readonly data: EventData<Definition>
         }
       }
     : never

@@ -5,7 +5,7 @@ import { type PathLike, renameSync } from "node:fs"
 import { rename } from "node:fs/promises"
 import { setTimeout as sleep } from "node:timers/promises"
 
-const REFUSALS = new Set(["EACCES", "EBUSY", "ENOTEMPTY", "EPERM"])
+const IN_USE_CODES = new Set(["EACCES", "EBUSY", "ENOTEMPTY", "EPERM"])
 const PAUSE_MS = 50
 const RETRIES = 40
 /** Fewer retries, because they block the whole process. */
@@ -13,15 +13,15 @@ const SYNC_RETRIES = 10
 
 /** Whether a retry may succeed. */
 export const isFileInUse = (error: unknown, platform = process.platform) =>
-  platform === "win32" && REFUSALS.has((error as NodeJS.ErrnoException).code ?? "")
+  platform === "win32" && IN_USE_CODES.has((error as NodeJS.ErrnoException).code ?? "")
 
 /** Retries for two seconds, and then fails with the original error. */
 export async function retryWhileInUse<Result>(work: () => Promise<Result>, platform = process.platform) {
-  for (let left = RETRIES; ; left--) {
+  for (let retriesLeft = RETRIES; ; retriesLeft--) {
     try {
       return await work()
     } catch (error) {
-      if (!isFileInUse(error, platform) || left === 0) throw error
+      if (!isFileInUse(error, platform) || retriesLeft === 0) throw error
     }
     await sleep(PAUSE_MS)
   }
@@ -32,11 +32,11 @@ export const move = (from: PathLike, to: PathLike) => retryWhileInUse(() => rena
 
 /** A synchronous version, which retries for half a second. */
 export function retryWhileInUseSync<Result>(work: () => Result, platform = process.platform) {
-  for (let left = SYNC_RETRIES; ; left--) {
+  for (let retriesLeft = SYNC_RETRIES; ; retriesLeft--) {
     try {
       return work()
     } catch (error) {
-      if (!isFileInUse(error, platform) || left === 0) throw error
+      if (!isFileInUse(error, platform) || retriesLeft === 0) throw error
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
   }

@@ -15,11 +15,11 @@ export const Submatch = Schema.Struct({ text: Schema.String, start: Schema.Natur
 })
 export type Submatch = typeof Submatch.Type
 
-const Positive = Schema.Int.check(Schema.isGreaterThan(0))
+const PositiveInt = Schema.Int.check(Schema.isGreaterThan(0))
 
 export const FileMatch = Schema.Struct({
   entry: FileEntry,
-  line: Positive,
+  line: PositiveInt,
   /** The byte offset of the line in the file. */
   offset: Schema.Natural,
   text: Schema.String,
@@ -27,7 +27,7 @@ export const FileMatch = Schema.Struct({
 }).annotate({ identifier: "FileSystem.Match" })
 export type FileMatch = typeof FileMatch.Type
 
-const limit = Schema.optionalKey(Positive)
+const limit = Schema.optionalKey(PositiveInt)
 const path = Schema.optionalKey(Schema.String)
 
 export const FindInput = Schema.Struct({ query: Schema.String, type: Schema.optionalKey(EntryType), limit }).annotate({

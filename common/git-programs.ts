@@ -11,7 +11,7 @@ interface ProgramSetting {
   readonly neededBy?: RegExp
 }
 
-const reading =
+const readOnlyCommands =
   `annotate blame branch cat-file check-attr check-ignore count-objects describe diff diff-files diff-index
   diff-tree for-each-ref grep help log ls-files ls-tree merge-base name-rev range-diff reflog rev-list rev-parse shortlog
   show show-branch show-ref status var version whatchanged`.replaceAll(/\s+/g, "|")
@@ -20,63 +20,63 @@ const reading =
  * The path of a folder for hooks that can't exist. On Windows, anybody could create the folder "/dev/null" on the drive
  * that git works on, but no name has a question mark.
  */
-export const noHooks = process.platform === "win32" ? "?" : "/dev/null"
+export const missingHooksFolder = process.platform === "win32" ? "?" : "/dev/null"
 
 /** Whether a git command changes neither files nor the history. */
-export const isReadOnlyGitCommand = (command: string) => new RegExp(`^(${reading})$`).test(command)
+export const isReadOnlyGitCommand = (command: string) => new RegExp(`^(${readOnlyCommands})$`).test(command)
 
 // A name that isn't git's own may stand for any command, so the next three tell what is not meant.
-const allBut = (...others: readonly string[]) => new RegExp(`^(?!(${[reading, ...others].join("|")})$)`)
-const changing = allBut()
+const allExcept = (...others: readonly string[]) => new RegExp(`^(?!(${[readOnlyCommands, ...others].join("|")})$)`)
+const changingCommands = allExcept()
 /** Commands that store or restore the content of files. */
-const filtering = allBut("clean", "config", "fetch", "init", "ls-remote", "mv", "push", "remote", "rm", "tag")
+const filterCommands = allExcept("clean", "config", "fetch", "init", "ls-remote", "mv", "push", "remote", "rm", "tag")
 /** Leaves out the commands that start at most hooks which only observe. */
-const committing = allBut(
+const hookCommands = allExcept(
   ..."add apply archive clean clone config fetch init ls-remote mv remote reset restore rm stash tag".split(" ")
 )
-const comparing =
+const diffCommands =
   /^(annotate|blame|cat-file|diff|diff-.*|difftool|format-patch|grep|log|range-diff|show|stash|whatchanged)$/
-const signing = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert|tag)$/
-const merging = /^(am|apply|checkout|cherry-pick|merge|merge-.*|pull|rebase|restore|revert|stash|switch)$/
-const remote = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|send-pack|submodule|subtree)$/
+const signingCommands = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert|tag)$/
+const mergeCommands = /^(am|apply|checkout|cherry-pick|merge|merge-.*|pull|rebase|restore|revert|stash|switch)$/
+const remoteCommands = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|send-pack|submodule|subtree)$/
 
 /** These settings make git-lfs start further programs. */
-export const largeFileProgram =
+export const lfsProgramSetting =
   /^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path|standalonetransferagent|.*\.standalonetransferagent)$/s
 
 export const programSettings: readonly ProgramSetting[] = [
-  { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "", neededBy: filtering },
+  { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "", neededBy: filterCommands },
   // Without a filter program, git would fail if the filter is required.
-  { name: /^filter\..*\.required$/s, off: "false", neededBy: filtering },
+  { name: /^filter\..*\.required$/s, off: "false", neededBy: filterCommands },
   { name: /^core\.fsmonitor$/s, isForReading: true, off: "false" },
   { name: /^core\.pager$/s, isForReading: true, off: "cat" },
   { name: /^pager\..*$/s, isForReading: true, off: "false" },
-  { name: /^diff\.(external|.*\.(command|textconv))$/s, isForReading: true, neededBy: comparing },
+  { name: /^diff\.(external|.*\.(command|textconv))$/s, isForReading: true, neededBy: diffCommands },
   { name: /^log\.showsignature$/s, isForReading: true, off: "false" },
-  { name: /^gpg\.(openpgp\.)?program$/s, isForReading: true, off: "gpg", neededBy: signing },
-  { name: /^gpg\.x509\.program$/s, isForReading: true, off: "gpgsm", neededBy: signing },
-  { name: /^gpg\.ssh\.program$/s, isForReading: true, off: "ssh-keygen", neededBy: signing },
-  { name: /^gpg\.ssh\.defaultkeycommand$/s, neededBy: signing },
-  { name: /^core\.hookspath$/s, off: noHooks, neededBy: committing },
-  { name: /^hook\..*\.event$/s, off: "", neededBy: committing },
-  { name: /^hook\..*\.command$/s, neededBy: committing },
+  { name: /^gpg\.(openpgp\.)?program$/s, isForReading: true, off: "gpg", neededBy: signingCommands },
+  { name: /^gpg\.x509\.program$/s, isForReading: true, off: "gpgsm", neededBy: signingCommands },
+  { name: /^gpg\.ssh\.program$/s, isForReading: true, off: "ssh-keygen", neededBy: signingCommands },
+  { name: /^gpg\.ssh\.defaultkeycommand$/s, neededBy: signingCommands },
+  { name: /^core\.hookspath$/s, off: missingHooksFolder, neededBy: hookCommands },
+  { name: /^hook\..*\.event$/s, off: "", neededBy: hookCommands },
+  { name: /^hook\..*\.command$/s, neededBy: hookCommands },
   { name: /^(core|sequence)\.editor$/s, off: ":" },
   { name: /^interactive\.difffilter$/s, off: "cat" },
-  { name: /^merge\..*\.driver$/s, off: "git merge-file --marker-size=%L %A %O %B", neededBy: merging },
+  { name: /^merge\..*\.driver$/s, off: "git merge-file --marker-size=%L %A %O %B", neededBy: mergeCommands },
   { name: /^trailer\..*\.(command|cmd)$/s, neededBy: /^(commit|interpret-trailers)$/ },
   { name: /^tar\..*\.command$/s, neededBy: /^archive$/ },
-  { name: /^gc\.recentobjectshook$/s, neededBy: changing },
-  { name: largeFileProgram, neededBy: changing },
-  { name: /^core\.sshcommand$/s, off: "ssh", neededBy: remote },
-  { name: /^core\.askpass$/s, off: "", neededBy: remote },
-  { name: /^core\.gitproxy$/s, neededBy: remote },
+  { name: /^gc\.recentobjectshook$/s, neededBy: changingCommands },
+  { name: lfsProgramSetting, neededBy: changingCommands },
+  { name: /^core\.sshcommand$/s, off: "ssh", neededBy: remoteCommands },
+  { name: /^core\.askpass$/s, off: "", neededBy: remoteCommands },
+  { name: /^core\.gitproxy$/s, neededBy: remoteCommands },
   { name: /^core\.alternaterefscommand$/s, off: "true" },
-  { name: /^credential\..*helper$/s, off: "", neededBy: remote },
+  { name: /^credential\..*helper$/s, off: "", neededBy: remoteCommands },
   { name: /^protocol\.ext\.allow$/s, off: "never" },
-  { name: /^protocol\.allow$/s, neededBy: remote },
-  { name: /^remote\..*\.uploadpack$/s, off: "git-upload-pack", neededBy: remote },
-  { name: /^remote\..*\.receivepack$/s, off: "git-receive-pack", neededBy: remote },
-  { name: /^submodule\..*\.update$/s, off: "checkout", neededBy: changing },
+  { name: /^protocol\.allow$/s, neededBy: remoteCommands },
+  { name: /^remote\..*\.uploadpack$/s, off: "git-upload-pack", neededBy: remoteCommands },
+  { name: /^remote\..*\.receivepack$/s, off: "git-receive-pack", neededBy: remoteCommands },
+  { name: /^submodule\..*\.update$/s, off: "checkout", neededBy: changingCommands },
   {
     name: /^((difftool|mergetool|guitool|browser|man)\..*\.(cmd|path)|instaweb\..*|imap\.tunnel|sendemail\..*(cmd|server))$/s,
     neededBy: /^(citool|difftool|gui|help|imap-send|instaweb|mergetool|send-email|web--browse)$/
@@ -90,5 +90,5 @@ export const programSettings: readonly ProgramSetting[] = [
 /**
  * Matches the filter for large files as "git lfs install" writes it: the setting's name, a line feed, and the value.
  */
-export const largeFileSetting =
+export const lfsFilterSetting =
   /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/

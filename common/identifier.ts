@@ -40,18 +40,18 @@ export function generateIDSuffix(descending: boolean, timestamp = Date.now()) {
 }
 
 const pool = new Uint8Array(4096)
-let drawn = pool.length
+let poolOffset = pool.length
 
 /** Draws random bytes in large blocks, because the system call costs the same for any size. */
 function randomBytes(count: number) {
-  if (drawn + count > pool.length) {
+  if (poolOffset + count > pool.length) {
     crypto.getRandomValues(pool)
-    drawn = 0
+    poolOffset = 0
   }
-  return pool.subarray(drawn, (drawn += count))
+  return pool.subarray(poolOffset, (poolOffset += count))
 }
 
-let latest = 0
+let latestTime = 0
 
 /**
  * Generates an identifier. Sessions sort newest first, everything else oldest first. The time never goes backwards,
@@ -61,6 +61,6 @@ export function generateID(
   kind: IdentifierKind,
   order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
 ) {
-  latest = Math.max(latest, Date.now())
-  return `${prefixes[kind]}_${generateIDSuffix(order === "descending", latest)}`
+  latestTime = Math.max(latestTime, Date.now())
+  return `${prefixes[kind]}_${generateIDSuffix(order === "descending", latestTime)}`
 }

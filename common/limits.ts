@@ -4,7 +4,7 @@
 export const MAX_REQUEST_MIB = 100
 
 /** Pages store a file with a longer data URL once, and refer to it by a URL of their own. */
-export const LONG_DATA_URL = 100_000
+export const LONG_DATA_URL_LENGTH = 100_000
 
 /** Pages show no larger files, so the agent server doesn't send them. */
 export const MAX_SHOWN_BYTES = 32 * 1024 * 1024

@@ -93,7 +93,7 @@ export type Message = typeof Message.Type
 
 const partFields = { id: PartID, sessionID: SessionID, messageID: MessageID }
 const openTime = Schema.Struct({ start: Time, end: Schema.optionalKey(Time) })
-const span = { start: Time, end: Time }
+const timeSpan = { start: Time, end: Time }
 
 const textFields = {
   type: Schema.Literal("text"),
@@ -159,14 +159,14 @@ export const ToolState = Schema.Union([
     output: text,
     metadata: JsonRecord,
     attachments: Schema.optionalKey(Schema.Array(FilePart)),
-    time: Schema.Struct({ ...span, compacted: Schema.optionalKey(Time) })
+    time: Schema.Struct({ ...timeSpan, compacted: Schema.optionalKey(Time) })
   }),
   Schema.Struct({
     status: Schema.Literal("error"),
     ...toolInput,
     error: text,
     metadata: Schema.optionalKey(JsonRecord),
-    time: Schema.Struct(span)
+    time: Schema.Struct(timeSpan)
   })
 ]).annotate({ identifier: "ToolState" })
 export type ToolState = typeof ToolState.Type
@@ -264,15 +264,15 @@ export const Part = Schema.Union([
 export type Part = typeof Part.Type
 
 /** A part as a client sends it: it may lack an identifier, and doesn't belong to a message yet. */
-const requested = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
+const partRequest = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct({ id: Schema.optionalKey(PartID), ...fields })
-export const FileRequest = requested(fileFields)
+export const FileRequest = partRequest(fileFields)
 export type FileRequest = typeof FileRequest.Type
 export const RequestPart = Schema.Union([
-  requested(textFields),
+  partRequest(textFields),
   FileRequest,
-  requested(agentFields),
-  requested(subtaskFields)
+  partRequest(agentFields),
+  partRequest(subtaskFields)
 ])
 export type RequestPart = typeof RequestPart.Type
 

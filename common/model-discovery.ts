@@ -139,14 +139,14 @@ async function readModelListBody(response: Response) {
 function modelsOf(items: unknown[], idField: string): DiscoveryResult {
   const models = new Map<string, DiscoveredModel>()
   for (const item of items) {
-    const id = trimmed(member(item, idField))
-    if (id && !models.has(id)) models.set(id, { id, name: trimmed(member(item, "name")) || id })
+    const id = trimText(member(item, idField))
+    if (id && !models.has(id)) models.set(id, { id, name: trimText(member(item, "name")) || id })
   }
   if (items.length > 0 && models.size === 0) return { error: "invalidResponse" }
-  const offered = [...models.values()].filter(({ id }) => isChatModel(id))
-  return { models: offered.sort((a, b) => a.name.localeCompare(b.name)) }
+  const chatModels = [...models.values()].filter(({ id }) => isChatModel(id))
+  return { models: chatModels.sort((a, b) => a.name.localeCompare(b.name)) }
 }
 
 const member = (value: unknown, name: string): unknown =>
   value instanceof Object ? Reflect.get(value, name) : undefined
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "")
+const trimText = (value: unknown) => (typeof value === "string" ? value.trim() : "")

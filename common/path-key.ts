@@ -4,9 +4,9 @@
  * because most file systems are case-sensitive.
  */
 export function pathKey(path: string) {
-  const slashed = path.replaceAll("\\", "/").replace(/^[a-z](?=:(\/|$))/, (drive) => drive.toUpperCase())
-  const root = /^(\/\/(?=[^/])|\/|[A-Z]:(?=\/|$))/.exec(slashed)?.[0] ?? ""
-  const names = slashed.slice(root.length).split("/").filter(Boolean)
+  const forwardPath = path.replaceAll("\\", "/").replace(/^[a-z](?=:(\/|$))/, (drive) => drive.toUpperCase())
+  const root = /^(\/\/(?=[^/])|\/|[A-Z]:(?=\/|$))/.exec(forwardPath)?.[0] ?? ""
+  const names = forwardPath.slice(root.length).split("/").filter(Boolean)
   return (root.endsWith(":") ? `${root}/` : root) + names.join("/")
 }
 

@@ -27,7 +27,7 @@ const RUN_NAMES = [
 ]
 
 /** The agent's instructions, and settings of the server. */
-const GUIDING_NAMES = [/^agents\.md$|^config\.json$/]
+const AGENT_FILE_NAMES = [/^agents\.md$|^config\.json$/]
 
 /** Returns whether the file may contain passwords or keys. Smart approval never allows access to it. */
 export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_FOLDERS], SECRET_NAMES)
@@ -36,7 +36,7 @@ export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_F
 export const isRunAutomatically = (path: string) => matches(path, RUN_FOLDERS, RUN_NAMES)
 
 /** Returns whether a change to the file could do more than was approved. Smart approval never allows it. */
-export const isUsedAutomatically = (path: string) => isRunAutomatically(path) || matches(path, [], GUIDING_NAMES)
+export const isUsedAutomatically = (path: string) => isRunAutomatically(path) || matches(path, [], AGENT_FILE_NAMES)
 
 function matches(path: string, folders: readonly RegExp[], names: readonly RegExp[]) {
   const segments = normalizeFileNames(path).split("/")

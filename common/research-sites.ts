@@ -5,7 +5,7 @@ export const RESEARCH_SITES = {
     /** These domains with all their subdomains. */
     domains: ["cnki.net", "cnki.com.cn"],
     /** These hosts may cover their pages with a check for human visitors. */
-    verifying: ["kns.cnki.net", "www.cnki.net"],
+    verifyingHosts: ["kns.cnki.net", "www.cnki.net"],
     verificationPath: "/verify/",
     home: "https://www.cnki.net/",
     results: "https://kns.cnki.net/kns8s/defaultresult/index",
@@ -17,7 +17,7 @@ export const RESEARCH_SITES = {
   cqvip: { home: "http://qikan.cqvip.com/" }
 } as const
 
-const { verifying, verificationPath } = RESEARCH_SITES.cnki
+const { verifyingHosts, verificationPath } = RESEARCH_SITES.cnki
 
 /** Whether this is the error page that replaces a file which can't be downloaded. */
 export function isCnkiError(address: string) {
@@ -27,5 +27,7 @@ export function isCnkiError(address: string) {
 
 export function isCnkiVerification(address: string) {
   const url = URL.parse(address)
-  return url !== null && verifying.some((host) => host === url.hostname) && url.pathname.startsWith(verificationPath)
+  return (
+    url !== null && verifyingHosts.some((host) => host === url.hostname) && url.pathname.startsWith(verificationPath)
+  )
 }

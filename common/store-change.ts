@@ -15,10 +15,10 @@ export interface StoreChanged {
   value: string | null
 }
 
-/** Merges the change into the present text: records by key, lists by item. In case of a conflict, the change wins. */
-export function applyStoreChange(present: string | null, change: StoreChange) {
-  if (present === null || present === change.base) return change.next
-  const theirs = parseJson(present)
+/** Merges the change into the stored text: records by key, lists by item. In case of a conflict, the change wins. */
+export function applyStoreChange(storedText: string | null, change: StoreChange) {
+  if (storedText === null || storedText === change.base) return change.next
+  const theirs = parseJson(storedText)
   if (theirs === undefined) return change.next
   return JSON.stringify(merge(parseJson(change.base), JSON.parse(change.next), theirs))
 }
@@ -53,8 +53,8 @@ function mergeLists(baseList: unknown[], myList: unknown[], theirList: unknown[]
   const theirs = byIdentity(theirList)
   const merged = mergeEntries(base, mine, theirs)
   const order = (list: Entries, other: Entries) => [...list.keys()].filter((key) => other.has(key))
-  const moved = order(base, mine).join("\0") !== order(mine, base).join("\0")
-  const [leading, joining] = moved ? [mine, theirs] : [theirs, mine]
+  const isReordered = order(base, mine).join("\0") !== order(mine, base).join("\0")
+  const [leading, joining] = isReordered ? [mine, theirs] : [theirs, mine]
   return mergeOrders(order(leading, merged), order(joining, merged)).map((key) => merged.get(key))
 }
 

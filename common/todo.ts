@@ -23,9 +23,9 @@ export function isClosingAnswer(parts: readonly AnswerPart[]) {
   const calls = parts.filter(({ type }) => type === "tool")
   return (
     calls.length > 0 &&
-    calls.every(({ tool, name = tool, state }) => name === "todowrite" && endsAll(state?.input)) &&
+    calls.every(({ tool, name = tool, state }) => name === "todowrite" && endsAllTodos(state?.input)) &&
     parts.some(({ type, text = "" }) => type === "text" && text.trim() !== "")
   )
 }
 
-const endsAll = (input: unknown) => listOf(recordOf(input)["todos"]).map(recordOf).every(isEndedTodo)
+const endsAllTodos = (input: unknown) => listOf(recordOf(input)["todos"]).map(recordOf).every(isEndedTodo)

@@ -3,7 +3,7 @@
 import { Schema } from "effect"
 
 const status = Schema.Literals(["added", "deleted", "modified"])
-const counted = { file: Schema.String, additions: Schema.Finite, deletions: Schema.Finite }
+const countFields = { file: Schema.String, additions: Schema.Finite, deletions: Schema.Finite }
 
 export const VcsInfo = Schema.Struct({
   branch: Schema.optionalKey(Schema.String),
@@ -11,11 +11,11 @@ export const VcsInfo = Schema.Struct({
 }).annotate({ identifier: "VcsInfo" })
 export type VcsInfo = typeof VcsInfo.Type
 
-export const VcsFileStatus = Schema.Struct({ ...counted, status }).annotate({ identifier: "VcsFileStatus" })
+export const VcsFileStatus = Schema.Struct({ ...countFields, status }).annotate({ identifier: "VcsFileStatus" })
 export type VcsFileStatus = typeof VcsFileStatus.Type
 
 export const VcsFileDiff = Schema.Struct({
-  ...counted,
+  ...countFields,
   patch: Schema.optionalKey(Schema.String),
   status: Schema.optionalKey(status)
 }).annotate({ identifier: "VcsFileDiff" })

@@ -9,7 +9,7 @@ const text = Schema.String
 
 export const WorkspaceID = text.check(Schema.isStartingWith(prefixes.workspace))
 
-const place = {
+const workspaceFields = {
   /** The name of the adapter that manages the workspace. */
   type: text,
   name: text,
@@ -21,7 +21,7 @@ const place = {
 
 export const Workspace = Schema.Struct({
   id: WorkspaceID,
-  ...place,
+  ...workspaceFields,
   projectID: text,
   timeUsed: Schema.Natural
 }).annotate({
@@ -49,17 +49,17 @@ export const WorkspaceAdapterEntry = Schema.Struct({ type: text, name: text, des
 })
 export type WorkspaceAdapterEntry = typeof WorkspaceAdapterEntry.Type
 
-const stored = { seq: Schema.Natural, type: text, data: JsonRecord }
+const eventFields = { seq: Schema.Natural, type: text, data: JsonRecord }
 
 /** An event for another server that synchronises the same sessions. `type` includes the version of the event. */
 export const ReplayEvent = Schema.Struct({
   id: text.check(Schema.isStartingWith(prefixes.event)),
   aggregateID: text,
-  ...stored
+  ...eventFields
 }).annotate({ identifier: "ReplayEvent" })
 export type ReplayEvent = typeof ReplayEvent.Type
 
-export const HistoryEvent = Schema.Struct({ id: text, aggregate_id: text, ...stored }).annotate({
+export const HistoryEvent = Schema.Struct({ id: text, aggregate_id: text, ...eventFields }).annotate({
   identifier: "HistoryEvent"
 })
 export type HistoryEvent = typeof HistoryEvent.Type

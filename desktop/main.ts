@@ -35,7 +35,7 @@ import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
 import { createSpawn, tellServersOfProxy } from "#desktop/shell/sidecar/spawn.ts"
 import { createSupervisor } from "#desktop/shell/sidecar/supervisor.ts"
 import { accountStorages } from "#desktop/shell/storage/account/layout.ts"
-import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
+import { savedAccount } from "#desktop/shell/storage/account/saved-account.ts"
 import { storageHandlers } from "#desktop/shell/storage/handlers.ts"
 import { systemKeyStore } from "#desktop/shell/storage/key-store.ts"
 import { createStorage } from "#desktop/shell/storage/storage.ts"
@@ -51,7 +51,7 @@ import { windowHandlers } from "#desktop/shell/window/handlers.ts"
 import { setDevelopmentServer } from "#desktop/shell/window/page/address.ts"
 import { wireSessionPolicy } from "#desktop/shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "#desktop/shell/window/page/scheme.ts"
-import { reportShown } from "#desktop/shell/window/shown.ts"
+import { reportShown } from "#desktop/shell/window/report-shown.ts"
 import { saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
 import { createMainWindows } from "#desktop/shell/window/windows.ts"
 import { createWslServersController } from "#desktop/shell/wsl/controller.ts"
@@ -90,21 +90,21 @@ function chooseUserData() {
 }
 
 function start(userDataPath: string) {
-  const run = initLogging(join(userDataPath, "logs"), { console: !app.isPackaged })
+  const runFolder = initLogging(join(userDataPath, "logs"), { console: !app.isPackaged })
   write("main", "starting", { version: app.getVersion(), userDataPath })
   // The client of the cloud logs to the console, because it is also compiled into the agent's plugin.
   console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))
   process.on("uncaughtExceptionMonitor", logFailure("main", "uncaught exception"))
   crashReporter.start({ uploadToServer: false })
-  const { exportDebugLogs, startNetLog } = createDebugExport(run, () =>
+  const { exportDebugLogs, startNetLog } = createDebugExport(runFolder, () =>
     accountStorages(userDataPath).map((account) => account.serverLogs)
   )
 
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
     relaunch: () => {
-      updates.holdBack()
+      updates.postponeInstall()
       // An AppImage has to start again from its own file: its mounted content disappears when it ends, and an update
       // may have replaced the file.
       const execPath = ownAppImage()
@@ -135,22 +135,22 @@ function start(userDataPath: string) {
   configureBrowser()
   addToStartMenu()
 
-  const started = app.whenReady().then(openWindows)
-  started.catch(failToStart)
+  const windowsOpened = app.whenReady().then(openWindows)
+  windowsOpened.catch(failToStart)
   // The login shell may set the cloud's address, and the product's variables depend on whether local services run.
   const local = preferAppEnv(userDataPath)
     .then(useSystemProxy)
     .then(() => startLocal(userDataPath))
-  const runtime = Promise.all([local, local.then(() => prepareEnvironment(userDataPath)), started]).then(([services]) =>
-    createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
+  const runtime = Promise.all([local, local.then(() => prepareEnvironment(userDataPath)), windowsOpened]).then(
+    ([services]) => createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
   )
 
   const agentBridge = startBrowserBridge(createCommandRunner(() => research))
-  const first = savedAccount(userDataPath)
+  const firstAccount = savedAccount(userDataPath)
   const server = createSupervisor({
     // If one of these fails, the pages get it as a failed start of the server.
-    prepared: Promise.all([runtime, agentBridge.started]),
-    first,
+    environmentReady: Promise.all([runtime, agentBridge.started]),
+    firstAccount,
     launch:
       SIDECAR_VERSION === "v2"
         ? startBackgroundCli({
@@ -186,13 +186,14 @@ function start(userDataPath: string) {
     userDataPath,
     keyStore: systemKeyStore,
     windowIds: windows.ids,
-    first,
+    firstAccount,
     accounts: { stop: server.stopForSwitch, start: server.startAccountServer }
   })
   // The saved account's server starts while the cookies are still being read. Pages get its address only after the
   // cookies have confirmed the account.
-  const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
-  const connection = () => Promise.resolve(confirmed).then(server.connection)
+  const accountConfirmed =
+    firstAccount && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
+  const connection = () => Promise.resolve(accountConfirmed).then(server.connection)
 
   const research = createResearchBrowsers({ runtime, agent: agentBridge })
 
@@ -222,7 +223,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(dialogs),
       ...updateHandlers(updates),
-      ...wireLaunches(windows, started, shutdown.isFinishing),
+      ...wireLaunches(windows, windowsOpened, shutdown.isFinishing),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,
@@ -243,7 +244,7 @@ function start(userDataPath: string) {
     registerRendererProtocol(join(build, "renderer"))
     wireSessionPolicy(session.defaultSession, (page) => windows.owner(page) !== undefined)
     buildMenu()
-    windows.restore(!first)
+    windows.restore(!firstAccount)
     if (process.env["KESTRUNE_NET_LOG"] === "1") startNetLog().catch(logFailure("network", "failed to start net log"))
     write("storage", "cleaned stores up", cleanupStoreFiles(storage.directory()), "debug")
   }
@@ -272,11 +273,11 @@ async function useSystemProxy() {
   if (process.platform === "linux") return
   await app.whenReady()
   const resolve = (url: string) => session.defaultSession.resolveProxy(url)
-  const onLater = (address: string) => {
+  const onProxyFound = (address: string) => {
     useEnvProxy(warnOfProxy)
     tellServersOfProxy(address)
   }
-  await followSystemProxy(resolve, onLater).catch(logFailure("main", "failed to follow the system's proxy"))
+  await followSystemProxy(resolve, onProxyFound).catch(logFailure("main", "failed to follow the system's proxy"))
 }
 
 function prepareEnvironment(userDataPath: string) {

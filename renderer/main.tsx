@@ -10,8 +10,8 @@ keepKeyboardFocus(root)
 watchTyping()
 
 // No top-level await: modules that are loaded on demand import this one, and would wait for it forever.
-const started = window.api ? startOnDesktop(window.api) : startInBrowser()
-started.then((Root) => render(Root, root)).catch((error) => showStartFailure(root, error))
+const loadingRoot = window.api ? startOnDesktop(window.api) : startInBrowser()
+loadingRoot.then((Root) => render(Root, root)).catch((error) => showStartFailure(root, error))
 
 /** Shows an error before the language and the components are loaded, and therefore in two languages. */
 function showStartFailure(root: HTMLElement, error: unknown) {

@@ -4,12 +4,12 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { chromium } from "playwright-core"
 import { createServer } from "vite"
-import { findBrowser, noBrowser } from "#desktop/host/machine.ts"
+import { findBrowser, noBrowserMessage } from "#desktop/host/machine.ts"
 
 const root = join(import.meta.dirname, "../..")
 
 export const emptyPage = Effect.gen(function* () {
-  const executablePath = findBrowser() ?? (yield* Effect.die(noBrowser))
+  const executablePath = findBrowser() ?? (yield* Effect.die(noBrowserMessage))
   const pages = yield* acquireClosable(() =>
     createServer({ configFile: join(root, "vite.config.ts"), logLevel: "error" })
   )

@@ -91,7 +91,7 @@ interface WritingOperations {
 }
 
 export type WritingOperation = keyof WritingOperations
-export type WritingInput<Op extends WritingOperation> = WritingOperations[Op]["given"]
+export type WritingInput<Op extends WritingOperation> = WritingOperations[Op]["input"]
 export type WritingCommand<Op extends WritingOperation = WritingOperation> = {
   [Name in Op]: { op: Name } & WritingInput<Name>
 }[Op]
@@ -179,14 +179,14 @@ export interface WritingMembers {
     command: WritingCommand<Op>
   ) => Promise<Result<WritingOperations[Op]["answer"]>>
   /**
-   * Calls `tell` with the current state of the writing view, and after every change. The labels are for the controls
+   * Calls `callback` with the current state of the writing view, and after every change. The labels are for the controls
    * that the desktop adds to the view.
    */
-  "quorvel.writing.subscribe": (tell: (state: WritingSelectionState) => void, labels: SidebarLabels) => () => void
+  "quorvel.writing.subscribe": (callback: (state: WritingSelectionState) => void, labels: SidebarLabels) => () => void
 }
 
-interface Operation<Given, Answer = unknown> {
-  given: Given
+interface Operation<Input, Answer = unknown> {
+  input: Input
   answer: Answer
 }
 

@@ -110,5 +110,5 @@ export const WSL_EVENTS = { "bridge.onWslEvent": event<WslServersEvent>("wsl-ser
 /** Functions of the bridge that need code besides their row. */
 export interface WslMembers {
   /** Reports changes, but not the initial state. */
-  "wslServers.subscribe": (tell: (event: WslServersEvent) => void) => () => void
+  "wslServers.subscribe": (callback: (event: WslServersEvent) => void) => () => void
 }

@@ -56,12 +56,15 @@ export function createKestruneClient<const Throws extends boolean = false>({
   experimental_workspaceID: workspace,
   ...options
 }: ClientOptions<Throws> = {}) {
-  const bound = { [directoryHeader]: directory && encodeURIComponent(directory), [workspaceHeader]: workspace }
-  const client = createTransport({ ...options, headers: mergeHeaders(options.headers, bound) })
+  const locationHeaders = {
+    [directoryHeader]: directory && encodeURIComponent(directory),
+    [workspaceHeader]: workspace
+  }
+  const client = createTransport({ ...options, headers: mergeHeaders(options.headers, locationHeaders) })
   client.hooks.request.push(rewrite)
   client.hooks.response.push(refuseHtml)
   client.hooks.error.push(wrapClientError)
-  return Object.assign(group(operations, client), { client }) as KestruneClient<Throws>
+  return Object.assign(createGroup(operations, client), { client }) as KestruneClient<Throws>
 }
 
 export interface ServerEntry {
@@ -103,21 +106,21 @@ interface Table {
 
 /** Creates the methods of another table, for a server that has more operations than ours. */
 export const createMethods = <Rows extends Table>(rows: Rows, { client }: KestruneClient<true>) =>
-  group(rows, client) as Group<Rows, true>
+  createGroup(rows, client) as Group<Rows, true>
 
 /** Pages create a client for each directory, so members are created on first use. */
-function group(table: Table, client: Transport): object {
+function createGroup(table: Table, client: Transport): object {
   const members = {}
   for (const [name, row] of Object.entries(table)) {
-    let made: unknown
-    const get = () => (made ??= row instanceof Operation ? method(row, client) : group(row, client))
+    let member: unknown
+    const get = () => (member ??= row instanceof Operation ? createMethod(row, client) : createGroup(row, client))
     Object.defineProperty(members, name, { get, enumerable: true })
   }
   return members
 }
 
-function method({ route }: Operation, own: Transport) {
-  const call = (parameters?: Fields, { client = own, ...options }: CallOptions = {}) => {
+function createMethod({ route }: Operation, defaultClient: Transport) {
+  const call = (parameters?: Fields, { client = defaultClient, ...options }: CallOptions = {}) => {
     const places = placeParameters(route, parameters)
     const headers = places.headers === undefined ? options.headers : mergeHeaders(options.headers, places.headers)
     const send = route.isStream === true ? client.stream : client.request
@@ -144,8 +147,8 @@ type Method<Types extends Signature, Default extends boolean> =
 type Input<
   Types extends Signature,
   All = PathParameters<Types["path"]> &
-    Apart<"query", Types["query"], Types["body"]> &
-    Apart<"body", Types["body"], Types["query"]>
+    WithPlacePrefix<"query", Types["query"], Types["body"]> &
+    WithPlacePrefix<"body", Types["body"], Types["query"]>
 > = [keyof All] extends [never]
   ? []
   : Partial<All> extends All
@@ -153,7 +156,7 @@ type Input<
     : [parameters: Parameters<All>]
 
 /** If the query and the body have a parameter of the same name, it is split into `query_NAME` and `body_NAME`. */
-type Apart<Place extends string, Fields, Others> = [keyof Fields & keyof Others] extends [never]
+type WithPlacePrefix<Place extends string, Fields, Others> = [keyof Fields & keyof Others] extends [never]
   ? Fields
   : { [Name in keyof Fields as Name extends keyof Others & string ? `${Place}_${Name}` : Name]: Fields[Name] }
 

@@ -38,15 +38,15 @@ export async function* readEventStream(
   for (let attempt = 1; signal?.aborted !== true; attempt++) {
     try {
       const response = await connect(id === undefined ? {} : { "Last-Event-ID": id })
-      for await (const lines of blocks(await bodyOf(response), signal)) {
-        const field = (name: string) =>
+      for await (const lines of readEvents(await bodyOf(response), signal)) {
+        const valuesOf = (name: string) =>
           lines.flatMap((line) => (line.startsWith(`${name}:`) ? line.slice(name.length + 1).trimStart() : []))
-        const texts = field("data")
-        const delay = Number.parseInt(field("retry").at(-1) ?? "", 10)
-        id = field("id").at(-1) ?? id
+        const texts = valuesOf("data")
+        const delay = Number.parseInt(valuesOf("retry").at(-1) ?? "", 10)
+        id = valuesOf("id").at(-1) ?? id
         retry = Number.isNaN(delay) ? retry : delay
         const data = texts.length === 0 ? undefined : await payloadOf(texts.join("\n"), options)
-        options.onSseEvent?.({ data, event: field("event").at(-1), id, retry })
+        options.onSseEvent?.({ data, event: valuesOf("event").at(-1), id, retry })
         if (texts.length > 0) yield data
       }
       return
@@ -68,7 +68,7 @@ async function bodyOf({ ok, status, statusText, body }: Response) {
  * Yields the lines of each event once it is complete. An unfinished event is dropped, and requested again after
  * reconnecting.
  */
-async function* blocks(body: ReadableStream<Uint8Array>, signal: AbortSignal | null | undefined) {
+async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal | null | undefined) {
   const reader = body.getReader()
   // Cancelling a failed body rejects with the same failure, which was already reported.
   const cancel = () => void reader.cancel().catch(() => {})

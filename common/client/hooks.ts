@@ -10,22 +10,22 @@ export const workspaceHeader = "x-kestrune-workspace"
 export function rewrite(request: Request) {
   if (request.method !== "GET" && request.method !== "HEAD") return request
   const folder = request.headers.get(directoryHeader)
-  const named = Object.entries({
+  const parameters = Object.entries({
     directory: folder && decodeDirectory(folder),
     workspace: request.headers.get(workspaceHeader)
   }).flatMap(([name, value]) => (value ? [[name, value] as const] : []))
-  if (named.length === 0) return request
+  if (parameters.length === 0) return request
 
   const url = new URL(request.url)
-  for (const [name, value] of named) {
+  for (const [name, value] of parameters) {
     for (const key of url.pathname.startsWith("/api/") ? [name, `location[${name}]`] : [name]) {
       if (!url.searchParams.has(key)) url.searchParams.set(key, value)
     }
   }
-  const moved = new Request(url, request)
-  moved.headers.delete(directoryHeader)
-  moved.headers.delete(workspaceHeader)
-  return moved
+  const newRequest = new Request(url, request)
+  newRequest.headers.delete(directoryHeader)
+  newRequest.headers.delete(workspaceHeader)
+  return newRequest
 }
 
 /**

@@ -13,17 +13,17 @@ interface Address {
 }
 
 export function buildUrl({ baseUrl = "", url, path = {}, query = {} }: Address) {
-  const filled = url
+  const filledPath = url
     .replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       isAbsent(path[name]) ? placeholder : [path[name]].flat().map(encode).join(",")
     )
     .replace(/\*$/, (rest) => (isAbsent(path[rest]) ? rest : String(path[rest]).split("/").map(encode).join("/")))
-  const search = Object.entries(query).flatMap(pairs).join("&")
-  return `${baseUrl.replace(/\/$/, "")}${filled.startsWith("/") ? "" : "/"}${filled}${search && `?${search}`}`
+  const search = Object.entries(query).flatMap(queryPairs).join("&")
+  return `${baseUrl.replace(/\/$/, "")}${filledPath.startsWith("/") ? "" : "/"}${filledPath}${search && `?${search}`}`
 }
 
 /** A list becomes one pair for each item, a record one for each member, as in "name[key]=value". */
-function pairs([name, value]: readonly [string, unknown]) {
+function queryPairs([name, value]: readonly [string, unknown]) {
   const items: readonly (readonly [string, unknown])[] = Array.isArray(value)
     ? value.map((item) => [name, item])
     : isNested(value)

@@ -4,7 +4,7 @@ import { Schema, SchemaTransformation } from "effect"
 import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
 import { ProviderConfig } from "#common/config/provider.ts"
 import { LspConfig, McpEntry } from "#common/config/server.ts"
-import { openStruct, optional, positive, text, texts } from "#common/config/value.ts"
+import { openStruct, optional, positiveInt, text, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { PermissionAction } from "#common/permission.ts"
 
@@ -13,13 +13,13 @@ const PermissionRuleConfig = Schema.Union([
   Schema.Record(text, PermissionAction).annotate({ identifier: "PermissionObjectConfig" })
 ]).annotate({ identifier: "PermissionRuleConfig" })
 
-const withoutPatterns = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
+const permissionsWithoutPatterns = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
 
 /** The order of the rules matters: the last matching rule applies. */
 const PermissionRules = Schema.Record(text, PermissionRuleConfig).check(
   Schema.makeFilter(
     (rules) =>
-      withoutPatterns
+      permissionsWithoutPatterns
         .filter((name) => typeof rules[name] === "object")
         .map((name) => ({ path: [name], issue: `"${name}" takes one action and no patterns` })),
     { expected: "permission rules" }
@@ -32,7 +32,7 @@ export const PermissionConfig = Schema.Union([PermissionAction, PermissionRules]
     Schema.decodeTo(
       Schema.toType(PermissionRules),
       SchemaTransformation.transform({
-        decode: (written) => (typeof written === "string" ? { "*": written } : written),
+        decode: (config) => (typeof config === "string" ? { "*": config } : config),
         encode: (rules) => rules
       })
     )
@@ -66,8 +66,8 @@ export const AgentConfig = openStruct({
     text.check(Schema.isPattern(color, { expected: "#RRGGBB or the name of a theme colour" })),
     "Hex color code (e.g., #FF5733) or theme color (e.g., primary)"
   ),
-  steps: optional(positive, "Maximum number of agentic iterations before forcing text-only response"),
-  maxSteps: optional(positive, "@deprecated Use 'steps' field instead."),
+  steps: optional(positiveInt, "Maximum number of agentic iterations before forcing text-only response"),
+  maxSteps: optional(positiveInt, "@deprecated Use 'steps' field instead."),
   permission: optional(PermissionConfig)
 }).annotate({ identifier: "AgentConfig" })
 export type AgentConfig = typeof AgentConfig.Type
@@ -92,7 +92,7 @@ export const PolicyInfo = Schema.Struct({
 export type PolicyInfo = typeof PolicyInfo.Type
 
 /** Accepted with any value. The code that uses it validates it. */
-const anything = optional(Schema.Json)
+const anyJson = optional(Schema.Json)
 
 export const ConfigInfo = Schema.Struct({
   $schema: optional(text),
@@ -140,12 +140,12 @@ export const ConfigInfo = Schema.Struct({
   skills: optional(Schema.Struct({ paths: optional(texts), urls: optional(texts) })),
   plugin: optional(Schema.Array(PluginSpec)),
 
-  autoupdate: anything,
-  enterprise: anything,
+  autoupdate: anyJson,
+  enterprise: anyJson,
   layout: optional(Schema.Json, "@deprecated Always uses stretch layout."),
   logLevel: optional(Schema.Json, "Log level"),
-  reference: anything,
-  references: anything,
+  reference: anyJson,
+  references: anyJson,
   server: optional(Schema.Json, "Server configuration for kestrune serve and web commands")
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type

@@ -1,7 +1,7 @@
 // Configuration for files: how they are formatted, watched and attached.
 
 import { Schema } from "effect"
-import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
+import { optional, positiveInt, text, textMap, texts } from "#common/config/value.ts"
 
 const FormatterEntry = Schema.Struct({
   disabled: optional(Schema.Boolean),
@@ -20,9 +20,9 @@ export const AttachmentConfig = Schema.Struct({
   image: optional(
     Schema.Struct({
       auto_resize: optional(Schema.Boolean, "Scale an image that is too large instead of refusing it (default: true)"),
-      max_width: optional(positive, "In pixels (default: 2000)"),
-      max_height: optional(positive, "In pixels (default: 2000)"),
-      max_base64_bytes: optional(positive, "Length of the image's Base64 text (default: 5 MiB)")
+      max_width: optional(positiveInt, "In pixels (default: 2000)"),
+      max_height: optional(positiveInt, "In pixels (default: 2000)"),
+      max_base64_bytes: optional(positiveInt, "Length of the image's Base64 text (default: 5 MiB)")
     })
   )
 })

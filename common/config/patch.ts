@@ -5,11 +5,12 @@ import { ConfigInfo } from "#common/config/config.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { isRecord } from "#common/json.ts"
 
-const decode = Schema.decodeUnknownResult(ConfigInfo)
+const decodeConfig = Schema.decodeUnknownResult(ConfigInfo)
 
 export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" }).check(
   Schema.makeFilter(
-    (patch) => Result.match(decode(splitPatch(patch).set), { onSuccess: () => true, onFailure: ({ issue }) => issue }),
+    (patch) =>
+      Result.match(decodeConfig(splitPatch(patch).set), { onSuccess: () => true, onFailure: ({ issue }) => issue }),
     { expected: "members of the configuration" }
   )
 )

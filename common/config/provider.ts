@@ -1,7 +1,7 @@
 // Configuration of providers and their models.
 
 import { Schema } from "effect"
-import { openStruct, optional, positive, text, textMap, texts } from "#common/config/value.ts"
+import { openStruct, optional, positiveInt, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 
 const prices = {
@@ -47,8 +47,8 @@ const ProviderModelConfig = Schema.Struct({
   )
 })
 
-const timeoutMs = (description: string) =>
-  optional(Schema.Union([positive, Schema.Literal(false)]), `${description} Set to false to disable timeout.`)
+const timeoutField = (description: string) =>
+  optional(Schema.Union([positiveInt, Schema.Literal(false)]), `${description} Set to false to disable timeout.`)
 
 export const ProviderConfig = Schema.Struct({
   api: optional(text),
@@ -64,9 +64,9 @@ export const ProviderConfig = Schema.Struct({
       baseURL: optional(text),
       enterpriseUrl: optional(text, "GitHub Enterprise URL for copilot authentication"),
       setCacheKey: optional(Schema.Boolean, "Enable promptCacheKey for this provider (default false)"),
-      timeout: timeoutMs("Timeout in milliseconds for full requests to this provider."),
-      headerTimeout: timeoutMs("Timeout in milliseconds to wait for response headers (default: 300000)."),
-      chunkTimeout: timeoutMs(
+      timeout: timeoutField("Timeout in milliseconds for full requests to this provider."),
+      headerTimeout: timeoutField("Timeout in milliseconds to wait for response headers (default: 300000)."),
+      chunkTimeout: timeoutField(
         "Timeout in milliseconds between streamed SSE chunks for this provider (default: 300000). If no chunk arrives within this window, the request is aborted."
       )
     })

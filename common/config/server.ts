@@ -1,7 +1,7 @@
 // Configuration of language servers and MCP servers.
 
 import { Schema } from "effect"
-import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
+import { optional, positiveInt, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 
 export const builtinServerIds = [
@@ -70,14 +70,17 @@ export const LspConfig = Schema.Union([
   Schema.Record(text, LspServerEntry).check(requiresExtensionsForCustomServers)
 ])
 
-const connection = <const Type extends string>(type: Type) => ({
+const connectionFields = <const Type extends string>(type: Type) => ({
   type: Schema.Literal(type).annotateKey({ description: "Type of MCP server connection" }),
   enabled: optional(Schema.Boolean, "Enable or disable the MCP server on startup"),
-  timeout: optional(positive, "Timeout in ms for MCP server requests. Defaults to 5000 (5 seconds) if not specified.")
+  timeout: optional(
+    positiveInt,
+    "Timeout in ms for MCP server requests. Defaults to 5000 (5 seconds) if not specified."
+  )
 })
 
 const McpLocalConfig = Schema.Struct({
-  ...connection("local"),
+  ...connectionFields("local"),
   command: texts.annotateKey({ description: "Command and arguments to run the MCP server" }),
   cwd: optional(
     text,
@@ -103,7 +106,7 @@ const McpOAuthConfig = Schema.Struct({
 export type McpOAuthConfig = typeof McpOAuthConfig.Type
 
 const McpRemoteConfig = Schema.Struct({
-  ...connection("remote"),
+  ...connectionFields("remote"),
   url: text.annotateKey({ description: "URL of the remote MCP server" }),
   headers: optional(textMap, "Headers to send with the request"),
   oauth: optional(

@@ -5,7 +5,7 @@ import { Schema } from "effect"
 export const text = Schema.String
 export const texts = Schema.Array(text)
 export const textMap = Schema.Record(text, text)
-export const positive = Schema.Int.check(Schema.isGreaterThan(0))
+export const positiveInt = Schema.Int.check(Schema.isGreaterThan(0))
 
 /** An optional member. The description appears in the API's documentation. */
 export function optional<Value extends Schema.Top>(value: Value, description?: string) {

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 
 /** Common Chinese characters. Nearly every Chinese text has some, and a text that is decoded wrongly has hardly any. */
-const COMMON = /[的一是不了在有和人中大这這为為，、]/g
+const COMMON_CHINESE = /[的一是不了在有和人中大这這为為，、]/g
 const SAMPLE_BYTES = 65_536
 
 export const decodeAnyEncoding = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes)
@@ -20,8 +20,8 @@ function encodingOf(bytes: Uint8Array) {
     new TextDecoder(encoding).decode(sample).match(letters)?.length ?? 0
   // A UTF-8 text may contain single broken characters, for example in a pasted comment.
   if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 2 * count("utf-8", /\uFFFD/g)) return "utf-8"
-  const simplified = count("gb18030", COMMON)
-  const traditional = count("big5", COMMON)
+  const simplified = count("gb18030", COMMON_CHINESE)
+  const traditional = count("big5", COMMON_CHINESE)
   if (simplified + traditional === 0 && isEuropean(sample)) return "windows-1252"
   return traditional > simplified ? "big5" : "gb18030"
 }

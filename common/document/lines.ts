@@ -23,8 +23,8 @@ const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
-export function joinLines(given: readonly Line[]) {
-  const lines = given.filter(({ text }) => text.trim() !== "")
+export function joinLines(allLines: readonly Line[]) {
+  const lines = allLines.filter(({ text }) => text.trim() !== "")
   const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
@@ -35,26 +35,26 @@ export function joinLines(given: readonly Line[]) {
   const isIndented = ({ left, height }: Line) =>
     lines.some((other) => Math.abs(left - other.left - 2 * height) < height / 4 && Math.abs(other.height - height) < 1)
 
-  function continues(line: Line, before: Line) {
-    if (NUMBER.test(line.text.trim()) && NUMBER.test(before.text.trim())) return true
-    if (ROW.test(line.text) || ROW.test(before.text)) return false
-    if (CHINESE_STOP.test(before.text.trim()) && isIndented(line)) return false
-    const step = before.bottom - line.bottom
-    const isSameSize = Math.abs(line.height - before.height) < 1
+  function continuesParagraph(line: Line, previous: Line) {
+    if (NUMBER.test(line.text.trim()) && NUMBER.test(previous.text.trim())) return true
+    if (ROW.test(line.text) || ROW.test(previous.text)) return false
+    if (CHINESE_STOP.test(previous.text.trim()) && isIndented(line)) return false
+    const step = previous.bottom - line.bottom
+    const isSameSize = Math.abs(line.height - previous.height) < 1
     // At the top of the next column, a line continues an unfinished sentence.
-    if (step < 0 && line.left > before.left) return isSameSize && !SENTENCE_END.test(before.text.trim())
-    return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - before.left < line.height * INDENT
+    if (step < 0 && line.left > previous.left) return isSameSize && !SENTENCE_END.test(previous.text.trim())
+    return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - previous.left < line.height * INDENT
   }
 
   const page = lines.map((line) => line.text.toLowerCase()).join("\n")
   let text = ""
   for (const [index, line] of lines.entries()) {
-    const before = lines[index - 1]
+    const previous = lines[index - 1]
     const next = line.text.trim().replaceAll("\t", " ")
-    if (!before) text = next
+    if (!previous) text = next
     else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next))
       text = isCompound(text, next, page) ? text + next : text.slice(0, -1) + next
-    else if (!continues(line, before)) text += `\n${next}`
+    else if (!continuesParagraph(line, previous)) text += `\n${next}`
     else text += CHINESE_END.test(text) && CHINESE_START.test(next) ? next : ` ${next}`
   }
   return text

@@ -26,7 +26,7 @@ const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged
 /** With remarks, the text contains comments and deleted passages, which would disturb a search. */
 export const documentText = (bytes: Uint8Array, withRemarks = false) =>
   withDocumentFailures(async () => {
-    if (isOleContainer(bytes)) return oldText(bytes, withRemarks)
+    if (isOleContainer(bytes)) return oldDocumentText(bytes, withRemarks)
     const parts = await partsOf(bytes, (name) =>
       [...DOCUMENT_PARTS, ...(withRemarks ? REMARK_PARTS : [])].includes(name)
     )
@@ -62,7 +62,7 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
 }
 
 /** The old format doesn't tell where the notes and comments belong. */
-async function oldText(bytes: Uint8Array, withRemarks: boolean) {
+async function oldDocumentText(bytes: Uint8Array, withRemarks: boolean) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldDocument(bytes)
   if (!withRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
   const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })

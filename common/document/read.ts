@@ -23,18 +23,21 @@ export interface DocumentText {
 
 /** Control characters except tabs and line feeds. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
-const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f]/g
+const CONTROL_CHARACTERS = /[\x00-\x08\x0b-\x1f\x7f]/g
 /** The maximum length of the text that an archive prints onto each page of a scan. */
 const MAX_STAMP_LENGTH = 200
 /**
  * Compatibility characters of some Chinese fonts. They look like the ordinary characters, which users type in a search.
  */
-const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
+const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 /** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
 export async function readDocument(name: string, bytes: Uint8Array, withRemarks = false): Promise<DocumentText> {
-  const { pages: given, metadata } = await read(name, bytes, withRemarks)
-  const pages = given.map(({ title, text }) => ({ ...(title && { title: cleanText(title) }), text: cleanText(text) }))
+  const { pages: rawPages, metadata } = await read(name, bytes, withRemarks)
+  const pages = rawPages.map(({ title, text }) => ({
+    ...(title && { title: cleanText(title) }),
+    text: cleanText(text)
+  }))
   const scanned = metadata ? scannedPages(pages) : []
   if (scanned.length === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
     throw new DocumentFailure(metadata ? "scan" : "noText")
@@ -63,8 +66,8 @@ async function read(
 const cleanText = (text: string) =>
   text
     .replace(/\r\n?/g, "\n")
-    .replace(CONTROLS, "")
-    .replace(DOUBLES, (character) => character.normalize("NFKC"))
+    .replace(CONTROL_CHARACTERS, "")
+    .replace(COMPATIBILITY_CHARACTERS, (character) => character.normalize("NFKC"))
     .toWellFormed()
     .trim()
 

@@ -10,7 +10,7 @@ const NOTES = [
 ]
 
 export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefined>) {
-  const lineOf = (element: XmlElement) => textIn(element, mark).trim().replace(/\s+/g, " ")
+  const lineOf = (element: XmlElement) => textIn(element, toMarkup).trim().replace(/\s+/g, " ")
   const comments = new Map(
     children(parts.get("word/comments.xml"), "comment").map((comment) => [comment.attributes["id"], comment])
   )
@@ -24,7 +24,7 @@ export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefine
 
   const headings = headingStyles(parts.get("word/styles.xml"))
 
-  function mark(element: XmlElement, inner: () => string) {
+  function toMarkup(element: XmlElement, inner: () => string) {
     const { name, attributes, text } = element
     const { id } = attributes
     switch (name) {
@@ -38,10 +38,10 @@ export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefine
         return "[Picture]"
       case "ins":
       case "moveTo":
-        return wrapped("++", inner())
+        return wrapChange("++", inner())
       case "del":
       case "moveFrom":
-        return wrapped("--", inner())
+        return wrapChange("--", inner())
       case "delText":
         return text
       case "commentRangeStart":
@@ -60,7 +60,7 @@ export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefine
     }
   }
 
-  const body = textIn(parts.get("word/document.xml"), mark)
+  const body = textIn(parts.get("word/document.xml"), toMarkup)
     // Word splits a change wherever the format changes.
     .replaceAll("++}{++", "")
     .replaceAll("--}{--", "")
@@ -76,4 +76,4 @@ const headingStyles = (styles: XmlElement | undefined) =>
     })
   )
 
-const wrapped = (sign: string, text: string) => (text === "" ? "" : `{${sign}${text}${sign}}`)
+const wrapChange = (sign: string, text: string) => (text === "" ? "" : `{${sign}${text}${sign}}`)

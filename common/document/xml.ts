@@ -12,20 +12,22 @@ export interface XmlElement {
 /** Returns the root element. */
 export function parseXml(xml: string) {
   const document: XmlElement = { name: "", attributes: {}, children: [], text: "" }
-  const open = [document]
+  const openElements = [document]
   const parser = new Parser(
     {
-      onopentag(name, given) {
-        const attributes = Object.fromEntries(Object.entries(given).map(([key, value]) => [localName(key), value]))
+      onopentag(name, rawAttributes) {
+        const attributes = Object.fromEntries(
+          Object.entries(rawAttributes).map(([key, value]) => [localName(key), value])
+        )
         const element = { name: localName(name), attributes, children: [], text: "" }
-        open.at(-1)?.children.push(element)
-        open.push(element)
+        openElements.at(-1)?.children.push(element)
+        openElements.push(element)
       },
       ontext(text) {
-        const element = open.at(-1)
+        const element = openElements.at(-1)
         if (element) element.text += text
       },
-      onclosetag: () => void open.pop()
+      onclosetag: () => void openElements.pop()
     },
     { xmlMode: true }
   )

@@ -62,8 +62,8 @@ export async function zipEntrySizes(files: readonly ZipFile[], budget: Budget) {
 async function unzipCounted(
   files: readonly ZipFile[],
   { limit, tooLarge, damaged }: Budget,
-  done: (name: string, data: Buffer<ArrayBuffer>, size: number) => void,
-  keep = true
+  onFile: (name: string, data: Buffer<ArrayBuffer>, size: number) => void,
+  keepsData = true
 ) {
   let total = 0
   for (const { name, entry } of files) {
@@ -73,11 +73,11 @@ async function unzipCounted(
       size += chunk.length
       if (total + size > limit) throw new Error(tooLarge)
       checksum = crc32(chunk, checksum)
-      if (keep) chunks.push(chunk)
+      if (keepsData) chunks.push(chunk)
     }
     if (checksum !== entry.crc32) throw new Error(damaged)
     total += size
-    done(name, Buffer.concat(chunks), size)
+    onFile(name, Buffer.concat(chunks), size)
   }
 }
 

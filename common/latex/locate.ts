@@ -48,9 +48,9 @@ export function findPlaces(text: string, places: readonly ReviewPlace[]) {
 export function unitOffsets(text: string, points: readonly number[]) {
   const offsets = new Map<number, number>()
   let [point, unit] = [0, 0]
-  for (const wanted of points.filter(Number.isSafeInteger).sort((left, right) => left - right)) {
-    for (; point < wanted && unit < text.length; point++) unit += splitsSurrogatePair(text, unit + 1) ? 2 : 1
-    if (point === wanted) offsets.set(wanted, unit)
+  for (const target of points.filter(Number.isSafeInteger).sort((left, right) => left - right)) {
+    for (; point < target && unit < text.length; point++) unit += splitsSurrogatePair(text, unit + 1) ? 2 : 1
+    if (point === target) offsets.set(target, unit)
   }
   return offsets
 }

@@ -8,7 +8,7 @@ const FIRST_ERROR = /^(! |.+\.\w+:\d+: )/m
 export function excerptLatexLog(log: string, maxLength: number) {
   const error = log.search(FIRST_ERROR)
   // The lines before an error tell which files were read.
-  const wanted = error === -1 ? log.length : error - Math.floor(maxLength / 4)
-  const start = Math.max(0, Math.min(wanted, log.length - maxLength))
+  const wantedStart = error === -1 ? log.length : error - Math.floor(maxLength / 4)
+  const start = Math.max(0, Math.min(wantedStart, log.length - maxLength))
   return log.slice(start, start + maxLength).replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
 }

@@ -9,24 +9,24 @@ export const MAX_OPERATIONS = 20
 const MAX_CONTEXT_LINES = 5
 const MATCH_ID = /^(lm_[0-9a-f]{32}|latex-match-v1\.[\w-]+)$/
 
-const between = (least: number, most: number) => z.int().check(z.gte(least), z.lte(most))
-const listOf = <Item extends z.ZodMiniType>(item: Item, least: number, most: number) =>
+const intBetween = (least: number, most: number) => z.int().check(z.gte(least), z.lte(most))
+const boundedList = <Item extends z.ZodMiniType>(item: Item, least: number, most: number) =>
   z.array(item).check(z.minLength(least), z.maxLength(most))
 
 const path = z.string().check(z.minLength(1), z.maxLength(500), z.refine(isProjectPath, "请使用项目内的相对路径"))
-const positive = z.int().check(z.gte(1))
+const positiveInt = z.int().check(z.gte(1))
 const offset = z.int().check(z.gte(0))
-const word = z.string().check(z.minLength(1))
+const nonEmptyString = z.string().check(z.minLength(1))
 const text = z.string().check(z.maxLength(200_000))
-const someText = text.check(z.minLength(1))
+const nonEmptyText = text.check(z.minLength(1))
 const flag = z.optional(z.boolean())
 const match_id = z
   .string()
   .check(z.maxLength(4096), z.regex(MATCH_ID, "请使用搜索结果返回的完整 match_id 短引用，不要自行构造"))
 
 const rationale = z.optional(z.string().check(z.maxLength(500)))
-const reasons = { rationale, feedback_id: z.optional(z.guid()) }
-const inFile = { path, expected_version: positive }
+const reasonFields = { rationale, feedback_id: z.optional(z.guid()) }
+const fileFields = { path, expected_version: positiveInt }
 const range = { start: offset, end: offset }
 
 export const NATIVE_ARGUMENTS = {
@@ -35,14 +35,14 @@ export const NATIVE_ARGUMENTS = {
     path: z.optional(path),
     start: z.optional(offset),
     end: z.optional(offset),
-    start_line: z.optional(positive),
-    end_line: z.optional(positive),
-    max_chars: z.optional(between(1000, 60_000))
+    start_line: z.optional(positiveInt),
+    end_line: z.optional(positiveInt),
+    max_chars: z.optional(intBetween(1000, 60_000))
   }),
   read_latex_range: z.strictObject({ path, ...range }),
   read_latex_selection: z.strictObject({}),
   find_latex_text: z.strictObject({
-    pattern: word,
+    pattern: nonEmptyString,
     path: z.optional(path),
     regex: flag,
     ignore_case: flag,
@@ -50,54 +50,60 @@ export const NATIVE_ARGUMENTS = {
     context_mode: z.optional(z.enum(["line", "paragraph"])),
     file_types: z.optional(z.array(z.string())),
     glob: z.optional(z.string()),
-    max_results: z.optional(between(1, 100))
+    max_results: z.optional(intBetween(1, 100))
   }),
   view_latex_image: z.strictObject({ path }),
   list_latex_inputs: z.strictObject({}),
-  goto_latex_input: z.strictObject({ label: word }),
-  list_latex_edits: z.strictObject({ path: z.optional(path), limit: z.optional(between(1, 50)) }),
+  goto_latex_input: z.strictObject({ label: nonEmptyString }),
+  list_latex_edits: z.strictObject({ path: z.optional(path), limit: z.optional(intBetween(1, 50)) }),
   read_latex_pending_edits: z.strictObject({
     path: z.optional(path),
     include_resolved: flag,
-    edit_ids: z.optional(listOf(z.guid(), 0, 8))
+    edit_ids: z.optional(boundedList(z.guid(), 0, 8))
   }),
   read_latex_compile_errors: z.strictObject({}),
   lint_latex: z.strictObject({ path: z.optional(path) }),
   list_bib_keys: z.strictObject({}),
-  read_bib_entries: z.strictObject({ keys: z.array(word).check(z.minLength(1)) }),
+  read_bib_entries: z.strictObject({ keys: z.array(nonEmptyString).check(z.minLength(1)) }),
   validate_latex_citations: z.strictObject({}),
   suggest_bib_key: z.strictObject({ author: z.string(), year: z.union([z.int(), z.string()]), title: z.string() }),
   locate_latex_pdf: z.strictObject({
-    ...inFile,
+    ...fileFields,
     job_id: z.guid(),
-    text: z.optional(someText),
-    line: z.optional(positive)
+    text: z.optional(nonEmptyText),
+    line: z.optional(positiveInt)
   }),
 
-  replace_latex_range: z.strictObject({ ...inFile, ...range, old_text: someText, new_text: text, ...reasons }),
-  replace_latex_selection: z.strictObject({ new_text: text, ...reasons }),
-  replace_latex_match: z.strictObject({ match_id, new_text: text, ...reasons }),
-  replace_latex_matches: z.strictObject({
-    edits: listOf(z.strictObject({ match_id, new_text: text }), 1, 20),
-    ...reasons
+  replace_latex_range: z.strictObject({
+    ...fileFields,
+    ...range,
+    old_text: nonEmptyText,
+    new_text: text,
+    ...reasonFields
   }),
-  insert_latex_text: z.strictObject({ ...inFile, after_line: offset, text, ...reasons }),
-  delete_latex_range: z.strictObject({ ...inFile, ...range, old_text: someText, ...reasons }),
-  create_latex_file: z.strictObject({ path, content: text, ...reasons }),
+  replace_latex_selection: z.strictObject({ new_text: text, ...reasonFields }),
+  replace_latex_match: z.strictObject({ match_id, new_text: text, ...reasonFields }),
+  replace_latex_matches: z.strictObject({
+    edits: boundedList(z.strictObject({ match_id, new_text: text }), 1, 20),
+    ...reasonFields
+  }),
+  insert_latex_text: z.strictObject({ ...fileFields, after_line: offset, text, ...reasonFields }),
+  delete_latex_range: z.strictObject({ ...fileFields, ...range, old_text: nonEmptyText, ...reasonFields }),
+  create_latex_file: z.strictObject({ path, content: text, ...reasonFields }),
   create_bib_entry: z.strictObject({
-    entry_text: someText,
+    entry_text: nonEmptyText,
     bib_path: z.optional(path),
-    expected_version: positive,
-    ...reasons
+    expected_version: positiveInt,
+    ...reasonFields
   }),
   insert_latex_citation: z.strictObject({
-    ...inFile,
+    ...fileFields,
     after_line: offset,
-    keys: listOf(z.string().check(z.regex(/^[\w:.-]+$/)), 1, 20),
+    keys: boundedList(z.string().check(z.regex(/^[\w:.-]+$/)), 1, 20),
     rationale
   }),
   insert_latex_figure: z.strictObject({
-    ...inFile,
+    ...fileFields,
     after_line: offset,
     asset_path: path,
     caption: z.optional(text),
@@ -108,7 +114,7 @@ export const NATIVE_ARGUMENTS = {
 
   withdraw_latex_pending_edits: z.strictObject({
     batch_id: z.optional(z.string().check(z.startsWith("native-"))),
-    edit_ids: z.optional(listOf(z.guid(), 1, 64))
+    edit_ids: z.optional(boundedList(z.guid(), 1, 64))
   })
 } satisfies Record<NativeOperationName, z.ZodMiniObject>
 
@@ -130,10 +136,10 @@ const latexOperationSchema = z.discriminatedUnion(
 ) as z.ZodMiniType as z.ZodMiniType<NativeOperation>
 
 /** The operations of one request must all have the same effect, so that one permission covers them. */
-export const latexOperationsSchema = listOf(latexOperationSchema, 1, MAX_OPERATIONS).check(
+export const latexOperationsSchema = boundedList(latexOperationSchema, 1, MAX_OPERATIONS).check(
   z.superRefine((operations, context) => {
     for (const [index, operation] of operations.entries())
-      for (const { message, member } of [...companyFaults(operation, operations), ...argumentFaults(operation)])
+      for (const { message, member } of [...combinationFaults(operation, operations), ...argumentFaults(operation)])
         context.addIssue({ code: "custom", message, path: [index, "arguments", ...(member ? [member] : [])] })
   })
 )
@@ -143,7 +149,7 @@ interface Fault {
   member?: string
 }
 
-function* companyFaults({ operation }: NativeOperation, all: readonly NativeOperation[]): Generator<Fault> {
+function* combinationFaults({ operation }: NativeOperation, all: readonly NativeOperation[]): Generator<Fault> {
   const effect = LATEX_NATIVE_OPERATIONS[operation]
   if (effect !== "read" && all.some((other) => LATEX_NATIVE_OPERATIONS[other.operation] === "read"))
     yield { message: "读取与提交建议必须分开调用" }

@@ -43,8 +43,8 @@ export function followEdits(pending: readonly Pending[], before: string, after: 
   )
   return pending.map((item, index) => {
     const range = ranges[index]
-    const moved = range && followRange(item, range, edits, (from, to) => after.slice(from, to))
-    return moved ? { ...placeOf(after, moved), oldText: item.place.oldText } : item.place
+    const movedRange = range && followRange(item, range, edits, (from, to) => after.slice(from, to))
+    return movedRange ? { ...placeOf(after, movedRange), oldText: item.place.oldText } : item.place
   })
 }
 
@@ -117,7 +117,7 @@ export const codePointCount = (text: string) => text.length - (text.match(/[\u{1
 export function offsetByCodePoints(text: string, offset: number, codePoints: number) {
   const direction = Math.sign(codePoints)
   const edge = direction < 0 ? 0 : text.length
-  for (let left = Math.abs(codePoints); left > 0 && offset !== edge; left--)
+  for (let remaining = Math.abs(codePoints); remaining > 0 && offset !== edge; remaining--)
     offset += direction * (splitsSurrogatePair(text, offset + direction) ? 2 : 1)
   return offset
 }

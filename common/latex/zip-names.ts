@@ -11,18 +11,18 @@ const UTF8_THREE_BYTES = 0xe0
  * characters.
  */
 export function decodeZipNames(entries: readonly Entry[]) {
-  const unmarked = entries.filter((entry) => !isMarked(entry))
+  const undeclared = entries.filter((entry) => !isDeclaredUnicode(entry))
   const isUtf8 =
-    unmarked.every(({ rawFilename }) => isValidUtf8(rawFilename)) &&
-    unmarked.some(
+    undeclared.every(({ rawFilename }) => isValidUtf8(rawFilename)) &&
+    undeclared.some(
       ({ rawFilename, versionMadeBy }) =>
         UNIX_SYSTEMS.includes(versionMadeBy >> 8) || rawFilename.some((byte) => byte >= UTF8_THREE_BYTES)
     )
   const decoder = new TextDecoder(isUtf8 ? "utf-8" : "gb18030")
-  return entries.map((entry) => (isMarked(entry) ? entry.filename : decoder.decode(entry.rawFilename)))
+  return entries.map((entry) => (isDeclaredUnicode(entry) ? entry.filename : decoder.decode(entry.rawFilename)))
 }
 
 /** Whether the archive declares that the name is in Unicode, by its flag or its extra field. */
-const isMarked = (entry: Entry) => entry.bitFlag?.languageEncodingFlag || entry.extraFieldUnicodePath?.valid
+const isDeclaredUnicode = (entry: Entry) => entry.bitFlag?.languageEncodingFlag || entry.extraFieldUnicodePath?.valid
 
 const isValidUtf8 = (bytes: Uint8Array) => !new TextDecoder().decode(bytes).includes("\uFFFD")

@@ -26,7 +26,7 @@ const TYPES = {
 }
 const ENCRYPTED = 0xf3d1c4df
 const TITLE_KINDS = new Set([0, 6])
-const HEADER = 8
+const HEADER_BYTES = 8
 
 interface Text {
   isTitle: boolean
@@ -35,18 +35,18 @@ interface Text {
 
 export function readOldSlides(bytes: Uint8Array): OldSlide[] {
   const { stream } = openOleContainer(bytes)
-  const user = stream("Current User")
+  const currentUser = stream("Current User")
   const content = stream("PowerPoint Document")
-  if (!user || !content) throw new Error("legacy")
-  return withOfficeErrors(() => slidesIn(viewOf(content), viewOf(user)))
+  if (!currentUser || !content) throw new Error("legacy")
+  return withOfficeErrors(() => slidesIn(viewOf(content), viewOf(currentUser)))
 }
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 function slidesIn(file: DataView, user: DataView) {
   if (user.getUint32(12, true) === ENCRYPTED) throw new Error("password")
-  const { places, document } = directoryOf(file, user.getUint32(16, true))
-  const recordAt = (number: number) => recordFrom(file, places.get(number) ?? Infinity)
+  const { positions, document } = directoryOf(file, user.getUint32(16, true))
+  const recordAt = (number: number) => recordFrom(file, positions.get(number) ?? Infinity)
 
   const slides: OldSlide[] = []
   // The other two lists contain the layouts and the speaker's notes.
@@ -65,7 +65,7 @@ function slidesIn(file: DataView, user: DataView) {
 
 /** Returns the position of the latest version of each record, and the number of the document's record. */
 function directoryOf(file: DataView, newestEdit: number) {
-  const places = new Map<number, number>()
+  const positions = new Map<number, number>()
   const edits = new Set<number>()
   for (let edit = newestEdit; edit !== 0 && !edits.has(edit); edit = file.getUint32(edit + 16, true)) {
     edits.add(edit)
@@ -75,10 +75,10 @@ function directoryOf(file: DataView, newestEdit: number) {
       const run = file.getUint32(at, true)
       at += 4
       for (let number = run & 0xfffff, last = number + (run >>> 20); number < last; number++, at += 4)
-        if (!places.has(number)) places.set(number, file.getUint32(at, true))
+        if (!positions.has(number)) positions.set(number, file.getUint32(at, true))
     }
   }
-  return { places, document: file.getUint32(newestEdit + 24, true) }
+  return { positions, document: file.getUint32(newestEdit + 24, true) }
 }
 
 /** A placeholder refers to a text of the outline by its number, instead of containing a text. */
@@ -100,14 +100,14 @@ function textsOf(file: DataView, records: readonly Record[], outline: readonly T
 
 function childrenOf(file: DataView, { start, end }: Record) {
   const children: Record[] = []
-  for (let at = start; at + HEADER <= end; at = children.at(-1)!.end) children.push(recordFrom(file, at))
+  for (let at = start; at + HEADER_BYTES <= end; at = children.at(-1)!.end) children.push(recordFrom(file, at))
   return children
 }
 
-const isParent = (file: DataView, { start }: Record) => (file.getUint8(start - HEADER) & 0xf) === 0xf
+const isParent = (file: DataView, { start }: Record) => (file.getUint8(start - HEADER_BYTES) & 0xf) === 0xf
 
 function recordFrom(file: DataView, at: number): Record {
-  const start = at + HEADER
+  const start = at + HEADER_BYTES
   const end = start + file.getUint32(at + 4, true)
   if (end > file.byteLength) throw new Error("A record ends beyond the file")
   return { type: file.getUint16(at + 2, true), instance: file.getUint16(at, true) >> 4, start, end }

@@ -9,7 +9,7 @@ import { isOleContainer } from "#common/office/signature.ts"
 /** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openOleContainer`. */
 export const convertToXlsx = (source: Uint8Array | string) =>
   withOfficeErrors(() => {
-    const workbook = open(source)
+    const workbook = parseWorkbook(source)
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
 
@@ -19,7 +19,7 @@ export const convertToXlsx = (source: Uint8Array | string) =>
  */
 export const sheetTexts = (source: Uint8Array | string) =>
   withOfficeErrors(() => {
-    const { SheetNames: names, Sheets: sheets } = open(source)
+    const { SheetNames: names, Sheets: sheets } = parseWorkbook(source)
     return names.map((name) => {
       const sheet = sheets[name]!
       for (const cell of Object.values(sheet)) {
@@ -29,7 +29,7 @@ export const sheetTexts = (source: Uint8Array | string) =>
     })
   })
 
-function open(source: Uint8Array | string) {
+function parseWorkbook(source: Uint8Array | string) {
   // Files from before Excel 97 store Chinese in the encoding of the system.
   set_cptable(codePages)
   if (typeof source === "string") return read(source, { type: "string", raw: true })

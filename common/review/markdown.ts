@@ -22,7 +22,7 @@ export function reviewMarkdown(projectID: string, value: unknown) {
     ...paragraph(`项目编号：${projectID}`),
     ...paragraph("本报告从已有深入审稿结果本地导出，不包含其他评审标签页，也未重新审稿。"),
     ...formatted(report),
-    ...folded("完整原始结果（含评分原始值与技术记录）", [
+    ...collapsedLines("完整原始结果（含评分原始值与技术记录）", [
       `${FENCE}json`,
       JSON.stringify(report, null, 2),
       ...paragraph(FENCE)
@@ -38,11 +38,11 @@ function formatted(value: unknown): string[] {
   return [
     ...(score.value === undefined ? [] : [...paragraph("## 综合评分"), ...paragraph(scoreText(score))]),
     ...scoreTable(dimensions),
-    ...block("## 综合意见", overview),
+    ...headedLines("## 综合意见", overview),
     ...dimensions.flatMap(dimensionLines),
     ...(isStructured ? [] : sections(report)),
     ...(reviewHasContent(report["tool_calls"])
-      ? folded("工具调用记录（展开查看）", sections(report["tool_calls"]))
+      ? collapsedLines("工具调用记录（展开查看）", sections(report["tool_calls"]))
       : [])
   ]
 }
@@ -54,7 +54,7 @@ function sections(value: unknown): string[] {
   if (isPlain(value)) return paragraph(String(value))
   return Object.entries(value).flatMap(([name, member]) => {
     const heading = SKIPPED.has(name) ? undefined : reviewHeadings.get(name)
-    return heading ? block(`**${heading}**`, member) : []
+    return heading ? headedLines(`**${heading}**`, member) : []
   })
 }
 
@@ -64,15 +64,15 @@ function scoreTable(dimensions: readonly ReviewDimension[]) {
   return ["| 评审维度 | 评分 |", "| --- | --- |", ...rows, ""]
 }
 
-function dimensionLines({ label, synthesis, issues, rationale, sections: parts, ...found }: ReviewDimension) {
+function dimensionLines({ label, synthesis, issues, rationale, sections: parts, ...members }: ReviewDimension) {
   return [
     ...paragraph(`## ${label}`),
     ...sections(reviewRemarks(synthesis)),
     ...issues.flatMap(issueLines),
-    ...block("### 评分依据", rationale),
-    ...block("### 分章节意见", parts),
-    ...block("### 图表意见", found.figures),
-    ...block("### 参考文献", found.literature)
+    ...headedLines("### 评分依据", rationale),
+    ...headedLines("### 分章节意见", parts),
+    ...headedLines("### 图表意见", members.figures),
+    ...headedLines("### 参考文献", members.literature)
   ]
 }
 
@@ -91,10 +91,10 @@ const isPlain = (value: unknown) => value !== null && typeof value !== "object"
 
 const paragraph = (text: string) => [text, ""]
 
-const block = (heading: string, value: unknown) =>
+const headedLines = (heading: string, value: unknown) =>
   reviewHasContent(value) ? [...paragraph(heading), ...sections(value)] : []
 
-const folded = (summary: string, lines: string[]) => [
+const collapsedLines = (summary: string, lines: string[]) => [
   "<details>",
   ...paragraph(`<summary>${summary}</summary>`),
   ...lines,

@@ -37,13 +37,13 @@ export function reviewReportModel(value: unknown): ReviewReportModel {
   const summary = recordOf(report["score_summary"])
   const agents = recordOf(report["agents"])
   const rows = Array.isArray(summary["dimensions"]) ? summary["dimensions"].map(recordOf) : []
-  const found = new Set([...Object.keys(agents), ...rows.flatMap(({ key }) => (typeof key === "string" ? [key] : []))])
-  const known = [...reviewDimensionNames.keys()].filter((key) => found.has(key))
+  const keys = new Set([...Object.keys(agents), ...rows.flatMap(({ key }) => (typeof key === "string" ? [key] : []))])
+  const orderedKeys = [...reviewDimensionNames.keys()].filter((key) => keys.has(key))
   return {
     overview: report["final_synthesis"] ?? report["synthesis"],
     score: reviewScore(summary, true),
-    dimensions: [...new Set([...known, ...found])].map((key) =>
-      dimension(
+    dimensions: [...new Set([...orderedKeys, ...keys])].map((key) =>
+      createDimension(
         key,
         Object.hasOwn(agents, key) ? agents[key] : undefined,
         rows.find((row) => row["key"] === key)
@@ -53,11 +53,11 @@ export function reviewReportModel(value: unknown): ReviewReportModel {
 }
 
 /** A displayed score is combined with the displayed maximum, and a raw score with the raw maximum. */
-export function reviewScore(value: unknown, total = false): ReviewScore {
-  const holder = recordOf(value)
-  const displayed = reviewNumber(holder[total ? "display_total_score" : "display_score"])
-  if (displayed !== undefined) return { value: displayed, max: reviewNumber(holder["display_max_score"]) }
-  return { value: reviewNumber(holder[total ? "total_score" : "score"]), max: reviewNumber(holder["max_score"]) }
+export function reviewScore(value: unknown, isTotal = false): ReviewScore {
+  const scores = recordOf(value)
+  const displayed = reviewNumber(scores[isTotal ? "display_total_score" : "display_score"])
+  if (displayed !== undefined) return { value: displayed, max: reviewNumber(scores["display_max_score"]) }
+  return { value: reviewNumber(scores[isTotal ? "total_score" : "score"]), max: reviewNumber(scores["max_score"]) }
 }
 
 /** Models sometimes write numbers as text. */
@@ -79,7 +79,7 @@ export const reviewRemarks = (synthesis: unknown) =>
     ? Object.fromEntries(Object.entries(synthesis).filter(([name]) => !SHOWN_APART.has(name)))
     : synthesis
 
-function dimension(key: string, result: unknown, row: JsonRecord = {}): ReviewDimension {
+function createDimension(key: string, result: unknown, row: JsonRecord = {}): ReviewDimension {
   const agent = recordOf(result)
   const synthesis = recordOf(agent["synthesis"])
   const issues = synthesis["issues"] ?? agent["issues"]

@@ -15,11 +15,11 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const anything = optional(Schema.Unknown)
 
-const always = { sessionID: SessionID, timestamp: Schema.Natural }
+const commonFields = { sessionID: SessionID, timestamp: Schema.Natural }
 
 const live = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => ({
   type: `session.next.${name}` as const,
-  data: Schema.Struct({ ...always, ...fields })
+  data: Schema.Struct({ ...commonFields, ...fields })
 })
 const durable = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => ({
   ...live(name, fields),
@@ -34,10 +34,10 @@ const inCall = { ...inStep, callID: text }
 
 const delta = { delta: text }
 /** `offset` is the length of the text before this delta, so that a client neither loses nor repeats any text. */
-const growth = { ...delta, offset: optional(Schema.Natural) }
+const textDelta = { ...delta, offset: optional(Schema.Natural) }
 const providerMetadata = optional(ProviderMetadata)
 const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
-const settled = {
+const callResult = {
   /** The provider's own result, if it has run the tool itself. */
   result: anything,
   provider: Schema.Struct({ executed: Schema.Boolean, metadata: providerMetadata })
@@ -82,22 +82,27 @@ export const SessionEvent = {
   StepFailed: durable("step.failed", { ...inStep, error: SessionError }),
 
   TextStarted: durable("text.started", { ...inText, providerMetadata }),
-  TextDelta: live("text.delta", { ...inText, ...growth }),
+  TextDelta: live("text.delta", { ...inText, ...textDelta }),
   /** The text since the last such event. It is stored once a second, so a crash loses no more than that. */
   TextKept: durable("text.kept", { ...inText, text }),
   TextEnded: durable("text.ended", { ...inText, text, providerMetadata }),
   ReasoningStarted: durable("reasoning.started", { ...inReasoning, providerMetadata }),
-  ReasoningDelta: live("reasoning.delta", { ...inReasoning, ...growth }),
+  ReasoningDelta: live("reasoning.delta", { ...inReasoning, ...textDelta }),
   ReasoningKept: durable("reasoning.kept", { ...inReasoning, text }),
   ReasoningEnded: durable("reasoning.ended", { ...inReasoning, text, providerMetadata }),
 
   ToolInputStarted: durable("tool.input.started", { ...inCall, name: text }),
   ToolInputDelta: live("tool.input.delta", { ...inCall, ...delta }),
   ToolInputEnded: durable("tool.input.ended", { ...inCall, text }),
-  ToolCalled: durable("tool.called", { ...inCall, tool: text, input: JsonRecord, provider: settled.provider }),
+  ToolCalled: durable("tool.called", { ...inCall, tool: text, input: JsonRecord, provider: callResult.provider }),
   ToolProgress: durable("tool.progress", { ...inCall, ...output }),
-  ToolSuccess: durable("tool.success", { ...inCall, ...output, outputPaths: optional(Schema.Array(text)), ...settled }),
-  ToolFailed: durable("tool.failed", { ...inCall, error: SessionError, ...settled }),
+  ToolSuccess: durable("tool.success", {
+    ...inCall,
+    ...output,
+    outputPaths: optional(Schema.Array(text)),
+    ...callResult
+  }),
+  ToolFailed: durable("tool.failed", { ...inCall, error: SessionError, ...callResult }),
 
   CompactionStarted: durable("compaction.started", { messageID: MessageID, reason: text }),
   CompactionDelta: live("compaction.delta", { text }),

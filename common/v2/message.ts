@@ -22,7 +22,10 @@ export const ToolContent = Schema.Union([
 export const SessionError = Schema.Struct({ type: text, message: text })
 export type SessionError = typeof SessionError.Type
 
-const of = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, fields: Fields) =>
+const messageSchema = <const Type extends string, const Fields extends Schema.Struct.Fields>(
+  type: Type,
+  fields: Fields
+) =>
   Schema.Struct({ id: MessageID, type: Schema.Literal(type), ...fields }).annotate({
     identifier: `SessionMessage.${type}`
   })
@@ -32,7 +35,7 @@ const metadata = optional(JsonRecord)
 /** Why a provider didn't accept the files of a message, by model. That model gets this text in place of them. */
 const refused = optional(Schema.Record(text, text))
 
-const UserMessage = of("user", {
+const UserMessage = messageSchema("user", {
   metadata,
   text,
   files: optional(Schema.Array(FileAttachment)),
@@ -42,19 +45,25 @@ const UserMessage = of("user", {
 })
 
 /** A message to the model in the user's name. With a `description`, it is also shown to the user. */
-const SyntheticMessage = of("synthetic", { metadata, text, description: optional(text), time: created })
+const SyntheticMessage = messageSchema("synthetic", { metadata, text, description: optional(text), time: created })
 
 /** Tells the model about a change of the session's context. */
-const SystemMessage = of("system", { text, time: created })
+const SystemMessage = messageSchema("system", { text, time: created })
 
 /** A shell command that the user has run. */
-const ShellMessage = of("shell", { metadata, callID: text, command: text, output: text, time: span })
+const ShellMessage = messageSchema("shell", { metadata, callID: text, command: text, output: text, time: span })
 
 /** Replaces everything before it by `summary` and by `recent`, which is the unchanged end of the conversation. */
-const CompactionMessage = of("compaction", { metadata, reason: text, summary: text, recent: text, time: created })
+const CompactionMessage = messageSchema("compaction", {
+  metadata,
+  reason: text,
+  summary: text,
+  recent: text,
+  time: created
+})
 
-const AgentSwitched = of("agent-switched", { agent: text, time: created })
-const ModelSwitched = of("model-switched", { model: SessionModel, time: created })
+const AgentSwitched = messageSchema("agent-switched", { agent: text, time: created })
+const ModelSwitched = messageSchema("model-switched", { model: SessionModel, time: created })
 
 const TextItem = Schema.Struct({
   type: Schema.Literal("text"),
@@ -132,7 +141,7 @@ export const FileChanges = Schema.Struct({
 export type FileChanges = typeof FileChanges.Type
 
 /** A step: one answer of the model, with its tool calls. */
-const AssistantMessage = of("assistant", {
+const AssistantMessage = messageSchema("assistant", {
   metadata,
   agent: text,
   model: SessionModel,

@@ -3,13 +3,18 @@ import { Schema } from "effect"
 const text = Schema.String
 const optional = Schema.optionalKey
 
-const described = { description: optional(text), hidden: optional(Schema.Boolean) }
+const descriptionFields = { description: optional(text), hidden: optional(Schema.Boolean) }
 
 export const ReferenceSource = Schema.Union([
-  Schema.Struct({ type: Schema.Literal("local"), path: text, ...described }).annotate({
+  Schema.Struct({ type: Schema.Literal("local"), path: text, ...descriptionFields }).annotate({
     identifier: "Reference.LocalSource"
   }),
-  Schema.Struct({ type: Schema.Literal("git"), repository: text, branch: optional(text), ...described }).annotate({
+  Schema.Struct({
+    type: Schema.Literal("git"),
+    repository: text,
+    branch: optional(text),
+    ...descriptionFields
+  }).annotate({
     identifier: "Reference.GitSource"
   })
 ])
@@ -19,7 +24,7 @@ export type ReferenceSource = typeof ReferenceSource.Type
 export const ReferenceInfo = Schema.Struct({
   name: text,
   path: text,
-  ...described,
+  ...descriptionFields,
   source: ReferenceSource
 }).annotate({ identifier: "Reference.Info" })
 export type ReferenceInfo = typeof ReferenceInfo.Type

@@ -28,8 +28,10 @@ export type WireFile = typeof WireFile.Type
 
 const WireAgent = Schema.Struct({ name: text, mention: optional(Mention) })
 
-const of = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, fields: Fields) =>
-  Schema.Struct({ id: text, type: Schema.Literal(type), ...fields })
+const messageSchema = <const Type extends string, const Fields extends Schema.Struct.Fields>(
+  type: Type,
+  fields: Fields
+) => Schema.Struct({ id: text, type: Schema.Literal(type), ...fields })
 const created = Schema.Struct({ created: Time })
 const span = Schema.Struct({ created: Time, completed: optional(Time) })
 
@@ -65,7 +67,7 @@ const WireItem = Schema.Union([
 ])
 export type WireItem = typeof WireItem.Type
 
-const WireAssistant = of("assistant", {
+const WireAssistant = messageSchema("assistant", {
   agent: text,
   model: SessionModel,
   content: Schema.Array(WireItem),
@@ -76,7 +78,7 @@ const WireAssistant = of("assistant", {
   time: span
 })
 
-const WireShell = of("shell", {
+const WireShell = messageSchema("shell", {
   command: text,
   shellID: text,
   status: Schema.Literals(["running", "exited"]),
@@ -85,7 +87,7 @@ const WireShell = of("shell", {
   time: span
 })
 
-const WireUser = of("user", {
+const WireUser = messageSchema("user", {
   text,
   files: optional(Schema.Array(WireFile)),
   agents: optional(Schema.Array(WireAgent)),
@@ -94,13 +96,13 @@ const WireUser = of("user", {
 
 export const WireMessage = Schema.Union([
   WireUser,
-  of("synthetic", { text, description: optional(text), time: created }),
-  of("system", { text, time: created }),
+  messageSchema("synthetic", { text, description: optional(text), time: created }),
+  messageSchema("system", { text, time: created }),
   WireShell,
   WireAssistant,
-  of("compaction", { reason: text, summary: text, time: created }),
-  of("agent-switched", { agent: text, time: created }),
-  of("model-switched", { model: SessionModel, time: created })
+  messageSchema("compaction", { reason: text, summary: text, time: created }),
+  messageSchema("agent-switched", { agent: text, time: created }),
+  messageSchema("model-switched", { model: SessionModel, time: created })
 ]).annotate({ identifier: "SessionMessage" })
 export type WireMessage = typeof WireMessage.Type
 

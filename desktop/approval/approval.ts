@@ -34,8 +34,8 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
   const authDirectory = client.config.directory
 
   function reviewerOf(sessionID: string, directory: string) {
-    const isPlace = typeof directory === "string" && isAbsolute(directory) && !directory.includes("\0")
-    if (!isIdentifier(sessionID) || !isPlace || directory.length > MAX_PATH_LENGTH)
+    const isValidDirectory = typeof directory === "string" && isAbsolute(directory) && !directory.includes("\0")
+    if (!isIdentifier(sessionID) || !isValidDirectory || directory.length > MAX_PATH_LENGTH)
       throw new Error("Invalid approval scope")
     const key = JSON.stringify([sessionID, directory])
     const reviewer = reviewers.get(key) ?? createReviewer(sessionID, directory)
@@ -46,7 +46,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
   const createReviewer = (sessionID: string, directory: string) =>
     createApprovalReviewer({
       enable: (signal) => enable(sessionID, directory, signal),
-      pending: async (scope, signal) => (await server.waiting(scope, signal)).map(({ id }) => id),
+      pendingIDs: async (scope, signal) => (await server.waiting(scope, signal)).map(({ id }) => id),
       read: (scope, requestID, signal) => readEvidence(server, readPage, scope, requestID, signal),
       automatic,
       authorize,
@@ -77,11 +77,11 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     if (!candidate) return undefined
     const { kind, projectID } = candidate
     if (kind === "latex" && !grantToken) return undefined
-    if (kind === "image" && !isFree(imageClaim(evidence))) return undefined
+    if (kind === "image" && !canClaim(imageClaim(evidence))) return undefined
     if (kind === "project-read" || kind === "import") {
       const { userID } = await client.status()
-      const open = await client.latexSelection(request.sessionID, undefined, userID)
-      if (open?.projectID !== projectID) return undefined
+      const selection = await client.latexSelection(request.sessionID, undefined, userID)
+      if (selection?.projectID !== projectID) return undefined
     }
     signal.throwIfAborted()
     return { requestID: request.id, decision: "approve_once" as const, reason: messageText("approval.switchedOn") }
@@ -95,8 +95,8 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
 
   async function review(evidence: ApprovalEvidence, signal: AbortSignal) {
     const { owner, request } = evidence
-    const refused = approvalGate(evidence)
-    if (refused) return refused
+    const gateDecision = approvalGate(evidence)
+    if (gateDecision) return gateDecision
     const { gateway } = client.config
     if (!gateway) return approvalFallback(request.id, messageText("approval.noGateway"))
     const key = JSON.stringify([owner, request.sessionID, request.id])
@@ -105,9 +105,9 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     return reviewPermission(client, gateway, evidence, signal)
   }
 
-  const isFree = (key: string) => !claims.has(key) && claims.size < MAX_CLAIMS
+  const canClaim = (key: string) => !claims.has(key) && claims.size < MAX_CLAIMS
   function claim(key: string) {
-    if (!isFree(key)) return false
+    if (!canClaim(key)) return false
     claims.add(key)
     return true
   }

@@ -17,9 +17,9 @@ const LATEX_APPROVAL_TTL = 60_000
 export async function enableLatexApprovalMode(authDirectory: string, conversation: Conversation) {
   const path = modePath(authDirectory, conversation)
   const nonce = randomUUID()
-  const draft = `${path}.${nonce}.tmp`
-  await writeFile(draft, JSON.stringify({ pid: process.pid, nonce }), { flag: "wx", mode: 0o600 })
-  await move(draft, path)
+  const temporaryPath = `${path}.${nonce}.tmp`
+  await writeFile(temporaryPath, JSON.stringify({ pid: process.pid, nonce }), { flag: "wx", mode: 0o600 })
+  await move(temporaryPath, path)
   return async () => {
     // Another window may have switched it on again.
     if ((await readLatexApprovalMode(authDirectory, conversation)) === nonce) await rm(path, { force: true })

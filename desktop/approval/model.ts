@@ -5,13 +5,13 @@ import { isRecord, parseJson, recordOf } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
-import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
+import { evidenceForModel, isIdentifier } from "#desktop/approval/rule/gate.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withTimeout } from "#desktop/cloud/deadline.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 
-export const UNFINISHED = messageText("approval.unfinished")
+export const REVIEW_FAILED = messageText("approval.unfinished")
 
 const TIMEOUT_MS = 20_000
 const MAX_ANSWER_LENGTH = 4096
@@ -67,13 +67,13 @@ async function reviewApproval(
   try {
     const answer = await infer([
       { role: "system", content: approvalPolicy },
-      { role: "user", content: JSON.stringify(shownEvidence(evidence)) }
+      { role: "user", content: JSON.stringify(evidenceForModel(evidence)) }
     ])
     return parseApproval(answer, id)
   } catch (error) {
     signal.throwIfAborted()
     console.warn("A permission request could not be reviewed", error)
-    return approvalFallback(id, UNFINISHED)
+    return approvalFallback(id, REVIEW_FAILED)
   }
 }
 
@@ -81,8 +81,8 @@ export function parseApproval(answer: unknown, requestID: string): ApprovalDecis
   if (typeof answer !== "string" || answer.length > MAX_ANSWER_LENGTH) throw new Error("审批模型未返回有效结果")
   const value = parseJson(answer)
   if (!isRecord(value)) throw new Error("审批结果格式无效")
-  const { decision: given, reason } = value
-  const decision = DECISIONS.find((name) => name === given)
+  const { decision: rawDecision, reason } = value
+  const decision = DECISIONS.find((name) => name === rawDecision)
   const isExact = Object.keys(value).sort().join() === "decision,reason,requestID" && value["requestID"] === requestID
   if (!isExact || !decision || typeof reason !== "string" || !reason.trim() || reason.length > MAX_REASON_LENGTH)
     throw new Error("审批结果与当前请求不匹配")

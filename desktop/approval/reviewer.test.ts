@@ -17,7 +17,7 @@ function sessionWith(verdicts: Record<string, ApprovalDecision["decision"]>, ena
   const counts: number[] = []
   const reviewer = createApprovalReviewer({
     enable,
-    pending: async () => [...waiting],
+    pendingIDs: async () => [...waiting],
     async read(scope, id, signal) {
       signal.throwIfAborted()
       const request = { id, sessionID: "ses_1", action: "read", resources: [] }

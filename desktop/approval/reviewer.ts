@@ -6,14 +6,14 @@ import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence, ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
-import { UNFINISHED } from "#desktop/approval/model.ts"
+import { REVIEW_FAILED } from "#desktop/approval/model.ts"
 import { RequestResolved } from "#desktop/approval/server.ts"
 
 interface ReviewSteps {
   /** Switches the mode on for the plugin. The result stays valid until `disable` is called. */
   enable: (signal: AbortSignal) => Promise<{ scope: ApprovalScope; disable: () => Promise<void> }>
   /** Returns the ids of all pending requests of the session. */
-  pending: (scope: ApprovalScope, signal: AbortSignal) => Promise<string[]>
+  pendingIDs: (scope: ApprovalScope, signal: AbortSignal) => Promise<string[]>
   /** Throws `RequestResolved` if the request no longer needs an answer. */
   read: (scope: ApprovalScope, requestID: string, signal: AbortSignal) => Promise<ApprovalEvidence>
   /** Returns a decision if none is needed from the model. */
@@ -27,13 +27,13 @@ interface ReviewSteps {
 
 /** The state between switching the mode on and off. */
 interface Mode {
-  ended: AbortController
-  enabled: ReturnType<ReviewSteps["enable"]>
+  controller: AbortController
+  activation: ReturnType<ReviewSteps["enable"]>
   reviews: Map<string, Promise<boolean>>
   /** Reviews without a decision, and those whose approval is being sent. */
-  open: Set<Promise<unknown>>
-  denied: Set<string>
-  slots: ReturnType<typeof createSlots>
+  undecidedReviews: Set<Promise<unknown>>
+  deniedIDs: Set<string>
+  runInSlot: ReturnType<typeof createSlots>
 }
 
 const MAX_RECORDS = 50
@@ -45,46 +45,46 @@ export function createApprovalReviewer(steps: ReviewSteps) {
   const records: ApprovalRecord[] = []
   let mode: Mode | undefined
   /** Settles when the last change of the mode has taken effect. The next change waits for it. */
-  let changed: Promise<unknown> = Promise.resolve()
+  let lastChange: Promise<unknown> = Promise.resolve()
 
   /** Changes the mode. Requests that arrive from now on use the new mode, even while it is still being switched on. */
   async function setMode(enabled: boolean) {
     if (enabled) mode ??= turnOn()
     else if (mode) turnOff(mode)
-    await changed
+    await lastChange
     return state()
   }
 
   function turnOn(): Mode {
-    const ended = new AbortController()
-    const enable = () => steps.enable(ended.signal)
-    const enabled = changed.then(enable, enable)
+    const controller = new AbortController()
+    const enable = () => steps.enable(controller.signal)
+    const activation = lastChange.then(enable, enable)
     const next: Mode = {
-      ended,
-      enabled,
+      controller,
+      activation,
       reviews: new Map(),
-      open: new Set(),
-      denied: new Set(),
-      slots: createSlots()
+      undecidedReviews: new Set(),
+      deniedIDs: new Set(),
+      runInSlot: createSlots()
     }
-    enabled.catch(() => {
-      if (mode === next) [mode, changed] = [undefined, Promise.resolve()]
+    activation.catch(() => {
+      if (mode === next) [mode, lastChange] = [undefined, Promise.resolve()]
     })
-    changed = enabled
+    lastChange = activation
     return next
   }
 
-  function turnOff({ ended, enabled }: Mode) {
+  function turnOff({ controller, activation }: Mode) {
     mode = undefined
-    ended.abort(new Error("Smart approval was switched off"))
-    changed = enabled.then(
+    controller.abort(new Error("Smart approval was switched off"))
+    lastChange = activation.then(
       ({ disable }) => disable(),
       () => undefined
     )
   }
 
   async function state(): Promise<ApprovalState> {
-    await changed.catch(() => undefined)
+    await lastChange.catch(() => undefined)
     return { enabled: mode !== undefined, records: [...records] }
   }
 
@@ -92,27 +92,27 @@ export function createApprovalReviewer(steps: ReviewSteps) {
   async function review(requestID: string) {
     if (!mode) await sleep(ARRIVAL_MS)
     const current = mode
-    const enabled = await current?.enabled.catch(() => undefined)
+    const enabled = await current?.activation.catch(() => undefined)
     if (!current || !enabled) return false
-    return begin(current, enabled.scope, requestID)
+    return startReview(current, enabled.scope, requestID)
   }
 
-  function begin(current: Mode, scope: ApprovalScope, requestID: string) {
-    const review = current.reviews.get(requestID) ?? settle(current, scope, requestID)
+  function startReview(current: Mode, scope: ApprovalScope, requestID: string) {
+    const review = current.reviews.get(requestID) ?? runReview(current, scope, requestID)
     current.reviews.set(requestID, review)
     return review
   }
 
-  async function settle(current: Mode, scope: ApprovalScope, requestID: string) {
-    const { signal } = current.ended
+  async function runReview(current: Mode, scope: ApprovalScope, requestID: string) {
+    const { signal } = current.controller
     const decided = Promise.withResolvers<void>()
-    const close = () => (current.open.delete(decided.promise), decided.resolve())
-    current.open.add(decided.promise)
+    const markDecided = () => (current.undecidedReviews.delete(decided.promise), decided.resolve())
+    current.undecidedReviews.add(decided.promise)
     try {
-      const decision = await current.slots(() => decide(scope, requestID, signal))
+      const decision = await current.runInSlot(() => decide(scope, requestID, signal))
       if (decision?.decision === "deny") {
-        current.denied.add(requestID)
-        close()
+        current.deniedIDs.add(requestID)
+        markDecided()
         record(await deny(current, scope, decision))
       } else if (decision) record({ ...decision, applied: decision.decision === "approve_once" })
       return true
@@ -120,10 +120,10 @@ export function createApprovalReviewer(steps: ReviewSteps) {
       if (signal.aborted) return false
       if (error instanceof RequestResolved) return true
       console.warn("A permission request is left to the user", error)
-      record({ ...approvalFallback(requestID, UNFINISHED), applied: false })
+      record({ ...approvalFallback(requestID, REVIEW_FAILED), applied: false })
       return true
     } finally {
-      close()
+      markDecided()
     }
   }
 
@@ -132,11 +132,11 @@ export function createApprovalReviewer(steps: ReviewSteps) {
    * session.
    */
   async function deny(current: Mode, scope: ApprovalScope, decision: ApprovalDecision) {
-    const { open, denied } = current
-    const { signal } = current.ended
-    for (const id of await steps.pending(scope, signal)) void begin(current, scope, id)
-    while (open.size > 0) await Promise.all(open)
-    const isAlone = (await steps.pending(scope, signal)).every((id) => denied.has(id))
+    const { undecidedReviews, deniedIDs } = current
+    const { signal } = current.controller
+    for (const id of await steps.pendingIDs(scope, signal)) void startReview(current, scope, id)
+    while (undecidedReviews.size > 0) await Promise.all(undecidedReviews)
+    const isAlone = (await steps.pendingIDs(scope, signal)).every((id) => deniedIDs.has(id))
     // A denial would also reject the requests that the user has to decide.
     if (!isAlone)
       return {
@@ -163,8 +163,8 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     const decision = await steps.review(evidence, signal)
     if (decision?.decision !== "approve_once") return decision
     // The file or page may have changed while the model was deciding.
-    const now = await steps.read(scope, requestID, signal)
-    if (!isDeepStrictEqual(partsToCompare(now), partsToCompare(evidence)))
+    const currentEvidence = await steps.read(scope, requestID, signal)
+    if (!isDeepStrictEqual(partsToCompare(currentEvidence), partsToCompare(evidence)))
       return approvalFallback(requestID, messageText("approval.changed"))
     await steps.reply(scope, decision, signal)
     return decision

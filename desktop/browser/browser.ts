@@ -51,8 +51,8 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
 
   /** Finds the browser of a page. For a closed or unknown page, returns a browser with the same scope. */
   function ownerOf(scope: string, page: WebContents | undefined) {
-    const showing = [...windows.values()].filter((browser) => browser.scope() === scope)
-    return showing.find((browser) => page && browser.holds(page)) ?? showing[0]
+    const candidates = [...windows.values()].filter((browser) => browser.scope() === scope)
+    return candidates.find((browser) => page && browser.holds(page)) ?? candidates[0]
   }
 
   const serve =
@@ -78,7 +78,7 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
       const started = await runtime
       if (started.isBusy()) throw new Error("请先完成Quorvel账号登录")
       if (window.isDestroyed()) throw new Error("The window has closed")
-      const asked = {
+      const input = {
         address,
         opening: agent.opening(window),
         bounds,
@@ -87,7 +87,7 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
         restore: restore === true,
         sessionID
       }
-      browserOf(window, started).show(asked)
+      browserOf(window, started).show(input)
     },
     "quorvel.browser.hide": serve((browser) => browser.hide()),
     "quorvel.browser.resize": serve((browser, bounds) => browser.resize(bounds)),
@@ -95,9 +95,9 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
     "quorvel.browser.newTab": serve((browser, address) => browser.newTab(address)),
     "quorvel.browser.switchTab": serve((browser, id) => browser.switchTab(id)),
     "quorvel.browser.closeTab": serve((browser, id) => browser.closeTab(id)),
-    "quorvel.browser.forget": async ({ window }, given) => {
+    "quorvel.browser.forget": async ({ window }, requestedScope) => {
       const { environment } = await runtime
-      const scope = checkedScope(given, window)
+      const scope = checkedScope(requestedScope, window)
       for (const browser of windows.values()) if (browser.scope() === scope) browser.end()
       await partitions.clear(scope, environment)
     },

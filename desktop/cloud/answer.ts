@@ -10,8 +10,8 @@ export const textOf = (value: unknown) => (typeof value === "string" ? value : u
 export const firstText = (...values: unknown[]) =>
   String(values.find((value) => (typeof value === "string" && value !== "") || typeof value === "number") ?? "")
 
-export const isWhole = (value: unknown, least: number, most: number): value is number =>
-  Number.isInteger(value) && Number(value) >= least && Number(value) <= most
+export const isIntegerBetween = (value: unknown, min: number, max: number): value is number =>
+  Number.isInteger(value) && Number(value) >= min && Number(value) <= max
 
 export const isPositiveInteger = (value: unknown): value is number =>
   typeof value === "number" && Number.isSafeInteger(value) && value > 0

@@ -18,12 +18,12 @@ export async function withTimeout<Result>(
 ) {
   // Not `AbortSignal.timeout`: Node can garbage collect such a signal if only combined signals refer to it, and then it
   // never fires.
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(new Error(`No answer in ${timeoutMs} ms`)), timeoutMs)
-  const both = AbortSignal.any([signal, limit.signal])
+  const timeout = new AbortController()
+  const timer = setTimeout(() => timeout.abort(new Error(`No answer in ${timeoutMs} ms`)), timeoutMs)
+  const combined = AbortSignal.any([signal, timeout.signal])
   try {
-    both.throwIfAborted()
-    return await withinDeadline(work(both), both)
+    combined.throwIfAborted()
+    return await withinDeadline(work(combined), combined)
   } finally {
     clearTimeout(timer)
   }

@@ -15,7 +15,7 @@ export function withLocalServices(transport: typeof fetch, environment = process
     const target = localAddress(input instanceof Request ? input.url : String(input), environment)
     if (!target) return transport(input, init)
     const attempt = () => transport(input instanceof Request ? new Request(target, input.clone()) : target, init)
-    return onceListening(attempt, init?.signal)
+    return retryWhileRefused(attempt, init?.signal)
   }
 }
 
@@ -32,7 +32,7 @@ export function localAddress(address: string, environment = process.env) {
  * Retries while the connection is refused, because the services may be starting. Nothing has been sent by then, so a
  * retry is safe.
  */
-async function onceListening(attempt: () => Promise<Response>, signal: AbortSignal | null | undefined) {
+async function retryWhileRefused(attempt: () => Promise<Response>, signal: AbortSignal | null | undefined) {
   const deadline = Date.now() + START_WAIT_MS
   while (true) {
     try {

@@ -10,7 +10,7 @@ import { scratchFolder } from "#test/scratch.ts"
 
 const DEAD = 2 ** 31 - 2
 const MINUTE = 60_000
-const waiting = (waitMs: number) => ({ waitMs, busy: () => new Error("busy") })
+const waiting = (waitMs: number) => ({ waitMs, busyError: () => new Error("busy") })
 const newLock = () => join(scratchFolder(), "session.lock")
 const attempt = (lock: string, waitMs = 200) =>
   withLock(lock, waiting(waitMs), async () => "taken").catch((error: Error) => error.message)
@@ -25,7 +25,7 @@ function run(lock: string, code: string) {
   const head = `
     import { withLock } from ${JSON.stringify(import.meta.resolve("./lock.ts"))}
     const lock = ${JSON.stringify(lock)}
-    const locked = (work) => withLock(lock, { waitMs: 25_000, busy: () => new Error("busy") }, work)\n`
+    const locked = (work) => withLock(lock, { waitMs: 25_000, busyError: () => new Error("busy") }, work)\n`
   const child = spawn(process.execPath, ["--input-type=module", "-e", head + code], { stdio: ["pipe", "pipe", 2] })
   onTestFinished(() => void child.kill("SIGKILL"))
   return child

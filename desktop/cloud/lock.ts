@@ -16,7 +16,7 @@ interface LockOptions {
   /** The age at which a lock without a process id counts as abandoned. */
   unnamedLimitMs?: number
   /** Returns the error for a lock that was not free within `waitMs`. */
-  busy: () => Error
+  busyError: () => Error
   /** Cancels the waiting, but not the work. */
   signal?: AbortSignal | undefined
 }
@@ -31,7 +31,7 @@ const UNNAMED_BREAK_LIMIT_MS = 10_000
  * which polling alone doesn't.
  */
 const queues = new Map<string, Promise<unknown>>()
-const holds = new AsyncLocalStorage<readonly { lock: string; isHeld: boolean }[]>()
+const heldLocks = new AsyncLocalStorage<readonly { lock: string; isHeld: boolean }[]>()
 
 interface Owner {
   /** Undefined if the holder has not written its record yet. */
@@ -46,15 +46,15 @@ const CLOCK_SLACK_MS = 2_000
 const MS_PER_TICK = 10
 
 export async function withLock<Result>(lock: string, options: LockOptions, work: () => Promise<Result>) {
-  const outer = holds.getStore()?.filter(({ isHeld }) => isHeld) ?? []
+  const outer = heldLocks.getStore()?.filter(({ isHeld }) => isHeld) ?? []
   if (outer.some((hold) => hold.lock === lock)) throw new Error(`The lock ${lock} is not re-entrant`)
 
-  const { ahead, leave } = joinQueue(lock)
+  const { previousWork, leave } = joinQueue(lock)
   try {
-    const owner = await acquire(lock, ahead, options)
+    const owner = await acquire(lock, previousWork, options)
     const hold = { lock, isHeld: true }
     try {
-      return await holds.run([...outer, hold], work)
+      return await heldLocks.run([...outer, hold], work)
     } finally {
       // Timers that the work has started keep this context, and may take the lock again later.
       hold.isHeld = false
@@ -66,25 +66,25 @@ export async function withLock<Result>(lock: string, options: LockOptions, work:
 }
 
 function joinQueue(lock: string) {
-  const ahead = queues.get(lock) ?? Promise.resolve()
+  const previousWork = queues.get(lock) ?? Promise.resolve()
   const turn = Promise.withResolvers<void>()
   // A caller that gives up must not let the next one overtake those ahead.
-  const end = ahead.then(() => turn.promise)
+  const end = previousWork.then(() => turn.promise)
   queues.set(lock, end)
   void end.then(() => queues.get(lock) === end && queues.delete(lock))
-  return { ahead, leave: turn.resolve }
+  return { previousWork, leave: turn.resolve }
 }
 
-async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptions) {
-  const { waitMs, busy, signal, unnamedLimitMs = UNNAMED_LOCK_LIMIT_MS } = options
+async function acquire(lock: string, previousWork: Promise<unknown>, options: LockOptions) {
+  const { waitMs, busyError, signal, unnamedLimitMs = UNNAMED_LOCK_LIMIT_MS } = options
   const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(busy()), waitMs)
+  const timer = setTimeout(() => limit.abort(busyError()), waitMs)
   const waitSignal = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
   try {
-    await withinDeadline(ahead, waitSignal)
+    await withinDeadline(previousWork, waitSignal)
     makePrivateDirectory(dirname(lock))
     while (true) {
-      const owner = attempt(lock, unnamedLimitMs)
+      const owner = tryToTake(lock, unnamedLimitMs)
       if (owner) return owner
       await withinDeadline(sleep(POLL_MS), waitSignal)
     }
@@ -94,7 +94,7 @@ async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptio
 }
 
 /** Returns undefined while another process holds the lock or has a file in it open. */
-function attempt(lock: string, unnamedLimitMs: number) {
+function tryToTake(lock: string, unnamedLimitMs: number) {
   try {
     return take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
   } catch (error) {
@@ -126,19 +126,19 @@ function take(lock: string): Owner | undefined {
  */
 function breakIfStale(lock: string, unnamedLimitMs: number) {
   const owner = ownerOf(lock)
-  if (!owner || !isGone(owner, unnamedLimitMs)) return false
-  const breaking = `${lock}.break`
-  const breaker = take(breaking)
-  if (!breaker) {
-    const other = ownerOf(breaking)
-    if (other && isGone(other, UNNAMED_BREAK_LIMIT_MS)) removeIfOwnedBy(other, breaking)
+  if (!owner || !isAbandoned(owner, unnamedLimitMs)) return false
+  const removalLock = `${lock}.break`
+  const removalOwner = take(removalLock)
+  if (!removalOwner) {
+    const other = ownerOf(removalLock)
+    if (other && isAbandoned(other, UNNAMED_BREAK_LIMIT_MS)) removeIfOwnedBy(other, removalLock)
     return false
   }
   try {
     removeIfOwnedBy(owner, lock)
     return true
   } finally {
-    removeIfOwnedBy(breaker, breaking)
+    removeIfOwnedBy(removalOwner, removalLock)
   }
 }
 
@@ -162,16 +162,16 @@ function ownerOf(lock: string): Owner | undefined {
 const isSameOwner = (one: Owner, other: Owner | undefined) =>
   one.pid === other?.pid && one.startedAt === other?.startedAt
 
-function isGone({ pid, startedAt }: Owner, unnamedLimitMs: number) {
+function isAbandoned({ pid, startedAt }: Owner, unnamedLimitMs: number) {
   const bootedAt = Date.now() - uptime() * 1000
   if (startedAt < bootedAt - CLOCK_SLACK_MS) return true
   if (pid === undefined) return Date.now() - startedAt > unnamedLimitMs
   if (!isRunning(pid)) return true
   // Process ids are reused: if the process started after the lock was taken, it is another one.
-  const bornAt = bootedAt + sinceBootMs(pid)
+  const processStartedAt = bootedAt + sinceBootMs(pid)
   // In a container, the uptime and the start times may count from different moments. A start time in the future shows
   // that, and is ignored.
-  return bornAt <= Date.now() + CLOCK_SLACK_MS && startedAt < bornAt - CLOCK_SLACK_MS
+  return processStartedAt <= Date.now() + CLOCK_SLACK_MS && startedAt < processStartedAt - CLOCK_SLACK_MS
 }
 
 export function isRunning(pid: number) {

@@ -17,7 +17,7 @@ type NativeRequest = JsonRecord & {
   operations: readonly { operation: string; arguments: unknown }[]
 }
 
-interface Side {
+interface Editor {
   catalogRoute: string
   approval: string
   route: (id: string) => string
@@ -28,7 +28,7 @@ interface Side {
 
 const EXECUTE_TIMEOUT_MS = 60_000
 
-const LATEX: Side = {
+const LATEX: Editor = {
   catalogRoute: "/latex/native-tools",
   approval: "project_review",
   route: (id) => `/latex/projects/${id}/native-tools`,
@@ -45,7 +45,7 @@ const LATEX: Side = {
   unconfirmed: () => "LaTeX 工具没有返回确认回执，未确认正文写入"
 }
 
-const WORD: Side = {
+const WORD: Editor = {
   catalogRoute: "/writing/native-tools",
   approval: "apply_then_revert",
   route: (id) => `/writing/documents/${id}/native-tools`,
@@ -67,41 +67,41 @@ const WORD: Side = {
   unconfirmed: (requestID) => `Word 操作没有确认回执；请保留请求编号 ${requestID}，不要重复创建修改。`
 }
 
-export const latexNativeCatalog = catalog.bind(undefined, LATEX)
+export const latexNativeCatalog = readCatalog.bind(undefined, LATEX)
 export const latexNativeExecute = execute.bind(undefined, LATEX)
-export const wordNativeCatalog = catalog.bind(undefined, WORD)
+export const wordNativeCatalog = readCatalog.bind(undefined, WORD)
 export const wordNativeExecute = execute.bind(undefined, WORD)
 
-async function catalog(side: Side, cloud: Cloud, signal?: AbortSignal) {
+async function readCatalog(editor: Editor, cloud: Cloud, signal?: AbortSignal) {
   try {
-    const answer = await request(cloud, "GET", side.catalogRoute, { signal })
-    if (isCatalog(answer, side)) return answer
-    throw new Error(side.messages.oldCatalog)
+    const answer = await request(cloud, "GET", editor.catalogRoute, { signal })
+    if (isCatalog(answer, editor)) return answer
+    throw new Error(editor.messages.oldCatalog)
   } catch (cause) {
     if (signal?.aborted || (cause instanceof QuorvelError && cause.code !== "service")) throw cause
-    throw new Error(side.messages.unavailable, { cause })
+    throw new Error(editor.messages.unavailable, { cause })
   }
 }
 
 /** Runs a batch and returns the receipt, even if that is a refusal. */
-async function execute(side: Side, cloud: Cloud, id: string, payload: NativeRequest, options: CallOptions = {}) {
-  const { messages } = side
+async function execute(editor: Editor, cloud: Cloud, id: string, payload: NativeRequest, options: CallOptions = {}) {
+  const { messages } = editor
   if (!isUUID(id)) throw new Error(messages.invalidID)
   const userID = await signedInUser(cloud, options.userID, messages.notSent)
   // The catalogue is read before each batch, to notice at once if the backend has dropped an operation.
-  const listed = new Set((await catalog(side, cloud, options.signal)).operations.map(({ name }) => name))
-  if (!payload.operations.every(({ operation }) => listed.has(operation))) throw new Error(messages.unlisted)
+  const availableNames = new Set((await readCatalog(editor, cloud, options.signal)).operations.map(({ name }) => name))
+  if (!payload.operations.every(({ operation }) => availableNames.has(operation))) throw new Error(messages.unlisted)
   await signedInUser(cloud, userID, messages.notSent)
 
   const call = { payload, userID, signal: options.signal, timeoutMs: EXECUTE_TIMEOUT_MS }
-  const sent = request(cloud, "POST", side.route(id), call)
+  const sent = request(cloud, "POST", editor.route(id), call)
   const answer = recordOf(await sent.finally(() => signedInUser(cloud, userID, messages.ignored)))
-  if (!side.isReceipt(answer, id)) throw new Error(side.unconfirmed(payload.request_id))
+  if (!editor.isReceipt(answer, id)) throw new Error(editor.unconfirmed(payload.request_id))
   return answer
 }
 
-function isCatalog(answer: unknown, side: Side): answer is NativeCatalog {
+function isCatalog(answer: unknown, editor: Editor): answer is NativeCatalog {
   const { version, approval, operations } = recordOf(answer)
   const isNamed = (entry: unknown) => isRecord(entry) && typeof entry["name"] === "string"
-  return version === 1 && approval === side.approval && Array.isArray(operations) && operations.every(isNamed)
+  return version === 1 && approval === editor.approval && Array.isArray(operations) && operations.every(isNamed)
 }

@@ -26,7 +26,7 @@ interface CloudDependencies {
    * Renews a token that a service has refused although it is still valid by its expiry date. Returns whether the user is
    * still signed in. Only the main process can do this.
    */
-  renewRefused?: ((access: string) => Promise<boolean>) | undefined
+  renewRefusedToken?: ((access: string) => Promise<boolean>) | undefined
 }
 
 /** The state that all operations share. */

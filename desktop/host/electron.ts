@@ -24,23 +24,23 @@ export { nativeTheme } from "#desktop/host/window/theme.ts"
 export { View, WebContentsView } from "#desktop/host/window/view.ts"
 export { BrowserWindow as BaseWindow, BrowserWindow } from "#desktop/host/window/window.ts"
 
-const clipboard = onceReady("clipboard", systemClipboard)
-const dialog = onceReady("dialog", dialogs, "showErrorBox")
-const net = onceReady("net", network)
-const netLog = onceReady("netLog", logOfRequests)
-const protocol = onceReady("protocol", protocolOfPages, "registerSchemesAsPrivileged")
-const screen = onceReady("screen", displays)
-const session = onceReady("session", partitions)
+const clipboard = guardUntilReady("clipboard", systemClipboard)
+const dialog = guardUntilReady("dialog", dialogs, "showErrorBox")
+const net = guardUntilReady("net", network)
+const netLog = guardUntilReady("netLog", logOfRequests)
+const protocol = guardUntilReady("protocol", protocolOfPages, "registerSchemesAsPrivileged")
+const screen = guardUntilReady("screen", displays)
+const session = guardUntilReady("session", partitions)
 export { clipboard, dialog, net, netLog, protocol, screen, session }
 
 /**
- * Wraps a module that can't be used before the app is ready. It throws the same error as Electron's. `early` names the
- * one member that can be used before.
+ * Wraps a module that can't be used before the app is ready. It throws the same error as Electron's.
+ * `earlyMember` can be used before.
  */
-function onceReady<Module extends object>(name: string, module: Module, early?: keyof Module): Module {
+function guardUntilReady<Module extends object>(name: string, module: Module, earlyMember?: keyof Module): Module {
   return new Proxy(module, {
     get(target, member) {
-      if (member !== early) requireReady(`The '${name}' module can't be used before the app 'ready' event`)
+      if (member !== earlyMember) requireReady(`The '${name}' module can't be used before the app 'ready' event`)
       return Reflect.get(target, member)
     }
   })

@@ -5,16 +5,18 @@ import { existsSync, readFileSync, realpathSync, statSync } from "node:fs"
 import { homedir } from "node:os"
 import { basename, delimiter, join, resolve } from "node:path"
 
-export const noBrowser =
+export const noBrowserMessage =
   "Quorvel needs a browser for its window: install Chromium, Chrome or Edge (on Debian: apt-get install chromium) and start again."
 
 export function findBrowser(): string | undefined {
   const { env, platform } = process
   const folders = env["PATH"]?.split(delimiter).filter(Boolean) ?? []
-  const onPath = names.flatMap((name) => folders.map((at) => join(at, platform === "win32" ? `${name}.exe` : name)))
-  const named = env["DESKTOP_HOST_BROWSER"]
-  if (named && existsSync(named)) return named
-  return [...onPath, ...usualPlaces()].find(isBrowser)
+  const onPath = browserNames.flatMap((name) =>
+    folders.map((at) => join(at, platform === "win32" ? `${name}.exe` : name))
+  )
+  const configuredPath = env["DESKTOP_HOST_BROWSER"]
+  if (configuredPath && existsSync(configuredPath)) return configuredPath
+  return [...onPath, ...defaultBrowserPaths()].find(isBrowser)
 }
 
 /**
@@ -42,8 +44,9 @@ export function appDataFolder(): string {
 /** Linux desktops name these folders in the user's language, such as 文档 or 下载. */
 export function userFolder(key: string, english: string): string {
   const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
-  const named = existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
-  return named ? resolve(named.replace("$HOME", homedir)) : join(homedir(), english)
+  const localizedPath =
+    existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
+  return localizedPath ? resolve(localizedPath.replace("$HOME", homedir)) : join(homedir(), english)
 }
 
 /**
@@ -59,9 +62,16 @@ export function utf8Locale(): NodeJS.ProcessEnv {
 /** Chromium refuses to start its sandbox as root. All other users must have it. */
 export const sandboxSwitches = process.getuid?.() === 0 ? ["--no-sandbox"] : []
 
-const names = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge", "msedge"]
+const browserNames = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome-stable",
+  "google-chrome",
+  "microsoft-edge",
+  "msedge"
+]
 
-function usualPlaces(): string[] {
+function defaultBrowserPaths(): string[] {
   if (process.platform === "darwin")
     return ["Chromium", "Google Chrome", "Microsoft Edge"].map(
       (name) => `/Applications/${name}.app/Contents/MacOS/${name}`

@@ -18,7 +18,7 @@ const LOCAL_USER_ID = "00000000-0000-4000-8000-000000000001"
 const LIFETIME_SECONDS = 7 * 24 * 60 * 60
 
 export function createTokens(key: Key) {
-  const signed = (purpose: string, content: string) => `${content}.${key.sign(purpose, content)}`
+  const sign = (purpose: string, content: string) => `${content}.${key.sign(purpose, content)}`
 
   function contentOf(purpose: string, token: string) {
     const [, content = "", signature = ""] = /^(.*)\.([^.]*)$/.exec(token) ?? []
@@ -33,11 +33,11 @@ export function createTokens(key: Key) {
       { sub: LOCAL_USER_ID, exp: expiresAt }
     ].map((part) => Buffer.from(JSON.stringify(part)).toString("base64url"))
     return {
-      access_token: signed("access", parts.join(".")),
+      access_token: sign("access", parts.join(".")),
       token_type: "bearer",
       expires_in: LIFETIME_SECONDS,
       expires_at: expiresAt,
-      refresh_token: signed("refresh", randomUUID()),
+      refresh_token: sign("refresh", randomUUID()),
       user: { id: LOCAL_USER_ID }
     }
   }

@@ -16,7 +16,7 @@ export async function startLocalServices(input: { entryPath: string; userDataPat
     settings: { directory: join(input.userDataPath, "local"), ports },
     log: input.log,
     // Electron can't start a utility process before the app is ready.
-    prepared: app.whenReady(),
+    ready: app.whenReady(),
     fork: () =>
       utilityProcess.fork(input.entryPath, [], {
         env: { ...process.env, ...searchPathOnlyEnvironment },

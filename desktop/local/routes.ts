@@ -21,12 +21,12 @@ export const localRoutes = (services: Services): Route[] => [
   ...nativeRoutes(services.latex, services.compiler),
   ...compileRoutes(services),
   ...knowledgeRoutes(services),
-  ...EMPTY,
-  ...UNAVAILABLE
+  ...EMPTY_LIST_ROUTES,
+  ...UNAVAILABLE_ROUTES
 ]
 
 /** Lists that are always empty without a cloud. An error would be shown to the user at each visit. */
-const EMPTY = [
+const EMPTY_LIST_ROUTES = [
   // New conversations use this request to check the connection.
   route("GET", "/writing/me/usage/tokens", () => ({ billing: { error: "unavailable" } })),
   route("GET", "/writing/projects", () => ({ projects: [] })),
@@ -36,7 +36,7 @@ const EMPTY = [
 ]
 
 /** Features that need a cloud. */
-const UNAVAILABLE = [
+const UNAVAILABLE_ROUTES = [
   "/writing/{*rest}",
   "/subscription/browse/{*rest}",
   "/agent/{*rest}",

@@ -18,11 +18,11 @@ export type Services = ReturnType<typeof openServices>
 const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS, ...KNOWLEDGE_MIGRATIONS]
 
 /** `isRestart` tells that open pages may have state from an earlier process. */
-export function openServices(directory: string, compiling?: CompilerOptions, isRestart = true) {
+export function openServices(directory: string, compilerOptions?: CompilerOptions, isRestart = true) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)
   const latex = openLatex(database, isRestart)
-  const compiler = openCompiler({ directory, database, latex }, compiling)
+  const compiler = openCompiler({ directory, database, latex }, compilerOptions)
   const knowledge = openKnowledge(directory, database)
   return {
     directory,
@@ -34,7 +34,7 @@ export function openServices(directory: string, compiling?: CompilerOptions, isR
     knowledge,
     async close() {
       latex.texts.close()
-      await Promise.all([compiler.close(), knowledge.intake.close()])
+      await Promise.all([compiler.close(), knowledge.parseQueue.close()])
       database.close()
     }
   }

@@ -25,13 +25,13 @@ export interface AccountRules {
   failed?: (error: unknown) => DesktopFailureCode
 }
 
-const CONFIRMATION_LIMIT_MS = 10_000
+const CONFIRMATION_TIMEOUT_MS = 10_000
 const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
   [404, "missing"],
   [501, "unavailable"],
   [507, "disk-full"]
 ])
-const FULL = new Set<unknown>(["ENOSPC", "EDQUOT"])
+const DISK_FULL_CODES = new Set<unknown>(["ENOSPC", "EDQUOT"])
 
 /** Never rejects. Returns an error instead of the result if the account has changed meanwhile. */
 export async function runAsAccount<Value>(
@@ -60,9 +60,9 @@ export async function runAsAccount<Value>(
  * Waits for the sync, with a time limit: switching accounts can take most of a minute, which is too long for a click.
  */
 export async function confirmAccount({ sync }: Pick<SignedIn, "sync">) {
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(new QuorvelError("timeout", "连接超时")), CONFIRMATION_LIMIT_MS)
-  return withinDeadline(sync.ensure(), limit.signal).finally(() => clearTimeout(timer))
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(new QuorvelError("timeout", "连接超时")), CONFIRMATION_TIMEOUT_MS)
+  return withinDeadline(sync.ensure(), controller.signal).finally(() => clearTimeout(timer))
 }
 
 export async function resultOf<Value>(
@@ -77,7 +77,7 @@ export async function resultOf<Value>(
 }
 
 export function clientErrorCode(error: unknown): DesktopFailureCode {
-  if (!(error instanceof QuorvelError)) return FULL.has(errorCode(error)) ? "disk-full" : "unavailable"
+  if (!(error instanceof QuorvelError)) return DISK_FULL_CODES.has(errorCode(error)) ? "disk-full" : "unavailable"
   return CODES_BY_STATUS.get(error.status) ?? error.code
 }
 

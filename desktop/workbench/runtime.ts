@@ -7,7 +7,7 @@ import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
-import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
+import { confirmDownloadOverwrites } from "#desktop/shell/files/dialogs.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { registerDesktopActivity } from "#desktop/workbench/activity/foreground.ts"
@@ -37,7 +37,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
   if (environment === "production" && !process.env["RZ_BACKEND_URL"]) throw new Error("RZ_BACKEND_URL is required")
   const products = productSettings(process.env)
   const client = createClient({
-    renewRefused: async (access) =>
+    renewRefusedToken: async (access) =>
       (await confirmAccount({ sync: { ensure: () => sync.renewRefused(access) } })) !== null
   })
   const service = createSignInService({ ...client.config, send: client.send })
@@ -56,8 +56,9 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
     profileName: service.profileName,
     broadcast
   })
-  const prepared = local && restoreCookies(cookies, client).catch(logFailure("auth", "failed to restore the cookies"))
-  const sync = createSignInSync({ cookies, adoption, refresh: service.refresh, prepared })
+  const cookiesRestored =
+    local && restoreCookies(cookies, client).catch(logFailure("auth", "failed to restore the cookies"))
+  const sync = createSignInSync({ cookies, adoption, refresh: service.refresh, cookiesRestored })
   const recordForeground = registerDesktopActivity({
     userID: () => adoption.current()?.userID,
     post: (path, payload, userID) => client.request("POST", path, { payload, userID }),
@@ -124,16 +125,16 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
       }
     },
     /** Waits for a running refresh, which has to store its new token because the old one is no longer valid. */
-    close: () => resolvesWithin(CLOSE_WAIT_MS, sync.settled())
+    close: () => resolvesWithin(CLOSE_WAIT_MS, sync.waitForRun())
   }
 }
 
-function createClient(means: Pick<QuorvelClient["config"], "renewRefused">) {
+function createClient(callbacks: Pick<QuorvelClient["config"], "renewRefusedToken">) {
   const transport = createDesktopTransport({
     systemFetch: (input, init) => net.fetch(input instanceof URL ? input.href : input, init),
     log: (event) => write("network", "quorvel request", event, "debug")
   })
-  return new QuorvelClient({ ...settings(), ...means, fetch: withLocalServices(transport) })
+  return new QuorvelClient({ ...settings(), ...callbacks, fetch: withLocalServices(transport) })
 }
 
 /**
@@ -150,7 +151,7 @@ function openPartition(name: string) {
   const partition = session.fromPartition(`persist:quorvel-products-${name}`)
   partition.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
   partition.setPermissionCheckHandler(() => false)
-  askBeforeDownloadsReplace(partition)
+  confirmDownloadOverwrites(partition)
   return partition
 }
 

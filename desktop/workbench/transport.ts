@@ -33,12 +33,12 @@ export function createDesktopTransport(input: TransportInput): Fetch {
   return async (address, init) => {
     const url = new URL(address instanceof Request ? address.url : address)
     const transport = isLoopback(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
-    const begun = performance.now()
+    const startedAt = performance.now()
     const report = (result: TransportEvent["result"]) =>
       log({
         path: url.pathname.replace(INVITATION, "$1*"),
         transport,
-        duration: Math.round(performance.now() - begun),
+        duration: Math.round(performance.now() - startedAt),
         result
       })
     try {

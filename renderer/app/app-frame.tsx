@@ -4,7 +4,7 @@ import { useNavigate, useSearchParams } from "@solidjs/router"
 import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { noticeMissingGit } from "#renderer/app/missing-git.ts"
-import { rememberSeenVersion } from "#renderer/app/release/highlights.ts"
+import { rememberSeenVersion } from "#renderer/app/release/seen-version.ts"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
@@ -36,12 +36,12 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   registerNewWindow()
   rememberSeenVersion()
   noticeMissingGit()
-  answerChooseProject()
+  handleChooseProject()
   registerWorkbenchActions()
   const { general } = useSettings()
   const sidebar = useShellSidebar()
   // Stays true, because the explanation opens when the card is dismissed.
-  const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
+  const needsIntroduction = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
   return (
     <>
       <Show when={sidebar?.titlebarHost()} keyed>
@@ -49,7 +49,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
           <Portal mount={host}>
             <Titlebar />
             <LostConnection />
-            <Show when={introduced()}>
+            <Show when={needsIntroduction()}>
               <TabsInfoPopup />
             </Show>
           </Portal>
@@ -158,7 +158,7 @@ function registerNewWindow() {
 }
 
 /** Opens a draft with the project chooser when another component sends this event. */
-function answerChooseProject() {
+function handleChooseProject() {
   const [search, setSearch] = useSearchParams()
   const navigate = useNavigate()
   const tabs = useTabs()

@@ -35,7 +35,7 @@ async function openApp(server: TestServer, disk = createDisk()) {
     return fetch(request)
   }
   const platform = createTestPlatform({ fetch: observedFetch }, disk)
-  const { router, beginOn } = await createDesktopMemoryRouter(platform)
+  const { router, startOn } = await createDesktopMemoryRouter(platform)
   const key = ServerConnection.key(server.connection)
   let shown!: ReturnType<typeof use>
   const use = () => ({
@@ -62,7 +62,7 @@ async function openApp(server: TestServer, disk = createDisk()) {
       canonicalLocalServer={key}
       servers={[server.connection]}
       router={router}
-      onServerChosen={beginOn}
+      onServerChosen={startOn}
     >
       <Probe />
     </AppInterface>

@@ -60,13 +60,13 @@ function createResearchPanel(input: ResearchPanelInput) {
   const freshness = createFreshness()
   let scope = browserScope(conversation)
   let viewport: HTMLElement | undefined
-  let latest: BrowserState | undefined
+  let latestPage: BrowserState | undefined
   /** A typed host name is tried with https first, then with http: many libraries and journals only support that. */
-  let guess: { secure: string; plain: string; isWrong: boolean } | undefined
+  let protocolGuess: { secure: string; plain: string; isWrong: boolean } | undefined
 
   onCleanup(
     bridge.subscribe((page) => {
-      latest = page
+      latestPage = page
       if (state.isPlaced) applyState(page)
     })
   )
@@ -82,11 +82,11 @@ function createResearchPanel(input: ResearchPanelInput) {
   /** Places the browser's tabs over this element, and keeps them there. */
   function attach(element: HTMLElement) {
     viewport = element
-    let isAsked = false
+    let isShowRequested = false
     const stop = followBounds(element, (bounds) => {
       if (bounds.width === 0 || bounds.height === 0) return
-      if (isAsked) return void bridge.resize(bounds).catch(logFailure("place the research browser"))
-      isAsked = true
+      if (isShowRequested) return void bridge.resize(bounds).catch(logFailure("place the research browser"))
+      isShowRequested = true
       void show(state.address, !input.url)
     })
     onCleanup(stop)
@@ -103,16 +103,16 @@ function createResearchPanel(input: ResearchPanelInput) {
     if (!isFresh()) return
     update((draft) => (isShown ? (draft.isPlaced = true) : (draft.isUnavailable = true)))
     // State that arrived before this answer may belong to another conversation's tabs.
-    if (isShown && latest) applyState(latest)
+    if (isShown && latestPage) applyState(latestPage)
   }
 
   function applyState(page: BrowserState) {
-    if (guess?.secure === page.url && page.failed && !page.httpStatus) {
-      if (!guess.isWrong) void show(guess.plain)
-      guess.isWrong = true
+    if (protocolGuess?.secure === page.url && page.failed && !page.httpStatus) {
+      if (!protocolGuess.isWrong) void show(protocolGuess.plain)
+      protocolGuess.isWrong = true
       return
     }
-    if (guess?.plain === page.url) guess = undefined
+    if (protocolGuess?.plain === page.url) protocolGuess = undefined
     if (page.url && page.url !== state.page.url) saveURL(conversation, page.url)
     downloadNotice.update(page.downloads)
     update((draft) => overwrite(draft.page, page))
@@ -131,7 +131,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     if (!typed.trim()) return
     const address = browserTarget(typed)
     const plain = address.replace("https:", "http:")
-    guess = isBareHost(typed) ? { secure: address, plain, isWrong: false } : undefined
+    protocolGuess = isBareHost(typed) ? { secure: address, plain, isWrong: false } : undefined
     update((draft) => Object.assign(draft, { address: readableAddress(address), isEditing: false }))
     // `show` does nothing for an address that is already open.
     if (address === state.page.url) navigate("reload")
@@ -145,7 +145,7 @@ function createResearchPanel(input: ResearchPanelInput) {
 
   function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
     // A page that could be reloaded has loaded before, so a failure must not trigger the http fallback.
-    guess = undefined
+    protocolGuess = undefined
     void bridge.navigate(action).catch(logFailure(`tell the research browser to ${action}`))
   }
 
@@ -181,21 +181,21 @@ const NOTICE_MS = 7000
  */
 function createDownloadNotice(onFailure: () => void) {
   const [item, setItem] = createSignal<ResearchDownloadItem>()
-  let known: Set<string> | undefined
+  let knownIDs: Set<string> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   onCleanup(() => clearTimeout(timer))
 
   function update(downloads: readonly ResearchDownloadItem[]) {
     const ended = downloads.filter(({ state }) => state !== "downloading")
     // Downloads from before the panel opened are not announced.
-    const news = known ? ended.filter(({ id }) => !known?.has(id)) : []
-    known = new Set(ended.map(({ id }) => id))
-    if (news.some(({ state }) => state === "failed")) onFailure()
-    const arrived = news.find(({ state }) => state === "completed")
-    if (!arrived) return
+    const newlyEnded = knownIDs ? ended.filter(({ id }) => !knownIDs?.has(id)) : []
+    knownIDs = new Set(ended.map(({ id }) => id))
+    if (newlyEnded.some(({ state }) => state === "failed")) onFailure()
+    const completed = newlyEnded.find(({ state }) => state === "completed")
+    if (!completed) return
     clearTimeout(timer)
     timer = setTimeout(dismiss, NOTICE_MS)
-    setItem(snapshot(arrived))
+    setItem(snapshot(completed))
   }
 
   const dismiss = () => void setItem(undefined)

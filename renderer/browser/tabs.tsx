@@ -68,15 +68,15 @@ export function BrowserTabs() {
 }
 
 function BrowserTabIcon(props: { tab: BrowserTab }) {
-  const [broken, setBroken] = createSignal<string>()
+  const [brokenIcon, setBrokenIcon] = createSignal<string>()
   return (
     <Switch fallback={<Icon name="browser" />}>
       <Match when={props.tab.loading}>
         <Loader width={14} height={14} />
       </Match>
-      <Match when={props.tab.favicon !== broken() && props.tab.favicon}>
+      <Match when={props.tab.favicon !== brokenIcon() && props.tab.favicon}>
         {(source) => (
-          <img src={source()} alt="" width={16} height={16} draggable={false} onError={() => setBroken(source())} />
+          <img src={source()} alt="" width={16} height={16} draggable={false} onError={() => setBrokenIcon(source())} />
         )}
       </Match>
     </Switch>

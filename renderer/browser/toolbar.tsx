@@ -9,9 +9,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 export function BrowserToolbar() {
   const { t, plural } = useLanguage()
   const { state, update, navigate } = useResearchPanel()
-  const running = () => state.page.downloads.filter((item) => item.state === "downloading").length
+  const runningCount = () => state.page.downloads.filter((item) => item.state === "downloading").length
   const downloadsLabel = () =>
-    running() > 0 ? plural("quorvel.browser.downloads.running", running()) : t("quorvel.browser.downloads")
+    runningCount() > 0 ? plural("quorvel.browser.downloads.running", runningCount()) : t("quorvel.browser.downloads")
 
   return (
     <div data-component="research-browser-toolbar">
@@ -42,9 +42,9 @@ export function BrowserToolbar() {
         aria-pressed={state.showsDownloads}
         onClick={() => update((draft) => (draft.showsDownloads = !draft.showsDownloads))}
       >
-        <Show when={running() > 0}>
+        <Show when={runningCount() > 0}>
           <span data-slot="badge" aria-hidden="true">
-            {running()}
+            {runningCount()}
           </span>
         </Show>
       </ToolButton>
@@ -61,7 +61,7 @@ function AddressField() {
   const { state, update, open, editAddress, restoreAddress } = useResearchPanel()
   let field!: HTMLInputElement
   /** Whether the keyboard went from the field to a web page. The field then stays the focused element of this page. */
-  let isAway = false
+  let isKeyboardInWebPage = false
 
   function submit(event: SubmitEvent) {
     event.preventDefault()
@@ -93,16 +93,16 @@ function AddressField() {
           field.select()
         }}
         onBlur={() => {
-          isAway = document.activeElement === field
+          isKeyboardInWebPage = document.activeElement === field
           update((draft) => (draft.isEditing = false))
         }}
         onClick={() => {
           // The click that brings the keyboard back also puts the cursor into the address, after this event.
-          if (isAway) setTimeout(() => field.selectionStart === field.selectionEnd && field.select())
-          isAway = false
+          if (isKeyboardInWebPage) setTimeout(() => field.selectionStart === field.selectionEnd && field.select())
+          isKeyboardInWebPage = false
         }}
         onKeyDown={(event) => {
-          isAway = false
+          isKeyboardInWebPage = false
           restoreOnEscape(event)
         }}
         onInput={() => editAddress(field.value)}

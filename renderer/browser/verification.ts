@@ -17,19 +17,19 @@ export function watchForVerification(bridge: Pick<ResearchBridge, "verification"
     if (!isReady()) return void setSuspected(false)
     if (!isVisible()) return
     let hasEnded = false
-    let timer = setTimeout(look, PAUSE_MS)
+    let timer = setTimeout(checkPage, PAUSE_MS)
     onCleanup(() => {
       clearTimeout(timer)
       hasEnded = true
     })
 
-    async function look() {
+    async function checkPage() {
       const start = performance.now()
-      const reading = await bridge.verification().catch(logFailure("look for a verification"))
+      const result = await bridge.verification().catch(logFailure("look for a verification"))
       if (hasEnded) return
-      if (reading) setSuspected(reading.suspected)
-      const rest = (performance.now() - start) * PAUSE_FACTOR
-      timer = setTimeout(look, Math.min(Math.max(rest, PAUSE_MS), MAX_PAUSE_MS))
+      if (result) setSuspected(result.suspected)
+      const pause = (performance.now() - start) * PAUSE_FACTOR
+      timer = setTimeout(checkPage, Math.min(Math.max(pause, PAUSE_MS), MAX_PAUSE_MS))
     }
   })
   return isSuspected

@@ -7,13 +7,15 @@ export function useRequestFailure() {
   const { t } = useLanguage()
   return (error: unknown) => {
     console.warn("A request failed", error)
-    const description = withoutBridge(formatServerError(error, t))
+    const description = removeBridgePrefix(formatServerError(error, t))
     showToast({ variant: "error", title: t("common.requestFailed"), description })
   }
 }
 
 /** Returns the main process's own message about a failed request. */
-export const bridgeMessage = (error: unknown) => withoutBridge(error instanceof Error ? error.message : String(error))
+export const bridgeMessage = (error: unknown) =>
+  removeBridgePrefix(error instanceof Error ? error.message : String(error))
 
 /** Removes the words that the bridge puts before the main process's message. */
-const withoutBridge = (message: string) => message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, "")
+const removeBridgePrefix = (message: string) =>
+  message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, "")

@@ -9,10 +9,10 @@ export function useLazyDialog() {
   const report = useRequestFailure()
   const requests = createFreshness()
 
-  return async <Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element) => {
+  return async <Module>(modulePromise: Promise<Module>, render: (module: Module) => JSX.Element) => {
     const isWanted = requests.supersede()
     try {
-      await dialog.load(loading, render, { isWanted })
+      await dialog.load(modulePromise, render, { isWanted })
     } catch (error) {
       report(error)
     }

@@ -30,10 +30,10 @@ export function createDocumentsController(props: DocumentsHomeProps) {
     )
   )
   const rows = createMemo(() => allRows().flatMap((row) => filterRow(row, filter(), query())))
-  const lists = [latex.state, writing.projects.state, writing.own.state]
+  const lists = [latex.state, writing.projects.state, writing.ownDocuments.state]
 
   async function refresh() {
-    await Promise.all([writing.loadProjects(), writing.own.load(), latex.load()])
+    await Promise.all([writing.loadProjects(), writing.ownDocuments.load(), latex.load()])
   }
 
   const conversation = createMemo(() => props.conversation)

@@ -79,7 +79,7 @@ function ImportOutcome(props: { actions: DocumentsActions }) {
         <LoadingStatus>{t("quorvel.documents.importing")}</LoadingStatus>
       </Show>
       <Show when={!props.actions.state.open && props.actions.state.error}>
-        {(error) => <LibraryFailure action={<Dismiss onClick={props.actions.close} />}>{error()}</LibraryFailure>}
+        {(error) => <LibraryFailure action={<DismissButton onClick={props.actions.close} />}>{error()}</LibraryFailure>}
       </Show>
       <Show when={props.actions.state.importResult}>
         {(result) => <ImportResult result={result()} onDismiss={props.actions.dismissImport} />}
@@ -97,7 +97,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
       <CardTitle>
         <Icon name={isClean() ? "circle-check" : "warning"} />
         <p>{count() > 0 ? plural("quorvel.documents.imported", count()) : t("quorvel.documents.importIncomplete")}</p>
-        <Dismiss onClick={props.onDismiss} />
+        <DismissButton onClick={props.onDismiss} />
       </CardTitle>
       <ul>
         <For each={props.result.issues}>
@@ -115,7 +115,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
   )
 }
 
-function Dismiss(props: { onClick: () => void }) {
+function DismissButton(props: { onClick: () => void }) {
   const { t } = useLanguage()
   return <ToolButton icon="close" size="small" label={t("common.close")} onClick={() => props.onClick()} />
 }

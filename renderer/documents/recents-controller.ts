@@ -31,14 +31,14 @@ const MAX_CARDS = 3
 const MAX_FETCHED = 20
 
 export function createRecents({ props, bridge, active, filter, query, latex, writing, trashes }: DocumentsController) {
-  const [fetched, update] = createState<Record<string, RecentDocumentRow | undefined>>({})
+  const [fetchedRows, update] = createState<Record<string, RecentDocumentRow | undefined>>({})
   const [failedKinds, setFailedKinds] = createSignal<DocumentKind[]>([])
   const [loading, setLoading] = createSignal(false)
   const freshness = createFreshness()
-  const lists = { latex: latex.state, word: writing.own.state }
+  const lists = { latex: latex.state, word: writing.ownDocuments.state }
   const projectName = (row: RecentDocumentRow) => writing.projects.find(row.projectID)?.name ?? ""
 
-  const listed = createMemo(() => {
+  const listedRows = createMemo(() => {
     const rows = [...writing.documents().map(writingRow), ...latex.state.projects.map(latexRow)]
     return new Map(rows.map((row) => [documentKey(row), row]))
   })
@@ -47,27 +47,27 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
   const mayExist = ({ kind, id }: DocumentVisit) =>
     kind === "word" ? Boolean(bridge.word) : !trashes.latex.isTrashed(id) && (latex.state.hasMore || latex.state.failed)
 
-  const wanted = createMemo(() =>
+  const existingVisits = createMemo(() =>
     props.visits
       .filter(
         (visit, index, visits) => index === visits.findIndex((first) => documentKey(first) === documentKey(visit))
       )
-      .filter((visit) => listed().has(documentKey(visit)) || mayExist(visit))
+      .filter((visit) => listedRows().has(documentKey(visit)) || mayExist(visit))
   )
 
-  const missing = createMemo(() =>
-    wanted()
-      .filter((visit) => !listed().has(documentKey(visit)) && !lists[visit.kind].loading)
+  const missingVisits = createMemo(() =>
+    existingVisits()
+      .filter((visit) => !listedRows().has(documentKey(visit)) && !lists[visit.kind].loading)
       .slice(0, MAX_FETCHED)
   )
-  const missingKeys = createMemo(() => (active() ? missing().map(documentKey).join() : ""))
+  const missingKeys = createMemo(() => (active() ? missingVisits().map(documentKey).join() : ""))
 
   async function refresh() {
     const isFresh = freshness.supersede()
     const failures: DocumentKind[] = []
     setLoading(true)
     await processConcurrently(
-      [...missing()],
+      [...missingVisits()],
       () => isFresh() && active(),
       async (visit) => {
         const row = await fetchRow(bridge, visit)
@@ -82,9 +82,9 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
   createEffect(on(missingKeys, () => void refresh()))
 
   const cards = createMemo(() =>
-    wanted()
+    existingVisits()
       .flatMap((visit) => {
-        const row = listed().get(documentKey(visit)) ?? fetched[documentKey(visit)]
+        const row = listedRows().get(documentKey(visit)) ?? fetchedRows[documentKey(visit)]
         return row ? [{ row, opened: visit.opened || timeMs(row.updated) }] : []
       })
       .sort((a, b) => b.opened - a.opened)

@@ -3,14 +3,14 @@
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 
 /** Also listens to window resizes, because they and zooming can move an element without changing its size. */
-export function followBounds(element: HTMLElement, tell: (bounds: PageBounds) => void) {
-  const follow = () => tell(boundsOf(element))
-  const observer = new ResizeObserver(follow)
+export function followBounds(element: HTMLElement, onChange: (bounds: PageBounds) => void) {
+  const reportBounds = () => onChange(boundsOf(element))
+  const observer = new ResizeObserver(reportBounds)
   observer.observe(element)
-  addEventListener("resize", follow)
+  addEventListener("resize", reportBounds)
   return () => {
     observer.disconnect()
-    removeEventListener("resize", follow)
+    removeEventListener("resize", reportBounds)
   }
 }
 

@@ -10,11 +10,11 @@ const PAGE = 'main, [role="tabpanel"]'
 const FOCUS_DELAY_MS = 150
 
 export function keepKeyboardFocus(root: HTMLElement) {
-  let byKeyboard = false
+  let usesKeyboard = false
   let timer: number | undefined
-  let left: { control: HTMLElement; places: Place[]; wasDisabled: boolean } | undefined
-  addEventListener("keydown", () => (byKeyboard = true), true)
-  addEventListener("pointerdown", () => (byKeyboard = false), true)
+  let lastFocused: { control: HTMLElement; places: Place[]; wasDisabled: boolean } | undefined
+  addEventListener("keydown", () => (usesKeyboard = true), true)
+  addEventListener("pointerdown", () => (usesKeyboard = false), true)
   document.addEventListener("focusin", () => clearTimeout(timer))
   document.addEventListener("focusout", ({ target, relatedTarget }) => {
     clearTimeout(timer)
@@ -23,9 +23,9 @@ export function keepKeyboardFocus(root: HTMLElement) {
     const isInPage = root.contains(target)
     const isBusy = target.matches(":disabled")
     // A control that is about to be removed is still in the page here.
-    if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: isBusy }
-    if (!byKeyboard || relatedTarget || !left) return
-    const { control, places, wasDisabled } = left
+    if (isInPage) lastFocused = { control: target, places: placesOf(target), wasDisabled: isBusy }
+    if (!usesKeyboard || relatedTarget || !lastFocused) return
+    const { control, places, wasDisabled } = lastFocused
     const recover = () => {
       if (document.activeElement !== document.body) return
       if ([target, control].some((element) => element.matches(":disabled") && element.checkVisibility()))
@@ -43,22 +43,23 @@ export function keepKeyboardFocus(root: HTMLElement) {
 
 export interface Place {
   parent: Element
-  before: Element | null
+  previousSibling: Element | null
 }
 
 /** Returns the element's position in each of its ancestors, innermost first. */
 export function placesOf(control: Element) {
   const places: Place[] = []
   for (let element = control, parent; (parent = element.parentElement) && !parent.matches(PAGE); element = parent)
-    places.push({ parent, before: element.previousElementSibling })
+    places.push({ parent, previousSibling: element.previousElementSibling })
   return places
 }
 
 export function findNearestControl(places: readonly Place[]) {
-  for (const { parent, before } of places) {
+  for (const { parent, previousSibling } of places) {
     if (!parent.checkVisibility()) continue
-    const now = before?.parentElement === parent ? before.nextElementSibling : parent.firstElementChild
-    for (const element of [now, now?.nextElementSibling, before]) {
+    const now =
+      previousSibling?.parentElement === parent ? previousSibling.nextElementSibling : parent.firstElementChild
+    for (const element of [now, now?.nextElementSibling, previousSibling]) {
       const control = element && [element, ...element.querySelectorAll(CONTROL)].find(isUsable)
       if (control) return control
     }

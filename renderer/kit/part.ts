@@ -5,10 +5,10 @@ import { createComponent, type JSX, mergeProps } from "solid-js"
 /** Adds the attributes that the style sheet matches to a headless component. The caller's props take precedence. */
 export function withAttributes<Props extends object>(
   part: (props: Props) => JSX.Element,
-  marks: Record<`data-${string}`, string>
+  attributes: Record<`data-${string}`, string>
 ): (props: Props) => JSX.Element {
   return (props) => {
-    const merged = mergeProps(marks, props)
+    const merged = mergeProps(attributes, props)
     return createComponent(part, merged as Props)
   }
 }

@@ -33,7 +33,7 @@ export function useSpring(
 
   function advance(goal: number, since: number) {
     frame = requestAnimationFrame((now) => {
-      const { stiffness, damping } = forces(current())
+      const { stiffness, damping } = normalizeOptions(current())
       // Steps of one millisecond are stable however late the frame is. After a second, every spring has settled.
       for (let step = Math.min(now - since, 1000); step >= 1; step--) {
         velocity += (stiffness * (goal - position) - damping * velocity) / 1000
@@ -48,8 +48,8 @@ export function useSpring(
   createEffect(
     on([target, () => snapKey?.()], ([goal, key], before) => {
       onCleanup(() => frame && cancelAnimationFrame(frame))
-      const snaps = !before || key !== before[1] || matchMedia("(prefers-reduced-motion: reduce)").matches
-      if (!snaps) advance(goal, performance.now())
+      const shouldSnap = !before || key !== before[1] || matchMedia("(prefers-reduced-motion: reduce)").matches
+      if (!shouldSnap) advance(goal, performance.now())
       else if (before || goal !== position) stopAt(goal)
     })
   )
@@ -58,7 +58,7 @@ export function useSpring(
 }
 
 /** Converts the options to those of a spring with a mass of one. */
-function forces({ visualDuration = 0.3, bounce = 0, stiffness, damping, mass = 1 }: SpringOptions) {
+function normalizeOptions({ visualDuration = 0.3, bounce = 0, stiffness, damping, mass = 1 }: SpringOptions) {
   const frequency = stiffness ? Math.sqrt(stiffness / mass) : (2 * Math.PI) / (Math.max(visualDuration, 0.02) * 1.2)
   return { stiffness: frequency ** 2, damping: damping ? damping / mass : 2 * Math.max(0.05, 1 - bounce) * frequency }
 }

@@ -3,7 +3,7 @@
 import { createSignal } from "solid-js"
 import type { KnowledgeHit, KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
 import { createState } from "#renderer/kit/state.ts"
-import type { CitedWork } from "#renderer/knowledge/cited.ts"
+import type { CitedWork } from "#renderer/knowledge/cited-work.ts"
 import type { KnowledgeDetailItem } from "#renderer/knowledge/detail/item.ts"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 

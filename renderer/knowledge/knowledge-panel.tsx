@@ -6,7 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
-import type { CitedWork } from "#renderer/knowledge/cited.ts"
+import type { CitedWork } from "#renderer/knowledge/cited-work.ts"
 import { itemID } from "#renderer/knowledge/detail/item.ts"
 import { KnowledgeDetail } from "#renderer/knowledge/detail/paper-detail.tsx"
 import { createKnowledgePanel, KNOWLEDGE_MODES, type KnowledgeMode } from "#renderer/knowledge/knowledge-controller.ts"
@@ -15,7 +15,7 @@ import { KnowledgeMarket } from "#renderer/knowledge/market/market-view.tsx"
 import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/scope-menu.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { KnowledgeSearchView } from "#renderer/knowledge/search/search-view.tsx"
-import { AddPapersFailure, createAddPapers } from "#renderer/knowledge/upload/add-papers.tsx"
+import { AddPapersFailure, createPaperImport } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import "./knowledge-panel.css"
@@ -58,7 +58,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   const papers = untrack(
     () =>
       props.choosePapers &&
-      createAddPapers({
+      createPaperImport({
         bridge: props.bridge,
         choose: props.choosePapers,
         onAdded(isFirst) {
@@ -98,7 +98,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           <KnowledgeScopeMenu scope={props.scope} />
         </Show>
       </header>
-      <Problem scope={props.scope} />
+      <ScopeFailure scope={props.scope} />
       <Show when={papers}>{(papers) => <AddPapersFailure papers={papers()} />}</Show>
       <Show
         when={library()}
@@ -145,7 +145,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
                   bridge={props.bridge}
                   item={item}
                   onClose={panel.close}
-                  onRemoved={props.isLocal ? leaveRemoved : undefined}
+                  onRemoved={props.isLocal ? closeRemovedDocument : undefined}
                 />
               )}
             </Match>
@@ -176,7 +176,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
     </section>
   )
 
-  function leaveRemoved() {
+  function closeRemovedDocument() {
     panel.close()
     // The row that opened the document disappears too, so the focus moves to a neighbour.
     const row = document.activeElement?.closest("li")
@@ -195,7 +195,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   }
 }
 
-function Problem(props: { scope: KnowledgeScope }) {
+function ScopeFailure(props: { scope: KnowledgeScope }) {
   const { t } = useLanguage()
   const texts = { login: "login", save: "saveFailed", unavailable: "error", lost: "scopeLost" } as const
   return (

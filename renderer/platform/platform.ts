@@ -33,7 +33,7 @@ export interface Platform extends Partial<DesktopAbilities> {
 }
 
 /** The members of the bridge that the platform offers under the same names. */
-type PassedOn =
+type BridgeMember =
   | "quorvel"
   | "fetchCustomProviderModels"
   | "openSessionWindow"
@@ -52,7 +52,7 @@ type PassedOn =
   | "runDesktopMenuAction"
   | "getPathForFile"
 
-export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
+export interface DesktopAbilities extends Pick<DesktopApi, BridgeMember> {
   windowID: string
   /** The desktop manages the servers, so the settings don't offer to add or remove any. */
   managedSettings: boolean

@@ -13,7 +13,7 @@ export function createScopedCache<Value>(create: (key: string) => Value, options
   const entries = new Map<string, { value: Value; usedAt: number }>()
 
   function get(key: string) {
-    sweep()
+    removeExpired()
     const { value } = entries.get(key) ?? { value: create(key) }
     entries.delete(key)
     entries.set(key, { value, usedAt: now() })
@@ -23,7 +23,7 @@ export function createScopedCache<Value>(create: (key: string) => Value, options
 
   /** Does not count as a use. */
   function peek(key: string) {
-    sweep()
+    removeExpired()
     return entries.get(key)?.value
   }
 
@@ -39,7 +39,7 @@ export function createScopedCache<Value>(create: (key: string) => Value, options
     for (const key of entries.keys()) remove(key)
   }
 
-  function sweep() {
+  function removeExpired() {
     const time = now()
     for (const [key, entry] of entries) if (time - entry.usedAt >= ttlMs) remove(key)
   }

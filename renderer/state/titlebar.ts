@@ -11,8 +11,8 @@ export const useTitlebarCenterMount = () => center
 export const useTitlebarRightMount = () => right
 
 /** Registers an element until the reactive owner is disposed. Doesn't remove the element of a newer title bar. */
-export function offerTitlebarMount(name: TitlebarMountName, element: HTMLElement) {
+export function registerTitlebarMount(name: TitlebarMountName, element: HTMLElement) {
   const setMount = name === "center" ? setCenter : setRight
   setMount(element)
-  onCleanup(() => setMount((offered) => (offered === element ? undefined : offered)))
+  onCleanup(() => setMount((mounted) => (mounted === element ? undefined : mounted)))
 }

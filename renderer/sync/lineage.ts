@@ -21,23 +21,23 @@ export function createSessionLineage<Lineage>(
     equals: (a, b) => a.id === b.id && a.source === b.source
   })
   const cached = createMemo(() => request().source.peek(request().id))
-  const [outcome, setOutcome] = createSignal<{ of: object; failure?: unknown }>()
+  const [outcome, setOutcome] = createSignal<{ target: object; failure?: unknown }>()
 
   createEffect(() => {
-    const of = request()
-    if (untrack(cached)) return void setOutcome({ of })
+    const target = request()
+    if (untrack(cached)) return void setOutcome({ target })
     // Tracked, so that the session is loaded again after the connection is restored.
     const wasLost = isLost()
     let isStale = false
     onCleanup(() => (isStale = true))
-    untrack(() => of.source.resolve(of.id)).then(
-      () => isStale || setOutcome({ of }),
-      (failure: unknown) => isStale || (wasLost && isTransient(failure)) || setOutcome({ of, failure })
+    untrack(() => target.source.resolve(target.id)).then(
+      () => isStale || setOutcome({ target }),
+      (failure: unknown) => isStale || (wasLost && isTransient(failure)) || setOutcome({ target, failure })
     )
   })
 
   const known = createMemo(() => {
-    if (cached() || outcome()?.of !== request()) return cached()
+    if (cached() || outcome()?.target !== request()) return cached()
     throw outcome()?.failure ?? sessionNotFoundError(request().id)
   })
   return known

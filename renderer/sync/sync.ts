@@ -23,4 +23,4 @@ function withoutSharing(view: DirectorySync): DirectorySync {
 
 /** Replaces a single member. All others are read from `base`, so they stay reactive. */
 const overlay = <Base extends object, Name extends keyof Base>(base: Base, name: Name, value: Base[Name]) =>
-  new Proxy(base, { get: (_, asked) => (asked === name ? value : Reflect.get(base, asked)) })
+  new Proxy(base, { get: (_, property) => (property === name ? value : Reflect.get(base, property)) })

@@ -42,7 +42,7 @@ export async function openDocks(
     })
     return [
       beside?.(),
-      <ShellSidebarProvider value={workbench as ShellSidebar}>{composer.children()}</ShellSidebarProvider>
+      <ShellSidebarProvider value={workbench as ShellSidebar}>{composer.createRegion()}</ShellSidebarProvider>
     ]
   }
   const opened = await openComposer(server, { ...setup, sessionID, view })

@@ -64,7 +64,7 @@ export const { provider: BodiesProvider, use: useBodies } = createSimpleContext(
 export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge | undefined, hasCloud: () => boolean) {
   const hasProducts = Boolean(bridge?.show)
   const hasProductTabs = Boolean(bridge?.workspaceTabs) || hasProducts
-  const offered: Record<Panel, unknown> = {
+  const contents: Record<Panel, unknown> = {
     files: bodies.files,
     documents: bodies.documents,
     knowledge: bodies.knowledge,
@@ -74,5 +74,5 @@ export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge 
     writing: hasProductTabs,
     review: hasProductTabs
   }
-  return { ...bodies, hasCloud, offers: (panel: Panel) => Boolean(offered[panel]) }
+  return { ...bodies, hasCloud, hasPanel: (panel: Panel) => Boolean(contents[panel]) }
 }

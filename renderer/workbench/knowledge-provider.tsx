@@ -1,7 +1,7 @@
 // Connects the conversation with the knowledge base: the scope beside the message box, and sources that open on click.
 
 import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
-import { type CitedWork, toCitedWork } from "#renderer/knowledge/cited.ts"
+import { type CitedWork, toCitedWork } from "#renderer/knowledge/cited-work.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

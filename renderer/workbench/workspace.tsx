@@ -25,7 +25,7 @@ export function QuorvelWorkspace(props: WorkspaceProps) {
   const shell = useShell()
   const platform = usePlatform()
   const bodies = untrack(() => describeBodies(props.bodies, shell.native, () => platform.webProducts === true))
-  const sidebar = createShellSidebar(shell, () => bodies.offers("documents"))
+  const sidebar = createShellSidebar(shell, () => bodies.hasPanel("documents"))
   // The pages start before the account is known, because nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
   const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login

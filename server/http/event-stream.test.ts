@@ -5,7 +5,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
 import { Event } from "#common/event.ts"
-import { LONG_DATA_URL } from "#common/limits.ts"
+import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { call, listenWith, open } from "#test/listener.ts"
 
@@ -66,7 +66,7 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
   Effect.gen(function* () {
     const { url } = yield* listenWith()
     const brief = yield* follow(`${url}/global/event?brief=true`)
-    const bytes = `data:application/pdf;base64,${"A".repeat(LONG_DATA_URL)}`
+    const bytes = `data:application/pdf;base64,${"A".repeat(LONG_DATA_URL_LENGTH)}`
     const partUpdated = (part: object) => ({
       payload: { id: "evt_1", type: Event.PartUpdated.type, properties: { sessionID: "ses_1", part } }
     })

@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { Event, type EventData, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { LONG_DATA_URL } from "#common/limits.ts"
+import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
@@ -109,7 +109,7 @@ function withoutBytes(event: GlobalEvent): GlobalEvent {
   const { part } = properties
   // Attachments that are quoted in the text keep their URL, since it is sent again if the user edits the prompt.
   if (part.type !== "file" || part.source !== undefined) return event
-  if (part.url.length < LONG_DATA_URL || !part.url.startsWith("data:")) return event
+  if (part.url.length < LONG_DATA_URL_LENGTH || !part.url.startsWith("data:")) return event
   return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url: "" } } } }
 }
 

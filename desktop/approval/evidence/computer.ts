@@ -22,7 +22,7 @@ const SENSITIVE_DIALOG = /dialog.*(password|payment|verification|登录|支付|�
  * state.
  */
 export function latestComputerObservation(messages: readonly StoredMessage[], app: unknown, startedAt: number) {
-  const seen = messages
+  const states = messages
     .flatMap(({ parts }) => parts)
     .flatMap((part) => {
       if (part.type !== "tool" || !part.tool.startsWith(COMPUTER_USE) || part.state.status !== "completed") return []
@@ -30,7 +30,7 @@ export function latestComputerObservation(messages: readonly StoredMessage[], ap
       const isState = part.tool === `${COMPUTER_USE}get_app_state` ? output !== "" : /^App=.+\nWindow: /.test(output)
       return isState && input["app"] === app && time.end <= startedAt ? [{ output, end: time.end }] : []
     })
-  const latest = seen.reduce<(typeof seen)[number] | undefined>(
+  const latest = states.reduce<(typeof states)[number] | undefined>(
     (best, each) => (best && best.end >= each.end ? best : each),
     undefined
   )
@@ -70,18 +70,18 @@ export async function readComputerApproval(
   if (action !== "click" && action !== "set_value" && action !== "scroll") return undefined
   if (typeof index !== "string" || !/^[a-z]?\d+(\.\d+)*$/i.test(index)) return undefined
 
-  const seen = landmarks(observation, index)
-  const text = seen && (await readState(program, app))
-  const now = text && landmarks(text, index)
+  const seenLines = identifyingLines(observation, index)
+  const text = seenLines && (await readState(program, app))
+  const currentLines = text && identifyingLines(text, index)
   // The interface has changed since the agent has read it.
-  if (!now || seen.join("\n") !== now.join("\n")) return undefined
-  const target = targetOf(now[2])
+  if (!currentLines || seenLines.join("\n") !== currentLines.join("\n")) return undefined
+  const target = targetOf(currentLines[2])
   const risky = approvalSensitiveAction(target.label) || SENSITIVE_DIALOG.test(text)
-  return { ...surface, identity: JSON.stringify([app, index, ...now]), text, target, risky }
+  return { ...surface, identity: JSON.stringify([app, index, ...currentLines]), text, target, risky }
 }
 
 /** Returns the lines that describe the application, its window and the element. */
-function landmarks(text: string, index: string) {
+function identifyingLines(text: string, index: string) {
   const number = index.replaceAll(".", "\\.")
   const [app, window, element] = [
     /^App=.*/m,

@@ -15,7 +15,7 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
   if (root === undefined) return false
   const isProtected = action === "edit" ? isEditProtected : isApprovalProtectedPath
   for (const path of paths) {
-    const realPath = await (action === "edit" ? editedPlace(path) : existingPlace(path))
+    const realPath = await (action === "edit" ? resolveEditedPath(path) : resolveExistingPath(path))
     if (realPath === undefined || !isInside(root, realPath) || (realPath !== root && isProtected(realPath)))
       return false
   }
@@ -24,15 +24,15 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
 
 const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isUsedAutomatically(path)
 
-const existingPlace = (path: string) => realpath(path).catch(() => undefined)
+const resolveExistingPath = (path: string) => realpath(path).catch(() => undefined)
 
 /**
  * Resolves the path of a file to write. A new file is in its resolved folder. A link without a target is refused,
  * because writing would follow it.
  */
-async function editedPlace(path: string) {
-  if (await lstat(path).catch(() => undefined)) return existingPlace(path)
-  const folder = await existingPlace(dirname(path))
+async function resolveEditedPath(path: string) {
+  if (await lstat(path).catch(() => undefined)) return resolveExistingPath(path)
+  const folder = await resolveExistingPath(dirname(path))
   return folder && join(folder, basename(path))
 }
 
@@ -51,17 +51,17 @@ export async function writeEffect(path: string, { tool, input }: ToolOperation) 
   if (tool !== "edit" || typeof oldString !== "string" || typeof newString !== "string" || !oldString) return undefined
 
   // The tool replaces text with "\n" line ends, and restores the file's own afterwards.
-  const plain = (text: string) => (before.includes("\r\n") ? text.replaceAll("\r\n", "\n") : text)
-  const pieces = plain(before).split(plain(oldString))
+  const withToolLineEnds = (text: string) => (before.includes("\r\n") ? text.replaceAll("\r\n", "\n") : text)
+  const pieces = withToolLineEnds(before).split(withToolLineEnds(oldString))
   const isFound = pieces.length === 2 || (pieces.length > 2 && replaceAll === true)
-  return isFound ? { before, after: pieces.join(plain(newString)) } : undefined
+  return isFound ? { before, after: pieces.join(withToolLineEnds(newString)) } : undefined
 }
 
 /** Returns "" if the file doesn't exist yet. */
 async function readText(path: string) {
-  const found = await stat(path, { throwIfNoEntry: false })
-  if (!found) return ""
-  if (!found.isFile() || found.size > MAX_FILE_BYTES) return undefined
+  const status = await stat(path, { throwIfNoEntry: false })
+  if (!status) return ""
+  if (!status.isFile() || status.size > MAX_FILE_BYTES) return undefined
   const bytes = await readFile(path)
   return isUtf8(bytes) ? bytes.toString() : undefined
 }

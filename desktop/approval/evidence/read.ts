@@ -75,8 +75,8 @@ async function operationOf(
   const { input } = state
   if (!tool.startsWith(COMPUTER_USE) || state.status !== "running") return { tool, input }
   const { sessionID } = scope
-  const recent = { sessionID, limit: RECENT_MESSAGES }
-  const messages = await server.call(scope, signal, (client) => client.session.messages(recent))
+  const query = { sessionID, limit: RECENT_MESSAGES }
+  const messages = await server.call(scope, signal, (client) => client.session.messages(query))
   return { tool, input, observation: latestComputerObservation(messages, input["app"], state.time.start) }
 }
 
@@ -109,8 +109,8 @@ async function isInSettings(
   signal: AbortSignal
 ) {
   const settings = await server.call(scope, signal, (client) => client.config.get())
-  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(foldPath)
-  const files = textsIn(settings).map((text) => foldPath(pathIn(text)))
+  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(normalizePath)
+  const files = textsIn(settings).map((text) => normalizePath(pathIn(text)))
   return files.some((file) => names.some((name) => name.endsWith(file)))
 }
 
@@ -128,7 +128,7 @@ function pathIn(text: string) {
 }
 
 /** Normalizes a path, because some file systems ignore case and Unicode forms. */
-const foldPath = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
+const normalizePath = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
 
 async function readScreen(
   server: AgentServer,

@@ -19,7 +19,7 @@ export function approvalGate(evidence: ApprovalEvidence): ApprovalDecision | und
 }
 
 /** Returns everything that is sent to the model, except the image. */
-export function shownEvidence({
+export function evidenceForModel({
   request,
   directory,
   effect,
@@ -51,7 +51,7 @@ function reasonToAsk(evidence: ApprovalEvidence) {
   const isDescribed = instruction.trim() !== "" && instruction.length <= MAX_INSTRUCTION_LENGTH
   const isListed = resources.length > 0 && resources.length <= MAX_RESOURCES
   if (!directory || !isDescribed || !isListed || !resources.every(isResource)) return messageText("approval.incomplete")
-  if (holdsCredential(JSON.stringify(shownEvidence(evidence))) || resources.some(isApprovalProtectedPath))
+  if (holdsCredential(JSON.stringify(evidenceForModel(evidence))) || resources.some(isApprovalProtectedPath))
     return messageText("approval.credentials")
 
   switch (action) {

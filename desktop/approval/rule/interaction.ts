@@ -7,7 +7,7 @@ import type { SurfaceTarget } from "#desktop/workbench/injected/research/contrac
 
 export const COMPUTER_USE = "open-computer-use_"
 
-const LOOKS = "snapshot inspect screenshot downloads wait_verification get_app_state list_apps".split(" ")
+const READ_ONLY_ACTIONS = "snapshot inspect screenshot downloads wait_verification get_app_state list_apps".split(" ")
 const INPUT_ROLES = "textbox searchbox combobox text search textarea select".split(" ")
 
 /** A longer address or input could send text of the project to a website. */
@@ -15,9 +15,10 @@ const MAX_SENT_LENGTH = 300
 const ADDRESS_WORDS = /logout|delete|remove|purchase|checkout|payment|authorize|oauth|token|password|captcha|verify/i
 
 /** Words on a button, link or dialog that announce more than reading. */
-const ENGLISH =
+const SENSITIVE_ENGLISH =
   /\b(delete|remove|erase|send|submit|purchase|pay|checkout|transfer|publish|upload|install|sudo|permission|password|credential|captcha|verification|sign.?in|log.?in)\b/i
-const CHINESE = /删除|移除|清空|发送|提交|购买|付款|支付|转账|发布|上传|授权|密码|登录|验证码|人机验证|安全验证|安装/
+const SENSITIVE_CHINESE =
+  /删除|移除|清空|发送|提交|购买|付款|支付|转账|发布|上传|授权|密码|登录|验证码|人机验证|安全验证|安装/
 
 /** Returns why the user has to decide, or undefined if the model may do it. */
 export function approvalInteraction({ request, operation, surface }: ApprovalEvidence) {
@@ -32,7 +33,7 @@ export function approvalInteraction({ request, operation, surface }: ApprovalEvi
   if (typeof action !== "string") return messageText("approval.unknownAction")
 
   const { kind, target } = surface
-  if (LOOKS.includes(action)) return undefined
+  if (READ_ONLY_ACTIONS.includes(action)) return undefined
   if ((action === "scroll" || action === "move") && (kind === "browser" || target)) return undefined
   if (action === "open" || action === "download") return addressFault(operation.input["url"])
   if (!target) return messageText("approval.noTarget")
@@ -42,13 +43,13 @@ export function approvalInteraction({ request, operation, surface }: ApprovalEvi
 export const actionOf = ({ tool, input }: ToolOperation) =>
   tool.startsWith(COMPUTER_USE) ? tool.slice(COMPUTER_USE.length) : input["action"]
 
-function addressFault(given: unknown) {
-  const url = typeof given === "string" ? URL.parse(given) : null
+function addressFault(address: unknown) {
+  const url = typeof address === "string" ? URL.parse(address) : null
   if (!url) return messageText("approval.badAddress")
   if (!isWebAddress(url) || url.username || url.password || isSensitiveAddress(url))
     return messageText("approval.sensitiveAddress")
   if (!isPublicName(url.hostname)) return messageText("approval.internalAddress")
-  return decoded(url.href).length > MAX_SENT_LENGTH ? messageText("approval.longAddress") : undefined
+  return decodeAddress(url.href).length > MAX_SENT_LENGTH ? messageText("approval.longAddress") : undefined
 }
 
 function targetFault({ label, href, search }: SurfaceTarget) {
@@ -85,7 +86,7 @@ const isSensitiveAddress = ({ pathname, search, hash }: URL) =>
 const isPublicName = (host: string) => /\.(?!(local(host|domain)?|internal|lan)\.?$)[^.\d][^.]*\.?$/.test(host)
 
 /** Decodes an address, so that a Chinese character counts as one and not as nine. */
-function decoded(address: string) {
+function decodeAddress(address: string) {
   try {
     return decodeURIComponent(address)
   } catch {
@@ -93,4 +94,4 @@ function decoded(address: string) {
   }
 }
 
-export const approvalSensitiveAction = (text: string) => ENGLISH.test(text) || CHINESE.test(text)
+export const approvalSensitiveAction = (text: string) => SENSITIVE_ENGLISH.test(text) || SENSITIVE_CHINESE.test(text)

@@ -64,9 +64,9 @@ const isPowerShell = () => process.platform === "win32" || /pwsh/i.test(process.
 /** Returns false for patterns, because some programs expand them even inside quotes. */
 const isLiteral = (path: string) => path !== "" && !/[*?[\]~]/.test(path)
 
-type Reading = Omit<ReadOnlyCommand, "argv">
+type ParsedArguments = Omit<ReadOnlyCommand, "argv">
 
-function parseArguments(name: string, args: string[]): Reading | undefined {
+function parseArguments(name: string, args: string[]): ParsedArguments | undefined {
   if (name === "pwd" || name === "get-location") return args.length === 0 ? orCurrentFolder([]) : undefined
   if (VERSION_OPTIONS.test([name, ...args].join(" "))) return orCurrentFolder([])
   if (LISTERS.includes(name)) return parseLs(args)
@@ -76,7 +76,7 @@ function parseArguments(name: string, args: string[]): Reading | undefined {
   return name === "git" ? parseGit(args) : undefined
 }
 
-const orCurrentFolder = (paths: readonly string[]): Reading => ({ paths: paths.length > 0 ? paths : ["."] })
+const orCurrentFolder = (paths: readonly string[]): ParsedArguments => ({ paths: paths.length > 0 ? paths : ["."] })
 
 function parseLs(args: string[]) {
   const words = operands(args, /^(-[laAhFdrtS1]+|--all|--almost-all|--directory|-Path|-LiteralPath|-Force)$/)
@@ -84,8 +84,8 @@ function parseLs(args: string[]) {
 }
 
 function parseCat(name: string, args: string[]) {
-  const counted = { head: /^-[nc]$/, tail: /^-[nc]$/, "get-content": /^-(TotalCount|Tail)$/ }[name]
-  const paths = operands(args, /^(-[nclwmqv]+|-\d+|-Path|-LiteralPath|-TotalCount|-Tail)$/, counted)
+  const countOptions = { head: /^-[nc]$/, tail: /^-[nc]$/, "get-content": /^-(TotalCount|Tail)$/ }[name]
+  const paths = operands(args, /^(-[nclwmqv]+|-\d+|-Path|-LiteralPath|-TotalCount|-Tail)$/, countOptions)
   return paths && paths.length > 0 ? { paths } : undefined
 }
 
@@ -94,7 +94,7 @@ function parseGrep(name: "rg" | "grep", args: string[]) {
   const short = name === "rg" ? /^(-[nilcwFS]|--files)$/ : /^-[nilcwFE]$/
   const words = operands(args, new RegExp(`${short.source}|^--(line-number|ignore-case|fixed-strings)$`))
   if (!words) return undefined
-  if (split(args).before.includes("--files")) return orCurrentFolder(words)
+  if (splitAtDoubleDash(args).before.includes("--files")) return orCurrentFolder(words)
   const [pattern, ...paths] = words
   if (pattern === undefined || (name === "grep" && paths.length === 0)) return undefined
   return { ...orCurrentFolder(paths), searches: name === "rg" }
@@ -108,37 +108,37 @@ function parseFind(args: string[]) {
 }
 
 /**
- * Returns the arguments without options and without the numbers that follow `counted` options. Returns undefined if
+ * Returns the arguments without options and without the numbers that follow `countOptions`. Returns undefined if
  * there is an unknown option.
  */
-function operands(args: readonly string[], known: RegExp, counted?: RegExp) {
-  const { before, after } = split(args)
-  const isCount = (arg: string, index: number) => /^\d+$/.test(arg) && counted?.test(before[index - 1] ?? "")
-  if (!before.every((arg) => !arg.startsWith("-") || known.test(arg))) return undefined
+function operands(args: readonly string[], knownOptions: RegExp, countOptions?: RegExp) {
+  const { before, after } = splitAtDoubleDash(args)
+  const isCount = (arg: string, index: number) => /^\d+$/.test(arg) && countOptions?.test(before[index - 1] ?? "")
+  if (!before.every((arg) => !arg.startsWith("-") || knownOptions.test(arg))) return undefined
   return [...before.filter((arg, index) => !arg.startsWith("-") && !isCount(arg, index)), ...after]
 }
 
 /** Splits the arguments at "--", after which there are no options. */
-function split(args: readonly string[]) {
+function splitAtDoubleDash(args: readonly string[]) {
   const end = args.indexOf("--")
   return end < 0 ? { before: args, after: [] } : { before: args.slice(0, end), after: args.slice(end + 1) }
 }
 
 const COUNT = /^-n?[1-9]\d?$/
-const FORMATS =
+const GIT_FORMAT_OPTIONS =
   /^(--stat|--numstat|--name-only|--name-status|--oneline|--(no-)?decorate|--no-ext-diff|--no-textconv|--patch|-p|-U0|--color=never)$/
 
 const GIT_OPTIONS: Record<GitCommand["action"], RegExp> = {
   status: /^--(short|porcelain|branch)$/,
   branch: /^(--show-current|--list|-a|-r|-v|-vv)$/,
-  diff: new RegExp(`${FORMATS.source}|^--(cached|staged)$`),
-  log: new RegExp(`${FORMATS.source}|${COUNT.source}`),
-  show: FORMATS
+  diff: new RegExp(`${GIT_FORMAT_OPTIONS.source}|^--(cached|staged)$`),
+  log: new RegExp(`${GIT_FORMAT_OPTIONS.source}|${COUNT.source}`),
+  show: GIT_FORMAT_OPTIONS
 }
 
-function parseGit([action, ...args]: string[]): Reading | undefined {
+function parseGit([action, ...args]: string[]): ParsedArguments | undefined {
   if (!isGitAction(action)) return undefined
-  const { before, after: paths } = split(args)
+  const { before, after: paths } = splitAtDoubleDash(args)
   const revisions = operands(before, GIT_OPTIONS[action])
   if (!revisions) return undefined
   // "git branch name" would create a branch, and "git diff name" may mean a file or a revision.
@@ -147,7 +147,7 @@ function parseGit([action, ...args]: string[]): Reading | undefined {
   // The patches of the whole history are too much to check.
   if (action === "log" && isPatch && !args.includes("--")) return undefined
   const printsContents = action === "diff" || action === "show" || isPatch
-  const selection = before.filter((arg) => !FORMATS.test(arg))
+  const selection = before.filter((arg) => !GIT_FORMAT_OPTIONS.test(arg))
   return { ...orCurrentFolder(paths), git: { action, selection, paths, printsContents } }
 }
 

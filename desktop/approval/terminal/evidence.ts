@@ -24,7 +24,7 @@ export async function terminalEvidence(
   // Joined without normalizing, because "link/.." is the folder that contains the link's target.
   const places = [folder, ...paths.map((path) => (isAbsolute(path) ? path : folder + sep + path))]
   if (argv.some(isProtectedArgument) || !(await verifyPaths(directory, places, "read"))) return undefined
-  if (await isFoundInPlace(argv[0]!, folder)) return undefined
+  if (await isFoundInWorkingFolder(argv[0]!, folder)) return undefined
 
   if (searches && !(await findsNothingProtected(places.slice(1)))) return undefined
   if (!git) return { argv, verified: true, configuration: "bounded-read-only" }
@@ -38,13 +38,13 @@ export async function terminalEvidence(
  * Returns whether the shell would find the program through an empty or relative entry of PATH, which means that it may
  * come from the working folder.
  */
-async function isFoundInPlace(program: string, folder: string) {
+async function isFoundInWorkingFolder(program: string, folder: string) {
   for (const entry of (process.env["PATH"] ?? "").split(delimiter)) {
-    const isThere = access(join(resolve(folder, entry), program), constants.X_OK).then(
+    const isExecutable = access(join(resolve(folder, entry), program), constants.X_OK).then(
       () => true,
       () => false
     )
-    if (await isThere) return !isAbsolute(entry)
+    if (await isExecutable) return !isAbsolute(entry)
   }
   return false
 }

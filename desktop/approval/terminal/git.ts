@@ -6,7 +6,7 @@ import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
 import { isGitPlaceholder } from "#common/apple-git.ts"
-import { largeFileSetting, programSettings } from "#common/git-programs.ts"
+import { lfsFilterSetting, programSettings } from "#common/git-programs.ts"
 import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
 
@@ -17,7 +17,7 @@ const MAX_INDEX_BYTES = 16 * 1024 * 1024
 const MAX_LISTING_BYTES = 32_000
 const MAX_SETTINGS_BYTES = 256 * 1024
 
-const LISTING =
+const LISTING_OPTIONS =
   "--name-only -z --no-renames --no-relative --pretty=format: --no-color --no-ext-diff --no-textconv".split(" ")
 
 /**
@@ -39,8 +39,9 @@ export async function gitListing(folder: string, { action, selection, paths, pri
   try {
     const settings = await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES)
     if (!startsNoPrograms(settings)) return undefined
-    const asked = "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
-    const places = (await git(["rev-parse", ...asked.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
+    const queries =
+      "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
+    const places = (await git(["rev-parse", ...queries.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
     const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
     const prefix = places[4] ?? ""
     if (!(await isOwnHistory(top, own, common))) return undefined
@@ -52,7 +53,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     if (action === "show")
       for (const revision of selection.length > 0 ? selection : ["HEAD"])
         await git(["rev-parse", "--verify", "--quiet", `${revision}^{commit}`], MAX_SETTINGS_BYTES)
-    const listed = await git([action, ...LISTING, ...selection, "--", ...paths], MAX_LISTING_BYTES)
+    const listed = await git([action, ...LISTING_OPTIONS, ...selection, "--", ...paths], MAX_LISTING_BYTES)
     const names = [...new Set(listed.split("\0"))].filter(Boolean)
     const mayBeShown = (name: string) => name.startsWith(prefix) && !isApprovalProtectedPath(name)
     if (!names.every(mayBeShown)) return undefined
@@ -65,12 +66,12 @@ export async function gitListing(folder: string, { action, selection, paths, pri
 }
 
 /** Returns false if ".git" points to the history of another project, completely or for single objects. */
-async function isOwnHistory(top: string, own: string, common: string) {
+async function isOwnHistory(top: string, gitDir: string, commonDir: string) {
   const place = join(await realpath(top), ".git")
-  const repository = await realpath(common)
+  const repository = await realpath(commonDir)
   if (repository !== place) {
     // For a linked working tree, checks that the repository also refers to it. A stranger can't write there.
-    const entry = await realpath(own)
+    const entry = await realpath(gitDir)
     if (dirname(entry) !== join(repository, "worktrees")) return false
     if (resolve(entry, (await readFile(join(entry, "gitdir"), "utf8")).trim()) !== place) return false
   }
@@ -80,13 +81,13 @@ async function isOwnHistory(top: string, own: string, common: string) {
 }
 
 /** Settings of a repository that certainly start no program and don't point elsewhere. */
-const HARMLESS =
+const HARMLESS_SETTING =
   /^(user\.(name|email)|core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths)|remote\..*\.(url|pushurl|fetch)|branch\..*|init\..*|pull\..*|push\..*|color\..*|lfs\.repositoryformatversion)$/
 
 /**
  * The user's own settings are trusted, except those that start programs for these commands or point to another place.
  */
-const LEADING_ELSEWHERE = /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor)$/
+const REDIRECTING_SETTING = /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor)$/
 const isProgramSetting = (setting: string) =>
   programSettings.some(({ name, isForReading }) => isForReading && name.test(setting))
 
@@ -109,8 +110,8 @@ export function startsNoPrograms(settings: string) {
     const setting = parts[index + 1]!
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
-    if (largeFileSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue
-    if (isOwn ? LEADING_ELSEWHERE.test(name) || isProgramSetting(name) : !HARMLESS.test(name)) return false
+    if (lfsFilterSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue
+    if (isOwn ? REDIRECTING_SETTING.test(name) || isProgramSetting(name) : !HARMLESS_SETTING.test(name)) return false
   }
   return true
 }

@@ -12,19 +12,19 @@ type Send = WebContents["debugger"]["sendCommand"]
 const STEP_MS = 8
 
 /** The user counts as typing for this long after a key press. */
-const WRITING_MS = 10_000
-const typed = new WeakMap<WebContents, number>()
+const TYPING_MS = 10_000
+const lastTypedAt = new WeakMap<WebContents, number>()
 
 export function followTyping(page: WebContents) {
   page.on("input-event", (_event, { type }) => {
-    if (/keydown$/i.test(type)) typed.set(page, Date.now())
+    if (/keydown$/i.test(type)) lastTypedAt.set(page, Date.now())
   })
 }
 
-export const clickAt = (page: WebContents, at: Point) =>
+export const clickAt = (page: WebContents, point: Point) =>
   withInput(page, async (send) => {
-    await mouse(send, "mouseMoved", at)
-    await press(page, send, at, () => mouse(send, "mouseReleased", at))
+    await sendMouse(send, "mouseMoved", point)
+    await press(page, send, point, () => sendMouse(send, "mouseReleased", point))
   })
 
 export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
@@ -36,23 +36,23 @@ export const movePointer = (page: WebContents, from: Point, to: Point, signal: A
  */
 export const dragPointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
   withInput(page, async (send) => {
-    let carried: unknown
+    let dragData: unknown
     const onMessage = (_event: unknown, method: string, params: { data?: unknown }) => {
-      if (method === "Input.dragIntercepted") carried = params.data
+      if (method === "Input.dragIntercepted") dragData = params.data
     }
-    const carry = (type: string) => send("Input.dispatchDragEvent", { type, ...to, data: carried })
+    const sendDrag = (type: string) => send("Input.dispatchDragEvent", { type, ...to, data: dragData })
     const protocol = protocolOf(page)
     protocol.on("message", onMessage)
     const intercept = (enabled: boolean) => send("Input.setInterceptDrags", { enabled })
     try {
       await intercept(true)
-      await mouse(send, "mouseMoved", from)
+      await sendMouse(send, "mouseMoved", from)
       await press(page, send, from, async () => {
         try {
           await moveAlong(send, pointerPath(from, to), signal, 1)
-          if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
+          if (dragData) for (const type of ["dragEnter", "dragOver", "drop"]) await sendDrag(type)
         } finally {
-          await mouse(send, "mouseReleased", to)
+          await sendMouse(send, "mouseReleased", to)
         }
       })
     } finally {
@@ -66,21 +66,22 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
  * A mouse press also moves the keyboard focus to the page. It is moved back if the user is typing elsewhere, and only
  * then, because menus in the page close when it loses the focus.
  */
-async function press(page: WebContents, send: Send, at: Point, thenRelease: () => Promise<unknown>) {
-  const holder = webContents.getFocusedWebContents()
-  await mouse(send, "mousePressed", at)
+async function press(page: WebContents, send: Send, point: Point, thenRelease: () => Promise<unknown>) {
+  const focusedPage = webContents.getFocusedWebContents()
+  await sendMouse(send, "mousePressed", point)
   await thenRelease()
-  if (holder && holder !== page && Date.now() - (typed.get(holder) ?? 0) < WRITING_MS) holder.focus()
+  if (focusedPage && focusedPage !== page && Date.now() - (lastTypedAt.get(focusedPage) ?? 0) < TYPING_MS)
+    focusedPage.focus()
 }
 
 async function moveAlong(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {
   for (const point of path) {
-    await mouse(send, "mouseMoved", point, buttons)
+    await sendMouse(send, "mouseMoved", point, buttons)
     await sleep(STEP_MS, signal)
   }
 }
 
-function mouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseReleased", { x, y }: Point, buttons = 0) {
+function sendMouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseReleased", { x, y }: Point, buttons = 0) {
   const isButton = type !== "mouseMoved"
   const button = isButton || buttons ? "left" : "none"
   return send("Input.dispatchMouseEvent", {

@@ -3,7 +3,7 @@ import type { WebContents } from "electron"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { openBrowserPage } from "#desktop/browser/automation/load.ts"
-import { withRequests } from "#desktop/browser/automation/requests.ts"
+import { withRequestTracking } from "#desktop/browser/automation/requests.ts"
 import { waitForBrowser } from "#desktop/browser/automation/wait.ts"
 
 const ADDRESS = "http://doi.test/1"
@@ -122,7 +122,7 @@ test("the browser panel has to appear within ten seconds, not counting the time 
 test("the agent can leave a page that hangs", async () => {
   const silent = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: () => new Promise(() => {}) })
   const work = vi.fn(async () => {})
-  const working = withRequests({ debugger: silent } as unknown as WebContents, AbortSignal.any([]), work)
+  const working = withRequestTracking({ debugger: silent } as unknown as WebContents, AbortSignal.any([]), work)
   await vi.advanceTimersByTimeAsync(5000)
   expect(work).toHaveBeenCalled()
   await working

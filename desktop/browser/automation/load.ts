@@ -39,7 +39,7 @@ export async function openBrowserPage(
   signal.addEventListener("abort", stop)
 
   /** Returns undefined if the page has loaded in spite of the error. */
-  async function judge(error: unknown): Promise<OpenedPage | undefined> {
+  async function handleError(error: unknown): Promise<OpenedPage | undefined> {
     signal.throwIfAborted()
     if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
     const code = /\bERR_[A-Z_]+/.exec(String(error))?.[0]
@@ -57,7 +57,7 @@ export async function openBrowserPage(
   }
 
   try {
-    const loaded = page.loadURL(address).then(() => undefined, judge)
+    const loaded = page.loadURL(address).then(() => undefined, handleError)
     const outcome = await browserOperation(Promise.race([navigation.arrived, loaded]), signal)
     signal.throwIfAborted()
     return outcome ?? (await waitForLoad(page, signal))
@@ -74,7 +74,7 @@ export async function openBrowserPage(
 function followNavigation(page: WebContents, address: string) {
   const arrived = Promise.withResolvers<undefined>()
   let expected = address
-  let isOwn = false
+  let isExpected = false
   let hasArrived = false
 
   const onStart = ({
@@ -87,14 +87,14 @@ function followNavigation(page: WebContents, address: string) {
     isSameDocument: boolean
   }) => {
     if (!isMainFrame || isSameDocument) return
-    isOwn = withoutFragment(url) === withoutFragment(address)
+    isExpected = withoutFragment(url) === withoutFragment(address)
     expected = url
   }
   const onRedirect = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
-    if (isMainFrame && isOwn) expected = url
+    if (isMainFrame && isExpected) expected = url
   }
   const onArrive = (_event: unknown, url: string) => {
-    if (!isOwn || withoutFragment(url) !== withoutFragment(expected)) return
+    if (!isExpected || withoutFragment(url) !== withoutFragment(expected)) return
     hasArrived = true
     arrived.resolve(undefined)
   }
@@ -118,8 +118,9 @@ export async function waitForLoad(page: WebContents, signal: AbortSignal): Promi
   for (;;) {
     if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
     const isLoading = page.isLoadingMainFrame()
-    const left = end - Date.now()
-    if (!isLoading || left <= 0) return { url: page.getURL(), title: page.getTitle(), navigation_pending: isLoading }
-    await sleep(Math.min(POLL_MS, left), signal)
+    const remainingMs = end - Date.now()
+    if (!isLoading || remainingMs <= 0)
+      return { url: page.getURL(), title: page.getTitle(), navigation_pending: isLoading }
+    await sleep(Math.min(POLL_MS, remainingMs), signal)
   }
 }

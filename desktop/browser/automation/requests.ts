@@ -6,7 +6,7 @@ import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 const ANSWER_MS = 2000
 
 /** Passes a function to `work` that returns whether the page is waiting for XHR or fetch requests. */
-export async function withRequests<Value>(
+export async function withRequestTracking<Value>(
   page: WebContents,
   signal: AbortSignal,
   work: (isWaiting: () => boolean) => Promise<Value>

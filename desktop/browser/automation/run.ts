@@ -5,7 +5,7 @@ import { type Act, click, drag, fill, move, scroll, select } from "#desktop/brow
 import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { type DownloadAccess, openBrowserPage, waitForLoad } from "#desktop/browser/automation/load.ts"
 import { isSameHost, type ReadOptions, readPage, STALE_REF } from "#desktop/browser/automation/reading.ts"
-import { withRequests } from "#desktop/browser/automation/requests.ts"
+import { withRequestTracking } from "#desktop/browser/automation/requests.ts"
 import { waitVerification } from "#desktop/browser/automation/verification.ts"
 import { browserOperation, sleep, waitForBrowser } from "#desktop/browser/automation/wait.ts"
 import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
@@ -27,7 +27,7 @@ interface BrowserContext {
   signal: AbortSignal
   downloads: DownloadAccess
   /** Returns the page that is visible now. It changes if a click opens another tab. */
-  shown(): WebContents | undefined
+  visiblePage(): WebContents | undefined
 }
 
 type Run = (context: BrowserContext, command: BrowserCommand) => Promise<BrowserResult>
@@ -52,8 +52,8 @@ export const createCommandRunner =
     })
     const page = browser?.shownPage()
     if (!browser || !page) throw new Error("请先打开右侧研究浏览器")
-    const { shownPage: shown, downloads } = browser
-    const result = await runBrowserAction({ page, signal, shown, downloads: downloads() }, command)
+    const { shownPage: visiblePage, downloads } = browser
+    const result = await runBrowserAction({ page, signal, visiblePage, downloads: downloads() }, command)
     const { httpStatus, url } = browser.state()
     return httpStatus === undefined ? result : { ...result, output: failureReport(httpStatus, url, result.output) }
   }
@@ -74,7 +74,7 @@ export const readResearchPage =
 
 const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
-    withRequests(page, signal, async (isWaiting) => {
+    withRequestTracking(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
       return "status" in opened ? jsonResult(opened) : loadAndRead(page, signal, { site: url, isWaiting })
     }),
@@ -82,7 +82,8 @@ const ACTIONS: Record<BrowserAction, Run> = {
     output: await readPage(page, signal, { site: url, from: ref })
   }),
   async inspect({ page, signal }, { url, ref }) {
-    const output = ref === undefined ? await readPage(page, signal, { site: url }) : await describe(page, ref, signal)
+    const output =
+      ref === undefined ? await readPage(page, signal, { site: url }) : await describeElement(page, ref, signal)
     return { output, ...(await takeScreenshot(page, signal, url)) }
   },
   screenshot: async ({ page, signal }, { url }) => ({
@@ -102,12 +103,12 @@ const ACTIONS: Record<BrowserAction, Run> = {
 }
 
 /** Actions on the given address. For all others, the visible page has to match it. */
-const OF_ADDRESS: BrowserAction[] = ["open", "download", "downloads", "wait_verification"]
+const ADDRESS_ACTIONS: BrowserAction[] = ["open", "download", "downloads", "wait_verification"]
 
 const runBrowserAction: Run = async (context, command) => {
   const { page } = context
   // The user has given permission only for the site of this address.
-  if (!OF_ADDRESS.includes(command.action) && !isSameHost(command.url, page.getURL()))
+  if (!ADDRESS_ACTIONS.includes(command.action) && !isSameHost(command.url, page.getURL()))
     throw new Error(
       `现在显示的是 ${page.getURL() || "空白页"}，与给出的 url 不是同一网站，没有执行操作。要操作它，请以它的地址为 url。`
     )
@@ -116,26 +117,27 @@ const runBrowserAction: Run = async (context, command) => {
 
 /** Runs an action, and then reads what has changed in the page. */
 function thenReadChanges(act: Act): Run {
-  return ({ page, signal, downloads, shown }, command) =>
-    withRequests(page, signal, async (isWaiting) => {
+  return ({ page, signal, downloads, visiblePage }, command) =>
+    withRequestTracking(page, signal, async (isWaiting) => {
       const known = new Set(downloads.recent().map(({ id }) => id))
-      const loaded = () => downloads.recent().filter(({ id }) => !known.has(id))
-      const leadsOn = () => page.isDestroyed() || shown() !== page || loaded().length > 0
-      const done = await act(page, command, signal)
-      for (const end = Date.now() + EFFECT_MS; !leadsOn() && Date.now() < end;) await sleep(POLL_MS, signal)
+      const newDownloads = () => downloads.recent().filter(({ id }) => !known.has(id))
+      const leadsElsewhere = () => page.isDestroyed() || visiblePage() !== page || newDownloads().length > 0
+      const outcome = await act(page, command, signal)
+      for (const end = Date.now() + EFFECT_MS; !leadsElsewhere() && Date.now() < end;) await sleep(POLL_MS, signal)
 
-      const samePage = leadsOn()
+      const samePage = leadsElsewhere()
         ? undefined
         : await loadAndRead(page, signal, { site: command.url, onlyChanges: true, isWaiting })
-      if (samePage && !leadsOn()) return { output: `${done}\n${samePage.output}` }
-      const names = loaded().map(({ filename }) => filename)
-      if (names.length > 0) return { output: `${done}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
-      const next = shown()
-      if (!next) return { output: `${done}研究浏览器现在没有显示页面。` }
+      if (samePage && !leadsElsewhere()) return { output: `${outcome}\n${samePage.output}` }
+      const names = newDownloads().map(({ filename }) => filename)
+      if (names.length > 0)
+        return { output: `${outcome}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
+      const next = visiblePage()
+      if (!next) return { output: `${outcome}研究浏览器现在没有显示页面。` }
       const isEmpty = () => !next.isDestroyed() && /^(about:blank)?$/.test(next.getURL())
       for (const end = Date.now() + TAB_MS; isEmpty() && Date.now() < end;) await sleep(POLL_MS, signal)
       const { output } = await loadAndRead(next, signal, { site: command.url })
-      return { output: `${done}现在显示的是另一个标签页：\n${output}` }
+      return { output: `${outcome}现在显示的是另一个标签页：\n${output}` }
     })
 }
 
@@ -144,7 +146,7 @@ async function loadAndRead(page: WebContents, signal: AbortSignal, reading: Read
   return { output: await readPage(page, signal, reading) }
 }
 
-async function describe(page: WebContents, ref: string, signal: AbortSignal) {
+async function describeElement(page: WebContents, ref: string, signal: AbortSignal) {
   const detail = await browserOperation(runInWorld(page, "research", "research-detail", ref), signal)
   if (!detail) throw new Error(STALE_REF)
   return JSON.stringify(detail)

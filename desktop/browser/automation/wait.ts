@@ -36,11 +36,11 @@ export function sleep(ms: number, signal?: AbortSignal, message = "操作已取�
 export async function browserOperation<Value>(operation: Promise<Value>, signal?: AbortSignal, limitMs = OPERATION_MS) {
   const ended = new AbortController()
   const stop = AbortSignal.any([ended.signal, ...(signal ? [signal] : [])])
-  const late = sleep(limitMs, stop, "浏览器操作已取消").then(() => {
+  const timeout = sleep(limitMs, stop, "浏览器操作已取消").then(() => {
     throw new Error("浏览器操作超时，请重新读取当前页面")
   })
   try {
-    return await Promise.race([operation, late])
+    return await Promise.race([operation, timeout])
   } finally {
     ended.abort()
   }
@@ -59,21 +59,21 @@ export async function waitForBrowser<Browser>({
   now = Date.now,
   wait = () => sleep(POLL_MS)
 }: BrowserWait<Browser>) {
-  let noted = current()
-  let budget = VISIBLE_MS
-  let before = now()
+  let lastBrowser = current()
+  let remainingMs = VISIBLE_MS
+  let checkedAt = now()
   while (!destroyed()) {
     signal.throwIfAborted()
     const browser = current()
-    if (noted && browser !== noted) return undefined
-    noted = browser
+    if (lastBrowser && browser !== lastBrowser) return undefined
+    lastBrowser = browser
     const isOccluded = occluded()
     if (browser && !isOccluded && visible(browser)) return browser
-    if (budget <= 0) return undefined
-    const at = now()
-    if (!isOccluded) budget -= at - before
+    if (remainingMs <= 0) return undefined
+    const time = now()
+    if (!isOccluded) remainingMs -= time - checkedAt
     await wait()
-    before = isOccluded ? now() : at
+    checkedAt = isOccluded ? now() : time
   }
   return undefined
 }

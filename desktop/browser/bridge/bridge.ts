@@ -35,7 +35,7 @@ const POLL_MS = 50
 export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
   let bridge: BrowserBridge | undefined
   const started = createBrowserBridge(run).then(
-    (made) => void (bridge = made),
+    (created) => void (bridge = created),
     logFailure("research-browser", "failed to start the bridge")
   )
   return {
@@ -52,7 +52,7 @@ export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
 export async function createBrowserBridge<Window extends Claimant>(run: RunCommand<Window>) {
   const token = randomBytes(32).toString("hex")
   const entries = new Map<string, Entry<Window>>()
-  const busy = new Set<Window>()
+  const busyWindows = new Set<Window>()
   const limits = { requestTimeout: LIFETIME_MS, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS }
   const server = createServer(limits, (request, response) => void serve(request, response))
   server.listen(0, "127.0.0.1")
@@ -61,16 +61,16 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
   if (address === null || typeof address === "string") throw new Error("Browser bridge unavailable")
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
-    const gone = new AbortController()
-    response.once("close", () => response.writableFinished || gone.abort())
+    const disconnected = new AbortController()
+    response.once("close", () => response.writableFinished || disconnected.abort())
     const send = (status: number, answer: object) => {
-      if (gone.signal.aborted) return
+      if (disconnected.signal.aborted) return
       response.writeHead(status, { "content-type": "application/json", "cache-control": "no-store" })
       response.end(JSON.stringify(answer))
     }
     try {
       if (!isFromAgentTool(request, token)) return send(403, { error: "Forbidden" })
-      send(200, await answer(request.url, await readBody(request), gone.signal))
+      send(200, await answer(request.url, await readBody(request), disconnected.signal))
     } catch (error) {
       send(400, { error: (error instanceof Error && error.message) || "Browser request failed" })
     }
@@ -96,9 +96,9 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
     entry.isRunning = true
     try {
       const window = await waitForClaim(entry, signal)
-      if (busy.has(window)) throw new Error("研究浏览器正在执行另一项操作，请等待完成")
-      busy.add(window)
-      return await run(window, entry.command, signal).finally(() => busy.delete(window))
+      if (busyWindows.has(window)) throw new Error("研究浏览器正在执行另一项操作，请等待完成")
+      busyWindows.add(window)
+      return await run(window, entry.command, signal).finally(() => busyWindows.delete(window))
     } finally {
       entries.delete(id)
     }

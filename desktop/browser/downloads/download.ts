@@ -58,7 +58,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
   }
 
   /** A site that answers with an error, such as 404, sends nothing of the file. Trying again doesn't help then. */
-  const interruption = () =>
+  const interruptionMessage = () =>
     messageText(item.getReceivedBytes() > 0 ? "local.downloadInterrupted" : "local.downloadRefused")
 
   /** Has no effect once the file is received: it is then only checked and moved, which is quick. */
@@ -68,9 +68,9 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     item.cancel()
   }
 
-  function progress(state?: "progressing" | "interrupted") {
+  function updateProgress(state?: "progressing" | "interrupted") {
     // Electron doesn't end an interrupted download, because it could be resumed.
-    if (state === "interrupted") return stop("failed", interruption())
+    if (state === "interrupted") return stop("failed", interruptionMessage())
     download.receivedBytes = item.getReceivedBytes()
     if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
     if (Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return
@@ -84,8 +84,8 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
     // Many papers have only a number as their name, as in "/pdf/2301.00001". Without ".pdf", no program would open
     // them.
-    const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
-    const path = await moveToDownloads(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
+    const lacksExtension = format === "pdf" && !/\.pdf$/i.test(download.filename)
+    const path = await moveToDownloads(download.filename + (lacksExtension ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
       throw new Error(messageText("local.downloadNotSaved"), { cause })
     })
@@ -94,19 +94,19 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
 
   // Has to be set at once, or Electron shows a dialog to choose a path.
   item.setSavePath(file)
-  item.on("updated", (_event, state) => progress(state))
+  item.on("updated", (_event, state) => updateProgress(state))
   item.once("done", async (_event, state) => {
     isReceived = true
     try {
       if (state === "completed") await save()
-      else end({ status: "failed", error: interruption() })
+      else end({ status: "failed", error: interruptionMessage() })
     } catch (error) {
       end({ status: "failed", error: error instanceof Error ? error.message : String(error) })
     }
     await rm(file, { force: true }).catch(logFailure("research-browser", "failed to remove a download"))
   })
   if (refusal) stop("failed", refusal)
-  else progress()
+  else updateProgress()
 
   return {
     download: download as Readonly<ResearchDownload>,

@@ -36,7 +36,7 @@ function createItem(urls = WAY, name = "refs.bib", content = "@article{a}", rece
 function open() {
   const downloads = createDownloads({ scratch: root, home: join(root, "home") }, () => {})
   const take = (item = createItem()) => {
-    downloads.take(item as unknown as DownloadItem, undefined)
+    downloads.add(item as unknown as DownloadItem, undefined)
     return item
   }
   return { downloads, take }

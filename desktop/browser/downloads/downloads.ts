@@ -24,25 +24,27 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
   /** Newest first. */
   let entries: Entry[] = []
   /** Requests that were cancelled before the download started. */
-  let givenUp: { address: string; at: number }[] = []
+  let cancelledEarly: { address: string; at: number }[] = []
 
-  const lookUp = (address: string, since: number) =>
+  const findEntry = (address: string, since: number) =>
     entries.find(
       ({ addresses, download }) => download.startedAt >= since && addresses.includes(withoutFragment(address))
     )
 
   return {
-    take(item: DownloadItem, directory: string | undefined) {
+    add(item: DownloadItem, directory: string | undefined) {
       const addresses = [...item.getURLChain(), item.getURL()].map(withoutFragment)
-      const late = givenUp.find(({ address, at }) => addresses.includes(address) && Date.now() - at < LATE_MS)
+      const cancelled = cancelledEarly.find(
+        ({ address, at }) => addresses.includes(address) && Date.now() - at < LATE_MS
+      )
       const refusal = downloadAdmissionError(
         entries.map(({ download }) => download),
         Date.now()
       )
       const entry = { addresses, ...startDownload(item, { folders, directory, refusal, onChange }) }
       entries = [entry, ...entries].slice(0, MAX_ENTRIES)
-      givenUp = givenUp.filter((given) => given !== late)
-      if (late) entry.cancel()
+      cancelledEarly = cancelledEarly.filter((request) => request !== cancelled)
+      if (cancelled) entry.cancel()
       onChange()
     },
 
@@ -60,15 +62,17 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
     /** Finds a download by any of its addresses. */
     find(address: string, since: number): Readonly<ResearchDownload> | undefined {
       // This is a new attempt, so an earlier cancellation no longer applies.
-      givenUp = givenUp.filter((given) => given.address !== withoutFragment(address) || given.at >= since)
-      return lookUp(address, since)?.download
+      cancelledEarly = cancelledEarly.filter(
+        (request) => request.address !== withoutFragment(address) || request.at >= since
+      )
+      return findEntry(address, since)?.download
     },
 
     /** Cancels a download, even if it starts later. */
     cancel(address: string, since: number) {
-      const entry = lookUp(address, since)
+      const entry = findEntry(address, since)
       if (entry) entry.cancel()
-      else givenUp.push({ address: withoutFragment(address), at: Date.now() })
+      else cancelledEarly.push({ address: withoutFragment(address), at: Date.now() })
     }
   }
 }

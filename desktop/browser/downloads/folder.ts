@@ -16,9 +16,9 @@ export interface DownloadFolders {
 }
 
 export async function downloadDirectory(project: string | undefined, { home }: DownloadFolders) {
-  const own = await workspaceDownloadDirectory(project)
-  if (!own) await mkdir(home, { recursive: true })
-  return own ?? home
+  const projectFolder = await workspaceDownloadDirectory(project)
+  if (!projectFolder) await mkdir(home, { recursive: true })
+  return projectFolder ?? home
 }
 
 /** Returns the project's download folder. Ignores a symbolic link, which could point out of the project. */
@@ -39,22 +39,22 @@ export async function workspaceDownloadDirectory(project: string | undefined) {
 /** Moves a file into the folder, and returns its path. Adds a number to the name if it is taken. */
 export async function moveInto(folder: string, name: string, file: string) {
   // The folder may be on another disk. Copying is slow, so the file gets its final name only afterwards.
-  const beside = join(folder, `.${randomUUID()}.part`)
+  const partialFile = join(folder, `.${randomUUID()}.part`)
   try {
-    await move(file, beside).catch((error: unknown) => {
+    await move(file, partialFile).catch((error: unknown) => {
       if (errorCode(error) !== "EXDEV") throw error
-      return copyFile(file, beside)
+      return copyFile(file, partialFile)
     })
-    const path = await reserve(folder, name)
-    await move(beside, path).catch((error: unknown) => rm(path).then(() => Promise.reject(error)))
+    const path = await reserveName(folder, name)
+    await move(partialFile, path).catch((error: unknown) => rm(path).then(() => Promise.reject(error)))
     return path
   } finally {
-    await rm(beside, { force: true })
+    await rm(partialFile, { force: true })
   }
 }
 
 /** Reserves a free name by creating an empty file. Only checking would be a race between two downloads. */
-async function reserve(folder: string, name: string) {
+async function reserveName(folder: string, name: string) {
   const { stem, extension } = splitName(name)
   for (let number = 0; ; number++) {
     const path = join(folder, number === 0 ? name : `${stem} (${number})${extension}`)

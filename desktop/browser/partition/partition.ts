@@ -7,7 +7,7 @@ import { guardPermissions } from "#desktop/browser/partition/permission.ts"
 import { downloadPdfs, logRequestFailures } from "#desktop/browser/partition/requests.ts"
 
 interface Owner {
-  take(item: DownloadItem, page: WebContents | undefined): void
+  acceptDownload(item: DownloadItem, page: WebContents | undefined): void
 }
 
 export function createResearchPartitions(ownerOf: (scope: string, page: WebContents | undefined) => Owner | undefined) {
@@ -24,7 +24,7 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     logRequestFailures(partition)
     partition.on("will-download", (event, item, page) => {
       const owner = ownerOf(scope, page)
-      if (owner) owner.take(item, page)
+      if (owner) owner.acceptDownload(item, page)
       else event.preventDefault()
     })
     partitions.set(scope, partition)

@@ -6,29 +6,30 @@ import { write } from "#desktop/shell/log/log.ts"
 
 const ALLOWED = ["clipboard-sanitized-write", "fullscreen"]
 /** The clipboard may contain a password, so a page can read it only for this long after an input by the user. */
-const ASKED_MS = 5000
+const RECENT_INPUT_MS = 5000
 const MAX_DENIALS = 8
 
-const inputs = new WeakMap<WebContents, number>()
-const steeredUntil = new WeakMap<WebContents, number>()
+const lastInputAt = new WeakMap<WebContents, number>()
+const usedByAgentUntil = new WeakMap<WebContents, number>()
 
 /** Whether the agent is using the page, or has used it within the last second. */
-export const isUsedByAgent = (page: WebContents) => Date.now() <= (steeredUntil.get(page) ?? 0)
+export const isUsedByAgent = (page: WebContents) => Date.now() <= (usedByAgentUntil.get(page) ?? 0)
 
 export function followInput(page: WebContents) {
   page.on("input-event", (_event, { type }) => {
-    if (!isUsedByAgent(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
+    if (!isUsedByAgent(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type))
+      lastInputAt.set(page, Date.now())
   })
 }
 
 /** Runs an input of the agent, which must not count as an input by the user. */
 export async function withAgentInput<Value>(page: WebContents, work: () => Promise<Value>) {
-  steeredUntil.set(page, Infinity)
+  usedByAgentUntil.set(page, Infinity)
   try {
     return await work()
   } finally {
     // The page may get the input events later than this function gets the result.
-    steeredUntil.set(page, Date.now() + 1000)
+    usedByAgentUntil.set(page, Date.now() + 1000)
   }
 }
 
@@ -36,8 +37,8 @@ export function guardPermissions(partition: Session) {
   let denials = 0
 
   function decide(page: WebContents | null, permission: string, phase: "request" | "check") {
-    const isAsked = page !== null && Date.now() - (inputs.get(page) ?? 0) < ASKED_MS
-    if (ALLOWED.includes(permission) || (permission === "clipboard-read" && isAsked)) return true
+    const hasRecentInput = page !== null && Date.now() - (lastInputAt.get(page) ?? 0) < RECENT_INPUT_MS
+    if (ALLOWED.includes(permission) || (permission === "clipboard-read" && hasRecentInput)) return true
     const host = URL.parse(page?.getURL() ?? "")?.hostname
     if (host?.endsWith(`.${RESEARCH_SITES.cnki.domains[0]}`) && denials++ < MAX_DENIALS)
       write("research-browser", "permission denied", { permission, phase }, "warn")

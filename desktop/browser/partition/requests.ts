@@ -28,10 +28,10 @@ export function downloadPdfs({ webRequest }: Session) {
 export function logRequestFailures({ webRequest }: Session) {
   let count = 0
 
-  function log(message: string, { url, resourceType: type }: { url: string; resourceType: string }, why: object) {
+  function log(message: string, { url, resourceType: type }: { url: string; resourceType: string }, details: object) {
     if (count++ >= MAX_LOGGED && type !== "mainFrame") return
     const { host, pathname: path } = new URL(url)
-    write("research-browser", message, { host, path, type, ...why }, "warn")
+    write("research-browser", message, { host, path, type, ...details }, "warn")
   }
 
   webRequest.onErrorOccurred({ urls: LOGGED_URLS }, (details) =>

@@ -14,7 +14,7 @@ import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
 import { webAddress } from "#desktop/browser/address.ts"
 import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
-import { openOutside } from "#desktop/shell/files/open.ts"
+import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 
 interface Actions {
@@ -25,12 +25,12 @@ interface Actions {
 }
 
 const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
-const ZOOM = { step: 0.1, least: 0.5, most: 2 }
+const ZOOM = { step: 0.1, min: 0.5, max: 2 }
 
 export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, open, close }: Actions) {
   const { navigationHistory: history } = page
 
-  function takeCommand(event: Event, input: Input) {
+  function runShortcut(event: Event, input: Input) {
     const command = keyCommand(input)
     // The page gets the key if the command is not available.
     if (!command || (command === "back" && !history.canGoBack()) || (command === "forward" && !history.canGoForward()))
@@ -40,11 +40,13 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     setImmediate(() => page.isDestroyed() || COMMANDS[command]())
   }
   // With `keys`, our own host doesn't pause the page for any other key. Electron ignores the property.
-  page.on("before-input-event", Object.assign(takeCommand, { keys: COMMAND_KEYS }))
-  page.on("context-menu", (_event, place) => Menu.buildFromTemplate(researchMenu(page, place, open)).popup({ window }))
+  page.on("before-input-event", Object.assign(runShortcut, { keys: COMMAND_KEYS }))
+  page.on("context-menu", (_event, target) =>
+    Menu.buildFromTemplate(researchMenu(page, target, open)).popup({ window })
+  )
 
-  const zoom = (factor: number) =>
-    page.setZoomFactor(Math.min(Math.max(Math.round(factor * 100) / 100, ZOOM.least), ZOOM.most))
+  const setZoom = (factor: number) =>
+    page.setZoomFactor(Math.min(Math.max(Math.round(factor * 100) / 100, ZOOM.min), ZOOM.max))
   const COMMANDS: Record<KeyCommand, () => void> = {
     reload,
     "reload-anew": () => page.reloadIgnoringCache(),
@@ -52,14 +54,14 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     forward: () => history.goForward(),
     "new-tab": () => open(RESEARCH_BROWSER_START_URL),
     "close-tab": close,
-    "zoom-in": () => zoom(page.getZoomFactor() + ZOOM.step),
-    "zoom-out": () => zoom(page.getZoomFactor() - ZOOM.step),
-    "no-zoom": () => zoom(1)
+    "zoom-in": () => setZoom(page.getZoomFactor() + ZOOM.step),
+    "zoom-out": () => setZoom(page.getZoomFactor() - ZOOM.step),
+    "no-zoom": () => setZoom(1)
   }
 }
 
-function researchMenu(page: WebContents, place: ContextMenuParams, openTab: (address: string) => void) {
-  const link = webAddress(place.linkURL)
+function researchMenu(page: WebContents, target: ContextMenuParams, openTab: (address: string) => void) {
+  const link = webAddress(target.linkURL)
   const { navigationHistory: history } = page
   const group = (isShown: boolean, ...items: MenuItemConstructorOptions[]) => (isShown ? [...items, SEPARATOR] : [])
   const copy: MenuItemConstructorOptions = { label: "复制", accelerator: "CmdOrCtrl+C", role: "copy" }
@@ -68,16 +70,16 @@ function researchMenu(page: WebContents, place: ContextMenuParams, openTab: (add
     ...group(
       link !== undefined,
       { label: "在新标签页中打开", click: () => link && openTab(link) },
-      { label: "在外部默认浏览器中打开", click: () => link && void openOutside(link) },
-      { label: "复制链接地址", click: () => copyText(place.linkURL) }
+      { label: "在外部默认浏览器中打开", click: () => link && void openExternally(link) },
+      { label: "复制链接地址", click: () => copyText(target.linkURL) }
     ),
-    ...group(place.hasImageContents && place.srcURL !== "", {
+    ...group(target.hasImageContents && target.srcURL !== "", {
       label: "复制图片地址",
-      click: () => copyText(place.srcURL)
+      click: () => copyText(target.srcURL)
     }),
-    ...group(place.selectionText !== "", copy),
+    ...group(target.selectionText !== "", copy),
     ...group(
-      place.isEditable,
+      target.isEditable,
       { label: "撤销", accelerator: "CmdOrCtrl+Z", role: "undo" },
       { label: "重做", accelerator: "Shift+CmdOrCtrl+Z", role: "redo" },
       SEPARATOR,

@@ -7,7 +7,7 @@ import { followInput } from "#desktop/browser/partition/permission.ts"
 import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { ABORTED } from "#desktop/workbench/view/embedded.ts"
+import { ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 
@@ -43,7 +43,7 @@ export interface TabInput {
 /** CNKI renders its CAPTCHA some time after the page has loaded. */
 const CAPTCHA_MS = 1500
 
-export function createTab({ partition, address, isIdle, page: given, onChange, onArrive, onGone }: TabInput) {
+export function createTab({ partition, address, isIdle, page: popupPage, onChange, onArrive, onGone }: TabInput) {
   const view = new WebContentsView({
     webPreferences: {
       session: partition,
@@ -56,7 +56,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
       safeDialogs: true,
       safeDialogsMessage: nativeT("desktop.browser.muteDialogs")
     },
-    ...(given && { webContents: given })
+    ...(popupPage && { webContents: popupPage })
   })
   const page = view.webContents
   const state: TabState = {
@@ -68,37 +68,40 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
     canGoForward: false
   }
   /** Aborts reading the favicon. */
-  let reading = new AbortController()
+  let faviconReading = new AbortController()
   page.setUserAgent(partition.getUserAgent())
   followInput(page)
-  watchBlankVerification(page, (blankVerification) => change({ blankVerification }))
+  watchBlankVerification(page, (blankVerification) => updateState({ blankVerification }))
 
   function load(url: string, options?: LoadURLOptions) {
-    change({ url })
+    updateState({ url })
     // Errors are handled by the "did-fail-load" event.
     page.loadURL(url, options).catch(() => {})
   }
 
-  function change(next: Partial<TabState>) {
+  function updateState(next: Partial<TabState>) {
     if (page.isDestroyed()) return
     const { navigationHistory: history } = page
     Object.assign(state, next, { canGoBack: history.canGoBack(), canGoForward: history.canGoForward() })
     onChange()
   }
 
-  page.on("did-start-loading", () => change({ loading: true, failed: false, httpStatus: undefined }))
+  page.on("did-start-loading", () => updateState({ loading: true, failed: false, httpStatus: undefined }))
   // If the navigation became a download, the page still has its old address.
-  page.on("did-stop-loading", () => change({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
-  page.on("page-title-updated", (_event, title) => change({ title }))
+  page.on("did-stop-loading", () => updateState({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
+  page.on("page-title-updated", (_event, title) => updateState({ title }))
   // "page-title-updated" is missing if a page has no title, or the same one as the last page.
   page.on("did-finish-load", () => {
     const answer = page.mainFrame.executeJavaScript("document.title")
-    answer.then((title) => change({ title: String(title) }), logFailure("research-browser", "failed to read a title"))
+    answer.then(
+      (title) => updateState({ title: String(title) }),
+      logFailure("research-browser", "failed to read a title")
+    )
   })
   page.on("did-navigate", (_event, url, status) => {
     const failed = status >= 400
-    reading.abort()
-    change({
+    faviconReading.abort()
+    updateState({
       url,
       failed,
       httpStatus: failed ? status : undefined,
@@ -108,30 +111,30 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
     onArrive()
   })
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
-    if (isMainFrame) change({ url })
+    if (isMainFrame) updateState({ url })
   })
   page.on("page-favicon-updated", async (_event, addresses) => {
-    reading.abort()
-    const { signal } = (reading = new AbortController())
+    faviconReading.abort()
+    const { signal } = (faviconReading = new AbortController())
     const favicon = await readFavicon(page, addresses, signal)
-    if (!signal.aborted) change({ favicon })
+    if (!signal.aborted) updateState({ favicon })
   })
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
-    if (!isMainFrame || code === ABORTED) return
+    if (!isMainFrame || code === ERROR_ABORTED) return
     const host = URL.parse(url)?.host ?? "invalid"
     write("research-browser", "main frame failed", { code, description, host }, "warn")
-    reading.abort()
-    change({ url, title: "", favicon: undefined, loading: false, failed: true })
+    faviconReading.abort()
+    updateState({ url, title: "", favicon: undefined, loading: false, failed: true })
   })
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     write("research-browser", "renderer exited", { reason, exitCode }, "warn")
-    change({ loading: false, failed: true })
+    updateState({ loading: false, failed: true })
   })
   // Leaves the page although it has a "beforeunload" handler. Electron shows no dialog for it, so the page would just
   // stay.
   page.on("will-prevent-unload", (event) => event.preventDefault())
   page.once("destroyed", () => {
-    reading.abort()
+    faviconReading.abort()
     onGone()
   })
 
@@ -152,13 +155,13 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
 function watchBlankVerification(page: WebContents, onAnswer: (isBlank: boolean) => void) {
   page.on("did-stop-loading", () => {
     const address = page.getURL()
-    const isThere = () => !page.isDestroyed() && page.getURL() === address
+    const isSamePage = () => !page.isDestroyed() && page.getURL() === address
     if (!isCnkiVerification(address)) return
     setTimeout(async () => {
-      if (!isThere()) return
+      if (!isSamePage()) return
       const answer = page.mainFrame.executeJavaScript("document.body?.childElementCount === 0")
       const isBlank = await answer.then(Boolean, () => true)
-      if (isThere()) onAnswer(isBlank)
+      if (isSamePage()) onAnswer(isBlank)
     }, CAPTCHA_MS)
   })
 }

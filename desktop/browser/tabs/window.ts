@@ -12,7 +12,7 @@ import { isUsedByAgent } from "#desktop/browser/partition/permission.ts"
 import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
-import { checkedBounds } from "#desktop/workbench/view/bounds.ts"
+import { parseBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
@@ -22,7 +22,7 @@ interface WindowBrowserInput {
   folders: DownloadFolders
 }
 
-interface Shown {
+interface ShowInput {
   address: string
   /**
    * The address that the agent will load next. The first tab stays empty until then, instead of showing another page
@@ -58,14 +58,14 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   let scope = ""
   let sessionID: string | undefined
   let directory: string | undefined
-  let downloads = createDownloads(folders, changed)
+  let downloads = createDownloads(folders, sendState)
   let isPushDue = false
   /** The number of popups since the last input of the user or the agent. */
-  let popups = 0
+  let popupCount = 0
 
   followTyping(window.webContents)
 
-  const active = () => tabs.get(activeID)
+  const activeTab = () => tabs.get(activeID)
 
   /** Returns the tab that has opened this one, if it still exists. */
   function openerOf(tab: ResearchTab) {
@@ -73,44 +73,44 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     return opener && tabs.get(opener.id)
   }
 
-  function show(asked: Shown) {
-    const address = checkedAddress(asked.address)
-    const region = checkedBounds(asked.bounds)
-    if (asked.scope !== scope) end()
+  function show(input: ShowInput) {
+    const address = checkedAddress(input.address)
+    const region = parseBounds(input.bounds)
+    if (input.scope !== scope) end()
     bounds = region
-    ;({ scope, sessionID } = asked)
-    setDirectory(asked.directory)
-    const known = active()
-    const tab = known ?? addTab(asked.opening ? { address: asked.opening, isIdle: true } : { address })
+    ;({ scope, sessionID } = input)
+    setDirectory(input.directory)
+    const known = activeTab()
+    const tab = known ?? addTab(input.opening ? { address: input.opening, isIdle: true } : { address })
     showTab(tab)
-    const isDue = !asked.restore && (tab.state.failed || tab.state.url !== address)
-    if (known ? isDue : !asked.opening) tab.load(address)
+    const isDue = !input.restore && (tab.state.failed || tab.state.url !== address)
+    if (known ? isDue : !input.opening) tab.load(address)
     // A restored browser must not take the focus, because the user may be typing in the conversation.
-    if (!asked.restore) tab.page.focus()
+    if (!input.restore) tab.page.focus()
   }
 
   /** Makes a tab visible, and hides the current one. No other function does this. */
   function showTab(tab: ResearchTab) {
     activeID = tab.id
     stage.show("browser", tab.view, bounds)
-    changed()
+    sendState()
   }
 
   /** Makes a tab the active one. If another panel covers the browser, it is not shown until the browser is. */
-  function activate(tab: ResearchTab, isSeen = isShown()) {
+  function activate(tab: ResearchTab, isVisible = isShown()) {
     activeID = tab.id
-    if (isSeen) showTab(tab)
-    changed()
+    if (isVisible) showTab(tab)
+    sendState()
   }
 
   function isShown() {
-    const tab = active()
+    const tab = activeTab()
     return tab !== undefined && stage.holds(tab.view)
   }
 
-  function open(address: string, isSeen?: boolean) {
+  function open(address: string, isVisible?: boolean) {
     const tab = addTab({ address })
-    activate(tab, isSeen)
+    activate(tab, isVisible)
     tab.load(address)
     return tab
   }
@@ -119,13 +119,13 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const tab: ResearchTab = createTab({
       ...input,
       partition: openPartition(scope),
-      onChange: changed,
+      onChange: sendState,
       onArrive: () => followSignIn(tab),
       onGone: () => close(tab.id)
     })
     tabs.set(tab.id, tab)
     tab.page.on("input-event", (_event, { type }) => {
-      if (type !== "mouseWheel") popups = 0
+      if (type !== "mouseWheel") popupCount = 0
     })
     wireShortcutsAndMenu(tab, {
       window,
@@ -136,8 +136,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (opener && isSignInAddress(input.address)) signIns.add(tab)
     tab.page.setWindowOpenHandler((details: HandlerDetails) => {
       const address = /^(about:blank)?$/.test(details.url) ? "about:blank" : webAddress(details.url)
-      if (!address || popups >= MAX_POPUPS) return { action: "deny" }
-      popups++
+      if (!address || popupCount >= MAX_POPUPS) return { action: "deny" }
+      popupCount++
       const createWindow = (options: object) => openPopup(tab, address, details, options)
       return { action: "allow", outlivesOpener: true, createWindow }
     })
@@ -178,26 +178,26 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   function close(id: string) {
     const tab = tabs.get(id)
     if (!tab) return
-    const isSeen = stage.holds(tab.view)
-    const hadKeyboard = isSeen && stage.hasKeyboard()
+    const isVisible = stage.holds(tab.view)
+    const hadFocus = isVisible && stage.hasFocus()
     tabs.delete(id)
     const opener = openerOf(tab)
     const next = opener ?? [...tabs.values()].at(-1)
-    if (id !== activeID) changed()
-    else if (next) activate(next, isSeen)
-    else open(RESEARCH_BROWSER_START_URL, isSeen)
-    if (hadKeyboard) active()?.page.focus()
-    if (opener && signIns.has(tab)) setTimeout(showSignedIn, RELOAD_MS, opener)
+    if (id !== activeID) sendState()
+    else if (next) activate(next, isVisible)
+    else open(RESEARCH_BROWSER_START_URL, isVisible)
+    if (hadFocus) activeTab()?.page.focus()
+    if (opener && signIns.has(tab)) setTimeout(reloadOpener, RELOAD_MS, opener)
     tab.end()
   }
 
   /** Reloads the opener after a sign-in, unless the site is already navigating it. */
-  function showSignedIn({ id, page }: ResearchTab) {
+  function reloadOpener({ id, page }: ResearchTab) {
     if (tabs.has(id) && !page.isLoading()) page.reload()
   }
 
   function navigate(action: unknown) {
-    const tab = active()
+    const tab = activeTab()
     if (!tab) return
     const { navigationHistory: history } = tab.page
     if (action === "back" && history.canGoBack()) history.goBack()
@@ -208,12 +208,12 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (isShown()) tab.page.focus()
   }
 
-  function setDirectory(given: unknown) {
-    if (typeof given === "string" && given.trim()) directory = given.trim()
+  function setDirectory(folder: unknown) {
+    if (typeof folder === "string" && folder.trim()) directory = folder.trim()
   }
 
   /** Sends the state to the app's page. Changes in the same task are sent together. */
-  function changed() {
+  function sendState() {
     if (isPushDue) return
     isPushDue = true
     queueMicrotask(() => {
@@ -223,7 +223,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   }
 
   function state(): BrowserState {
-    const shown = active()?.state ?? NO_PAGE
+    const shown = activeTab()?.state ?? NO_PAGE
     return {
       ...shown,
       tabs: Array.from(tabs.values(), ({ id, state: { url, title, loading, favicon } }) => ({
@@ -239,9 +239,9 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     }
   }
 
-  function take(item: DownloadItem, page: WebContents | undefined) {
+  function acceptDownload(item: DownloadItem, page: WebContents | undefined) {
     const tab = [...tabs.values()].find((tab) => tab.page === page)
-    downloads.take(item, directory)
+    downloads.add(item, directory)
     // An empty popup was only opened for the download.
     if (tab && openers.has(tab) && /^(about:blank)?$/.test(tab.page.getURL())) close(tab.id)
   }
@@ -251,10 +251,10 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     tabs.clear()
     activeID = scope = ""
     sessionID = directory = undefined
-    downloads = createDownloads(folders, changed)
+    downloads = createDownloads(folders, sendState)
     stage.hide("browser")
     for (const tab of ended) tab.end()
-    changed()
+    sendState()
   }
   stage.onClose(end)
 
@@ -269,22 +269,22 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     newTab: (address: unknown) => open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL).page.focus(),
     /** Switches to the first tab if the id is unknown. */
     switchTab(id: string) {
-      popups = 0
+      popupCount = 0
       const tab = tabs.get(id) ?? [...tabs.values()][0]
       if (!tab) return
       activate(tab)
       tab.page.focus()
     },
     closeTab(id: string) {
-      const isSeen = id === activeID && isShown()
+      const isVisible = id === activeID && isShown()
       close(id)
-      if (isSeen) active()?.page.focus()
+      if (isVisible) activeTab()?.page.focus()
     },
     /**
      * Ignored while the browser is hidden: running downloads still belong to the project in which they were started.
      */
-    setDirectory(given: unknown) {
-      if (isShown()) setDirectory(given)
+    setDirectory(folder: unknown) {
+      if (isShown()) setDirectory(folder)
     },
     end,
 
@@ -293,13 +293,13 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     sessionID: () => sessionID,
     state,
     /** The page of the active tab, even if the browser is hidden. */
-    activePage: () => active()?.page,
+    activePage: () => activeTab()?.page,
     /** The visible page. Undefined if the browser is hidden. */
-    shownPage: () => (isShown() ? active()?.page : undefined),
+    shownPage: () => (isShown() ? activeTab()?.page : undefined),
     /** Whether a menu or dialog of the app covers the page. */
     isCovered: stage.isCovered,
     holds: (page: WebContents) => [...tabs.values()].some((tab) => tab.page === page),
-    take,
+    acceptDownload,
     downloads: () => downloads
   }
 }

@@ -9,7 +9,7 @@ import { request } from "#desktop/cloud/request/request.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
-export const OTHER_ACCOUNT = "账单账号已切换，请重新查询"
+export const ACCOUNT_CHANGED = "账单账号已切换，请重新查询"
 
 const MAX_PAGES = 20
 const MAX_EXPANDED_TASKS = 20
@@ -17,7 +17,7 @@ const MAX_EXPANDED_TASKS = 20
 const UNPAGED_LIMIT = 500
 
 export function billingAudit(cloud: Cloud, gateway: string, sessionID: string) {
-  return runAsOneUser(cloud, OTHER_ACCOUNT, async (userID) => {
+  return runAsOneUser(cloud, ACCOUNT_CHANGED, async (userID) => {
     const route = `/billing/audit?session_id=${encodeURIComponent(sessionID)}`
     const options = { base: endpoint(gateway), userID }
     const { first, pages, hasMore } = await readPages(sessionID, (query) =>
@@ -68,13 +68,13 @@ function taskLookup(cloud: Cloud, userID: string) {
     return recordsOf(resourceRows(await answers.get(key), "tasks", "items")).filter((row) => row["id"] === id)
   }
 
-  async function ofReview({ project_id, task_id }: JsonRecord) {
+  async function reviewBill({ project_id, task_id }: JsonRecord) {
     if (typeof project_id !== "string") return { billing: null }
-    const [row, twin] = await rowsOf("orrinford.history", { project_id }, task_id)
-    return row && !twin ? { task_status: row["status"], billing: row["billing"] ?? null } : { billing: null }
+    const [row, duplicate] = await rowsOf("orrinford.history", { project_id }, task_id)
+    return row && !duplicate ? { task_status: row["status"], billing: row["billing"] ?? null } : { billing: null }
   }
 
-  async function ofWriting({ conversation_id, task_id }: JsonRecord) {
+  async function writingBill({ conversation_id, task_id }: JsonRecord) {
     if (typeof conversation_id !== "string") return { billing: null }
     const [row = {}] = await rowsOf("writing.tasks", { conversation_id, limit: 500 }, task_id)
     return {
@@ -88,7 +88,7 @@ function taskLookup(cloud: Cloud, userID: string) {
 
   return (task: JsonRecord): Promise<JsonRecord> => {
     const isReview = task["product"] === "orrinford" && typeof task["task_id"] === "string"
-    return (isReview ? ofReview(task) : ofWriting(task)).catch((error: unknown) => {
+    return (isReview ? reviewBill(task) : writingBill(task)).catch((error: unknown) => {
       console.warn(`Could not read the bill of task ${task["task_id"]}: ${error}`)
       return { status: "unavailable", hint: "原产品账单查询失败，金额未知" }
     })

@@ -3,7 +3,7 @@
 import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
 import { isRecord, recordOf } from "#common/json.ts"
 import { isPositiveInteger, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
-import { OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
+import { ACCOUNT_CHANGED } from "#desktop/cloud/billing/audit.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -21,7 +21,7 @@ const MAX_PAGE_SIZE = 50
 export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promise<CoinHistory> {
   if (!isPositiveInteger(page) || page > MAX_PAGE || !isPositiveInteger(pageSize) || pageSize > MAX_PAGE_SIZE)
     throw new Error("账单页码无效")
-  const results = await runAsOneUser(cloud, OTHER_ACCOUNT, (userID) =>
+  const results = await runAsOneUser(cloud, ACCOUNT_CHANGED, (userID) =>
     Promise.allSettled(
       QUERIES.map(async ({ ledger, source }) => {
         const parameters = { page, page_size: pageSize, source }
@@ -33,13 +33,13 @@ export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promis
   if (failures.length === QUERIES.length) throw new Error("账单暂时无法读取，请稍后重试", { cause: failures[0] })
   for (const failure of failures) console.warn(`Could not read a coin ledger: ${failure}`)
 
-  const of = (ledger: CoinLedger) => results.filter((_, index) => QUERIES[index]?.ledger === ledger)
-  const isWhole = (ledger: CoinLedger) => of(ledger).every(({ status }) => status === "fulfilled")
-  const items = (ledger: CoinLedger) => of(ledger).flatMap((result) => ("value" in result ? result.value : []))
+  const resultsOf = (ledger: CoinLedger) => results.filter((_, index) => QUERIES[index]?.ledger === ledger)
+  const isWhole = (ledger: CoinLedger) => resultsOf(ledger).every(({ status }) => status === "fulfilled")
+  const itemsOf = (ledger: CoinLedger) => resultsOf(ledger).flatMap((result) => ("value" in result ? result.value : []))
   return {
     page,
     sources: { account: isWhole("account"), orrinford: isWhole("orrinford") },
-    items: mergeCoinHistory(items("account"), items("orrinford"))
+    items: mergeCoinHistory(itemsOf("account"), itemsOf("orrinford"))
   }
 }
 
@@ -63,10 +63,10 @@ function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
 
 /** Merges the ledgers, newest first. A booking that is in both is taken from the account's ledger. */
 const mergeCoinHistory = (account: readonly CoinBooking[], review: readonly CoinBooking[]) =>
-  uniqueBy([...review, ...account], identity).sort((one, other) => timeOf(other) - timeOf(one))
+  uniqueBy([...review, ...account], bookingKey).sort((one, other) => timeOf(other) - timeOf(one))
 
 /** Identifies a booking in both ledgers, which format the same time and amount differently. */
-function identity(booking: CoinBooking) {
+function bookingKey(booking: CoinBooking) {
   const { id, source, action, description, change } = booking
   const amount = /^-?\d+\.\d+$/.test(change) ? change.replace(/\.?0*$/, "") : change
   return [id, source, action, description, timeOf(booking), amount].join("\0")

@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto"
 import { BILLING_LIMITS, type BillingTurn, type SessionBill } from "#common/cloud/billing.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { billingAudit, OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
+import { ACCOUNT_CHANGED, billingAudit } from "#desktop/cloud/billing/audit.ts"
 import { billingEntries, billingTotal } from "#desktop/cloud/billing/total.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -11,7 +11,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
 
 export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string, turns: readonly BillingTurn[] = []) {
-  return runAsOneUser(cloud, OTHER_ACCOUNT, async (userID): Promise<SessionBill> => {
+  return runAsOneUser(cloud, ACCOUNT_CHANGED, async (userID): Promise<SessionBill> => {
     const { calls, products, truncated, products_not_expanded } = await billingAudit(cloud, gateway, sessionID)
     const isLimited = truncated || products_not_expanded > 0 || mayMissSome(turns, products)
     // A task that no turn claims may belong to any of them, so every turn's sum may be too low.

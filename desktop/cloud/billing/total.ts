@@ -21,13 +21,13 @@ const MAX_SECONDS = 86_400_000_000
 
 export function billingTotal(calls: Records, products: Records, truncated = false): BillingTotal {
   const tasks = uniqueTasks(products)
-  const ofCalls = callAmounts(calls)
-  const ofTasks = tasks.map(taskAmount)
-  const amounts = [...ofCalls, ...ofTasks]
+  const callCoins = callAmounts(calls)
+  const taskCoins = tasks.map(taskAmount)
+  const amounts = [...callCoins, ...taskCoins]
   return {
     coins: formatKnown(sumKnown(amounts)),
-    model: formatKnown(sumKnown(ofCalls)),
-    products: formatKnown(sumKnown(ofTasks)),
+    model: formatKnown(sumKnown(callCoins)),
+    products: formatKnown(sumKnown(taskCoins)),
     incomplete:
       truncated ||
       amounts.includes(undefined) ||
@@ -72,9 +72,10 @@ function callEntry(call: JsonRecord): BillingEntry {
     sourceVerified: call["source_verified"] === true,
     turnID: textOf(turn_id),
     createdAt: hasTime ? new Date(created * 1000).toISOString() : undefined,
-    inputTokens: count(usage["prompt_tokens"]),
-    outputTokens: count(usage["completion_tokens"]),
-    cachedTokens: count(usage["cached_tokens"]) ?? count(recordOf(usage["prompt_tokens_details"])["cached_tokens"])
+    inputTokens: tokenCount(usage["prompt_tokens"]),
+    outputTokens: tokenCount(usage["completion_tokens"]),
+    cachedTokens:
+      tokenCount(usage["cached_tokens"]) ?? tokenCount(recordOf(usage["prompt_tokens_details"])["cached_tokens"])
   })
   return { kind: "agent", id: String(call["request_id"]), coins, incomplete, ...details }
 }
@@ -92,5 +93,5 @@ function taskEntry(task: JsonRecord): BillingEntry[] {
   return [{ kind, id, coins, incomplete, ...details }]
 }
 
-const count = (value: unknown) =>
+const tokenCount = (value: unknown) =>
   typeof value === "number" && Number.isSafeInteger(value) && value >= 0 ? value : undefined

@@ -12,10 +12,10 @@ export async function usage(cloud: Cloud, userID?: string, signal?: AbortSignal)
   const { coins, vip_coins } = recordOf(balance)
   return {
     billing: withoutAbsent({
-      balance: withoutAbsent({ coins: figure(coins), vip_coins: figure(vip_coins) }),
-      free_tokens_remaining: figure(free_tokens_remaining)
+      balance: withoutAbsent({ coins: numberOrNull(coins), vip_coins: numberOrNull(vip_coins) }),
+      free_tokens_remaining: numberOrNull(free_tokens_remaining)
     })
   }
 }
 
-const figure = (value: unknown) => (value === undefined || typeof value === "number" ? value : null)
+const numberOrNull = (value: unknown) => (value === undefined || typeof value === "number" ? value : null)

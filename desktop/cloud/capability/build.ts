@@ -11,14 +11,14 @@ import {
 } from "#desktop/cloud/capability/parameters.ts"
 import { parseInput } from "#desktop/cloud/parse-input.ts"
 
-interface Peculiarity {
+interface SpecialCase {
   beforeCheck?: (parameters: unknown) => unknown
   afterCheck?: (parameters: JsonRecord) => JsonRecord
   /** Added to the error message that the agent gets for wrong parameters. */
   guidance?: string
 }
 
-const peculiarities: Partial<Record<CapabilityName, Peculiarity>> = {
+const specialCases: Partial<Record<CapabilityName, SpecialCase>> = {
   "writing.image_generate": { beforeCheck: imageGenerationParameters, guidance: IMAGE_GENERATION_POLICY },
   "latex.image_import": { guidance: LATEX_IMAGE_IMPORT_CALL },
   "writing.review": { afterCheck: requireEdits },
@@ -39,9 +39,9 @@ export function ecosystemRequest(name: string, parameters: unknown) {
   return { name, group: groupOf(name), effect, response, method, path, body }
 }
 
-function parametersOf(name: CapabilityName, given: unknown): JsonRecord {
-  const { beforeCheck, afterCheck, guidance } = peculiarities[name] ?? {}
-  const value = beforeCheck ? beforeCheck(given) : given
+function parametersOf(name: CapabilityName, input: unknown): JsonRecord {
+  const { beforeCheck, afterCheck, guidance } = specialCases[name] ?? {}
+  const value = beforeCheck ? beforeCheck(input) : input
   const parameters = parseInput(schemaOf(name), value, "Quorvel能力参数不符合目录要求", guidance)
   return afterCheck ? afterCheck(parameters) : parameters
 }

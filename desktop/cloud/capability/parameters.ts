@@ -23,7 +23,7 @@ const id = () => z.string().check(z.maxLength(200), z.refine(isSegment, "不是�
  * The schema for each kind of parameter. Only `id`, `uuid`, `path` and `verdict` are safe in a route. They are built on
  * demand, because most starts call no capability.
  */
-const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
+const schemas: Record<ParameterKind, () => z.ZodMiniType> = {
   id,
   ids: () => z.array(id()).check(z.minLength(1)),
   uuid: () => z.guid(),
@@ -42,7 +42,7 @@ const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
 /** Refuses unknown parameters: ignoring one could do something else than the caller asked for. */
 export function schemaOf(name: CapabilityName) {
   const members = Object.entries(capabilities[name].parameters).map(([parameter, kind]) => {
-    const schema = kinds[kind.replace("?", "") as ParameterKind]()
+    const schema = schemas[kind.replace("?", "") as ParameterKind]()
     return [parameter, kind.endsWith("?") ? z.optional(schema) : schema] as const
   })
   return z.strictObject(Object.fromEntries(members))

@@ -67,21 +67,21 @@ export function adoptSessionProject(cloud: Cloud, from: string, to: string, user
  */
 function sessionLock<Result>(
   cloud: Cloud,
-  holder: Conversation & Pick<DocumentInput, "signal">,
+  conversation: Conversation & Pick<DocumentInput, "signal">,
   work: () => Promise<Result>
 ) {
-  const busy = () => new Error("本对话的Lambrek项目正在新建文稿，请稍后再试")
-  const lock = `${conversationPath(cloud, "session-project", holder)}.lock`
-  return withLock(lock, { ...LOCK, busy, signal: holder.signal }, work)
+  const busyError = () => new Error("本对话的Lambrek项目正在新建文稿，请稍后再试")
+  const lock = `${conversationPath(cloud, "session-project", conversation)}.lock`
+  return withLock(lock, { ...LOCK, busyError, signal: conversation.signal }, work)
 }
 
 async function createInSessionProject(cloud: Cloud, input: DocumentInput, sessionID: string) {
-  const remembered = await sessionProject(cloud, sessionID, undefined, input.userID)
-  const answer = await post(cloud, input, remembered && (await liveProject(cloud, remembered, input)))
-  const chosen = textOf(recordOf(recordOf(answer)["document"])["project_id"])
+  const storedID = await sessionProject(cloud, sessionID, undefined, input.userID)
+  const answer = await post(cloud, input, storedID && (await liveProject(cloud, storedID, input)))
+  const newID = textOf(recordOf(recordOf(answer)["document"])["project_id"])
   // A failure here is only logged: the document exists, and the caller needs its id.
-  if (chosen && chosen !== remembered)
-    await sessionProject(cloud, sessionID, chosen, input.userID).catch((error: unknown) =>
+  if (newID && newID !== storedID)
+    await sessionProject(cloud, sessionID, newID, input.userID).catch((error: unknown) =>
       console.warn("The conversation's project could not be remembered", error)
     )
   return answer

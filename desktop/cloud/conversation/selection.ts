@@ -13,11 +13,11 @@ import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import { locked } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-interface Kind<Value> {
+interface SelectionKind<Value> {
   name: RecordKind
   member: string
   /** Whether the previous choice stays valid while the next one is verified, and if that fails. */
-  keepsFormer: boolean
+  keepsPrevious: boolean
   /** The error messages for an account other than the expected one, and for one that changed during the operation. */
   otherUser: string
   changedUser: string
@@ -28,10 +28,10 @@ interface Kind<Value> {
 
 const WORD_CHECK_TIMEOUT_MS = 15_000
 
-const LATEX: Kind<LatexSelection> = {
+const LATEX: SelectionKind<LatexSelection> = {
   name: "latex-selection",
   member: "selection",
-  keepsFormer: true,
+  keepsPrevious: true,
   otherUser: "Account changed",
   changedUser: "Account changed",
   parse(value) {
@@ -42,10 +42,10 @@ const LATEX: Kind<LatexSelection> = {
   verify: (cloud, { projectID, path }, userID) => latexRead(cloud, projectID, path, { userID })
 }
 
-const WORD: Kind<string> = {
+const WORD: SelectionKind<string> = {
   name: "word-selection",
   member: "documentID",
-  keepsFormer: false,
+  keepsPrevious: false,
   otherUser: "账号已切换或未登录",
   changedUser: "账号已切换",
   parse(value) {
@@ -75,7 +75,7 @@ export async function wordSelection(cloud: Cloud, sessionID: string, next?: stri
 
 async function select<Value>(
   cloud: Cloud,
-  kind: Kind<Value>,
+  kind: SelectionKind<Value>,
   sessionID: string,
   next: Value | null | undefined,
   expected: string | undefined
@@ -97,8 +97,8 @@ async function select<Value>(
   const revision = randomUUID()
   const isReserved = await asUser(async () => {
     if (!isLatest()) return false
-    const former = kind.keepsFormer ? (await record.read())[kind.member] : null
-    await record.write({ revision, [kind.member]: former ?? null })
+    const previous = kind.keepsPrevious ? (await record.read())[kind.member] : null
+    await record.write({ revision, [kind.member]: previous ?? null })
     return true
   })
   if (!isReserved) return undefined

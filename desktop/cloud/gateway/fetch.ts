@@ -30,7 +30,7 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
   headers.set("Authorization", `Bearer ${session.access}`)
   if (!headers.has("X-Quorvel-Request-ID")) headers.set("X-Quorvel-Request-ID", randomUUID())
   const body = request.body && (await request.arrayBuffer())
-  const lost = (error: unknown) => {
+  const reportLostConnection = (error: unknown) => {
     signal?.throwIfAborted()
     console.warn(`The connection to the model gateway failed: ${error}`)
     return CONNECTION_LOST
@@ -39,10 +39,10 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
   try {
     response = await cloud.config.fetch(url, { method, headers, body, signal: signal ?? null, redirect: "error" })
   } catch (error) {
-    return finalAnswer(lost(error))
+    return finalAnswer(reportLostConnection(error))
   }
   // The error has no cause: callers that recognise a broken connection would retry, and the user would pay twice.
-  response = watchBody(response, { explain: (error) => new Error(lost(error)) })
+  response = watchBody(response, { explain: (error) => new Error(reportLostConnection(error)) })
 
   if (cloud.config.managed) {
     await assertSessionOrDiscard(cloud, response, session)

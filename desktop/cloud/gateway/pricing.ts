@@ -23,9 +23,9 @@ export function modelPricing(value: unknown): ModelPricing | undefined {
   const { coin_multiplier, tokens_per_coin, list_tokens_per_coin, promotion, quoted_at } = recordOf(value)
   if (!isPositiveInteger(coin_multiplier) || !isPositiveInteger(list_tokens_per_coin)) return undefined
   if (!isPositiveInteger(tokens_per_coin)) return undefined
-  const at = (rate: number) => writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
-  const multiplier = at(tokens_per_coin)
-  const list = at(list_tokens_per_coin)
+  const multiplierAt = (rate: number) => writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
+  const multiplier = multiplierAt(tokens_per_coin)
+  const list = multiplierAt(list_tokens_per_coin)
   const quote = { multiplier, ...(list !== multiplier && { list }) }
 
   const { starts_at, ends_at, tokens_per_coin: promotedRate } = recordOf(promotion)
@@ -37,7 +37,7 @@ export function modelPricing(value: unknown): ModelPricing | undefined {
   const boundary = [startsAt, endsAt].find((time) => time > quotedAt)
   return {
     multiplier: list,
-    promotion: { startsAt, endsAt, multiplier: at(promotedRate) },
+    promotion: { startsAt, endsAt, multiplier: multiplierAt(promotedRate) },
     quote: { ...quote, ...(boundary !== undefined && { validForMs: boundary - quotedAt }) }
   }
 }

@@ -19,11 +19,11 @@ export const finalAnswer = (message: string, headers: Record<string, string> = {
 /** Leaves answers unchanged that callers wouldn't retry. */
 export async function withoutRetry(response: Response) {
   const { status } = response
-  const final = (message: string) => finalAnswer(message, { "X-Quorvel-Original-Status": String(status) })
-  if (status === 409) return final(await conflictMessage(response))
+  const toFinalAnswer = (message: string) => finalAnswer(message, { "X-Quorvel-Original-Status": String(status) })
+  if (status === 409) return toFinalAnswer(await conflictMessage(response))
   if (status !== 413 && status !== 429 && status < 500) return response
   discardBody(response)
-  return final(status === 413 ? TOO_LARGE : status === 429 ? RATE_LIMITED : UNAVAILABLE)
+  return toFinalAnswer(status === 413 ? TOO_LARGE : status === 429 ? RATE_LIMITED : UNAVAILABLE)
 }
 
 async function conflictMessage(response: Response) {

@@ -19,7 +19,7 @@ interface BatchInput {
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
 
-class Declined extends Error {
+class ImportDeclined extends Error {
   override readonly message = "导入已取消"
 }
 
@@ -72,7 +72,7 @@ async function addLatex(
   async function ask({ metadata: { files } }: ImportAsk) {
     // Choosing a single file already confirms that it may be uploaded.
     if (mode === "files" && files.length <= 1) return
-    if (!(await approve(name, files))) throw new Declined()
+    if (!(await approve(name, files))) throw new ImportDeclined()
   }
 
   try {
@@ -87,7 +87,7 @@ async function addLatex(
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })
     warnings?.forEach((warning) => report(warning))
   } catch (error) {
-    if (error instanceof Declined) batch.notSubmitted.push(name)
+    if (error instanceof ImportDeclined) batch.notSubmitted.push(name)
     else report(messageOf(error), error instanceof UnconfirmedError)
   }
 }

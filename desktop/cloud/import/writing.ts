@@ -14,7 +14,7 @@ import { UPLOAD_TIMEOUT_MS, uploadBytes } from "#desktop/cloud/import/limits.ts"
 import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
 
 /** Returns the request that imports a file into a project. */
-type Build = (projectID: string) => { route: string; payload: unknown }
+type BuildRequest = (projectID: string) => { route: string; payload: unknown }
 
 const NOTE =
   "每个文件建成一份独立文稿，只保留解析后的内容，不保留原文件。补导 failed 或 not_submitted 时传同一个 project_id，不要重新导入已成功的文件。deduplicated 为 true 表示同一份 PPT 已在这个项目里导入过，返回的是那份已有文稿。"
@@ -29,23 +29,23 @@ export async function importSelectedWritingFiles(
   const { abort: signal } = context
   signal.throwIfAborted()
   const paths = [...new Set(input.paths)]
-  const documents: ReturnType<typeof receipt>[] = []
+  const documents: ReturnType<typeof receiptOf>[] = []
   const failed: { path: string; error: string; unconfirmed?: boolean }[] = []
   let { projectID } = input
 
   async function importFile(path: string): Promise<"next" | "stop"> {
-    function fail(error: unknown, then: "next" | "stop") {
+    function fail(error: unknown, outcome: "next" | "stop") {
       const isUnconfirmed = error instanceof UnconfirmedError
       failed.push({
         path,
         error: messageOf(error, messageText("cloud.failedToRead")),
         ...(isUnconfirmed && { unconfirmed: true })
       })
-      return then
+      return outcome
     }
-    let build: Build
+    let buildRequest: BuildRequest
     try {
-      build = await prepareFile(path, signal)
+      buildRequest = await prepareFile(path, signal)
     } catch (error) {
       return fail(error, "next")
     }
@@ -56,9 +56,9 @@ export async function importSelectedWritingFiles(
       return fail(error, "stop")
     }
     try {
-      const { route, payload } = build(projectID)
+      const { route, payload } = buildRequest(projectID)
       const answer = await client.request("POST", route, { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS })
-      documents.push(receipt(path, answer))
+      documents.push(receiptOf(path, answer))
       return "next"
     } catch (error) {
       if (importRejected(error)) return fail(explainRefusal(error), "next")
@@ -85,7 +85,7 @@ export async function importSelectedWritingFiles(
   }
 }
 
-async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
+async function prepareFile(path: string, signal: AbortSignal): Promise<BuildRequest> {
   const kind = documentImportKind(extname(path))
   if (!kind || kind === "latex") throw new Error(messageText("cloud.oddFormat"))
   const status = await stat(path)
@@ -106,8 +106,8 @@ async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
   }
 }
 
-async function createProject(client: QuorvelClient, first: string, userID: string, signal: AbortSignal) {
-  const name = Array.from(parse(first).name.trim()).slice(0, MAX_NAME_LENGTH).join("") || "导入的文稿"
+async function createProject(client: QuorvelClient, firstPath: string, userID: string, signal: AbortSignal) {
+  const name = Array.from(parse(firstPath).name.trim()).slice(0, MAX_NAME_LENGTH).join("") || "导入的文稿"
   const answer = await client
     .request("POST", "/writing/projects", { payload: { name }, userID, signal })
     .catch((cause: unknown) => {
@@ -120,7 +120,7 @@ async function createProject(client: QuorvelClient, first: string, userID: strin
   return id
 }
 
-function receipt(path: string, answer: unknown) {
+function receiptOf(path: string, answer: unknown) {
   const { document, deduplicated } = recordOf(answer)
   const { id, project_id, title, doc_type } = recordOf(document)
   if (typeof id !== "string" || typeof project_id !== "string") throw new Error(messageText("cloud.documentUnnamed"))

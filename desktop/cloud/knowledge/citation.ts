@@ -25,10 +25,10 @@ export function walk(value: unknown, change: RowChange, depth = 0, origin = ""):
   const { title, doc_name, filename, metadata, source } = value
   const name = firstText(title, doc_name, filename, recordOf(metadata)["title"])
   if (name) return change(value, name, origin)
-  const inner = firstText(source, origin)
+  const innerOrigin = firstText(source, origin)
   const members = Object.entries(value).map(([key, member]) => [
     key,
-    NESTED.has(key) ? walk(member, change, depth + 1, inner) : member
+    NESTED.has(key) ? walk(member, change, depth + 1, innerOrigin) : member
   ])
   return Object.fromEntries(members)
 }
@@ -36,9 +36,9 @@ export function walk(value: unknown, change: RowChange, depth = 0, origin = ""):
 /** Returns a key that is the same for all rows of the same work. */
 export function identity(row: JsonRecord, title: string) {
   const { doi, identifier, source_doc_id, doc_id, id, metadata } = row
-  const named = firstText(doi, recordOf(metadata)["doi"], identifier, source_doc_id, doc_id, id)
-  const bare = named.replace(/^https?:\/\/(dx\.)?doi\.org\//i, "").replace(/^doi:\s*/i, "")
-  return /^10\.\d{4,9}\/\S+$/.test(bare) ? `doi:${bare.toLowerCase()}` : named || title
+  const statedID = firstText(doi, recordOf(metadata)["doi"], identifier, source_doc_id, doc_id, id)
+  const withoutPrefix = statedID.replace(/^https?:\/\/(dx\.)?doi\.org\//i, "").replace(/^doi:\s*/i, "")
+  return /^10\.\d{4,9}\/\S+$/.test(withoutPrefix) ? `doi:${withoutPrefix.toLowerCase()}` : statedID || title
 }
 
 function limitCitationText(row: JsonRecord, length: number) {

@@ -2,7 +2,7 @@
 
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import { firstText, isWhole, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { firstText, isIntegerBetween, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
@@ -23,20 +23,21 @@ export async function content(cloud: Cloud, ids: readonly string[], target: Cont
   const { kb_id, page = 1, offset = 0 } = target
   if (ids.length < 1 || ids.length > FILE_LIMIT || !ids.every((id) => textOf(id)?.trim()))
     throw new Error(`请选择 1–${FILE_LIMIT} 个文件 ID`)
-  if (!isWhole(page, 1, 1000) || !isWhole(offset, 0, 10_000_000)) throw new Error("目录页或正文偏移无效")
-  const cut = (text: unknown) => contentPage(textOf(text) ?? "", offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
+  if (!isIntegerBetween(page, 1, 1000) || !isIntegerBetween(offset, 0, 10_000_000))
+    throw new Error("目录页或正文偏移无效")
+  const cutPage = (text: unknown) => contentPage(textOf(text) ?? "", offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
   return kb_id
-    ? documentTexts(cloud, ids, { ...target, kb_id, page }, cut, options)
-    : fileTexts(cloud, ids, offset > 0, cut, options)
+    ? documentTexts(cloud, ids, { ...target, kb_id, page }, cutPage, options)
+    : fileTexts(cloud, ids, offset > 0, cutPage, options)
 }
 
-type Cut = (text: unknown) => ReturnType<typeof contentPage>
+type CutPage = (text: unknown) => ReturnType<typeof contentPage>
 
 async function fileTexts(
   cloud: Cloud,
   ids: readonly string[],
-  readsOn: boolean,
-  cut: Cut,
+  isLaterPage: boolean,
+  cutPage: CutPage,
   options?: CallOptions
 ): Promise<JsonRecord[]> {
   const payload = { doc_ids: ids }
@@ -45,8 +46,8 @@ async function fileTexts(
   const rows = recordsOf(answer)
     .filter((row) => ids.includes(String(row["id"])))
     .map((row) => {
-      const { content, ...place } = cut(row["content"])
-      return { ...row, content, ...((place.truncated || readsOn) && place) }
+      const { content, ...pageInfo } = cutPage(row["content"])
+      return { ...row, content, ...((pageInfo.truncated || isLaterPage) && pageInfo) }
     })
   if (Buffer.byteLength(JSON.stringify(rows)) > MAX_BYTES)
     throw new Error("文件元数据超过输出预算，请逐份读取；未将正文伪装成完整结果")
@@ -57,15 +58,15 @@ function documentTexts(
   cloud: Cloud,
   ids: readonly string[],
   target: DirectoryTarget,
-  cut: Cut,
+  cutPage: CutPage,
   options?: CallOptions
 ): Promise<JsonRecord[]> {
   const { kb_id } = target
   return runAsOneUser(cloud, "账号已切换，不返回原账号正文", async (userID) => {
     if (!(await knowledge(cloud, options)).some(({ id }) => id === kb_id))
       throw new Error("知识库不存在或当前账号无权访问")
-    const readable = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => firstText(id))
-    if (!ids.every((id) => readable.includes(id)))
+    const readableIDs = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => firstText(id))
+    if (!ids.every((id) => readableIDs.includes(id)))
       throw new Error(
         "文档不在指定目录页或没有预览权限；请先用 quorvel_documents 确认 kb_id、folder_id 和 page，不猜测编号"
       )
@@ -77,7 +78,7 @@ function documentTexts(
       const answer = recordOf(await request(cloud, "POST", "/knowledgebase/doc/preview", { ...options, payload }))
       const text = answer["type"] === "md" && textOf(answer["content"])
       const state = text ? { status: "success" } : { status: "unavailable", note: UNAVAILABLE }
-      rows.push({ id, kb_id, ...cut(text), ...state })
+      rows.push({ id, kb_id, ...cutPage(text), ...state })
     }
     return rows
   })

@@ -11,15 +11,15 @@ interface ContentPage {
 export function contentPage(text: string, offset: number, budgetBytes: number): ContentPage {
   if (splitsCharacter(text, offset)) throw new Error("正文偏移落在字符中间，请使用回执 next_offset 续读")
   const fits = (count: number) => Buffer.byteLength(JSON.stringify(text.slice(offset, offset + count))) <= budgetBytes
-  let least = 0
-  let most = Math.max(0, Math.min(budgetBytes, text.length - offset))
-  while (least < most) {
-    const middle = Math.ceil((least + most) / 2)
-    if (fits(middle)) least = middle
-    else most = middle - 1
+  let low = 0
+  let high = Math.max(0, Math.min(budgetBytes, text.length - offset))
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (fits(middle)) low = middle
+    else high = middle - 1
   }
   // This never splits a character: in JSON, the first half of a surrogate pair is longer than the whole pair.
-  const end = offset + least
+  const end = offset + low
   if (end === offset && offset < text.length) throw new Error("正文分页预算不足，未生成无法前进的续读偏移")
   const truncated = end < text.length
   return {

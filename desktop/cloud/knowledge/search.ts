@@ -2,7 +2,7 @@
 
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { firstText, isWhole, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { firstText, isIntegerBetween, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -37,7 +37,7 @@ export async function search(
 ): Promise<Findings & { total: number }> {
   if (identifiers.length > MAX_IDENTIFIERS || !identifiers.every(isSearchText))
     throw new Error("一次最多限定 10 篇文献，identifier 须来自检索结果")
-  if (!isSearchText(query) || !isScope(collections) || !isWhole(limit, 1, 20))
+  if (!isSearchText(query) || !isScope(collections) || !isIntegerBetween(limit, 1, 20))
     throw new Error("请输入检索词、明确的知识库 ID 和 1–20 条结果上限")
   const names = await namesOf(cloud, collections, options)
   const payload = {
@@ -52,9 +52,9 @@ export async function search(
   }
   const call = { ...options, payload, timeoutMs: SEARCH_TIMEOUT_MS }
   const answer = findingsOf(await request(cloud, "POST", "/search/precise/chunks", call))
-  const only = collections.length === 1 ? collections[0] : undefined
+  const onlyCollection = collections.length === 1 ? collections[0] : undefined
   const items = answer.items.slice(0, limit).map((item) => {
-    const kb_name = names.get(textOf(item["collection_id"]) ?? only ?? "")
+    const kb_name = names.get(textOf(item["collection_id"]) ?? onlyCollection ?? "")
     return kb_name ? { ...item, kb_name } : item
   })
   const { total } = answer
@@ -68,7 +68,7 @@ export async function find(
   options?: CallOptions
 ): Promise<Findings> {
   const words = query.trim()
-  if (!isSearchText(words) || !isScope(collections) || !isWhole(page, 1, 50))
+  if (!isSearchText(words) || !isScope(collections) || !isIntegerBetween(page, 1, 50))
     throw new Error("请输入检索词并选择检索范围")
   await namesOf(cloud, collections, options)
   const payload = {

@@ -18,23 +18,25 @@ const MAX_COLLECTIONS = 1000
 const VERSION = 3
 /** In older versions, the collections were chosen by the program, so they are ignored. */
 const OLDEST_WITH_COLLECTIONS = 2
-const EVERYTHING: KnowledgeSelection = { collections: [], documents: [], auto: true }
+const DEFAULT_SELECTION: KnowledgeSelection = { collections: [], documents: [], auto: true }
 /** Used when the file is damaged. It allows nothing, because the user may have excluded a knowledge base. */
-const LOST: KnowledgeSelection = { collections: [], documents: [], auto: false, isLost: true }
+const LOST_SELECTION: KnowledgeSelection = { collections: [], documents: [], auto: false, isLost: true }
 
 /** Returns the selection, or saves it if `next` is given. All ids must belong to the account. */
 export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): Promise<KnowledgeSelection> {
   const { userID } = await status(cloud)
   if (!next) return withChoice(cloud, userID, "selection", async (choice) => savedSelection(await choice.read()))
 
-  const chosen = parseSelection(next)
+  const selection = parseSelection(next)
   const [bases, uploaded] = await Promise.all([knowledge(cloud, { userID }), files(cloud, { userID })])
-  const isOwn = (rows: { id: string }[], ids: string[]) => ids.every((chosen) => rows.some(({ id }) => id === chosen))
-  if (!isOwn(bases, chosen.collections) || !isOwn(uploaded, chosen.documents)) throw new Error("Resource unavailable")
+  const hasAll = (rows: { id: string }[], ids: string[]) =>
+    ids.every((selectedID) => rows.some(({ id }) => id === selectedID))
+  if (!hasAll(bases, selection.collections) || !hasAll(uploaded, selection.documents))
+    throw new Error("Resource unavailable")
   return withChoice(cloud, userID, "selection", async (choice) => {
-    const { auto, ...lists } = chosen
+    const { auto, ...lists } = selection
     await choice.write({ version: VERSION, selection: { ...lists, ...(auto && { auto }) } })
-    return chosen
+    return selection
   })
 }
 
@@ -61,21 +63,21 @@ function parseSelection(value: unknown): KnowledgeSelection {
   }
 }
 
-function idsOf(value: unknown, most: number): string[] {
-  if (Array.isArray(value) && value.length <= most && value.every(isResourceID)) return [...new Set(value)]
+function idsOf(value: unknown, maxLength: number): string[] {
+  if (Array.isArray(value) && value.length <= maxLength && value.every(isResourceID)) return [...new Set(value)]
   throw new Error("Invalid resource selection")
 }
 
 function savedSelection(record: JsonRecord | undefined) {
-  if (!record) return LOST
+  if (!record) return LOST_SELECTION
   const { version, selection: saved } = record
-  if (saved === undefined) return EVERYTHING
+  if (saved === undefined) return DEFAULT_SELECTION
   const isCurrent = version === VERSION || version === OLDEST_WITH_COLLECTIONS
   try {
     return parseSelection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
   } catch (error) {
     console.warn("The saved choice of knowledge bases can't be used", error)
-    return LOST
+    return LOST_SELECTION
   }
 }
 

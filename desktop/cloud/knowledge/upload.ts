@@ -10,11 +10,11 @@ import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 /** The formats that the cloud can parse, and that the review product accepts. */
-export const DOCUMENT_NAME = /\.(pdf|docx|txt|md)$/i
-const LIBRARY_NAME = new RegExp(`\\.(${LIBRARY_FORMATS.join("|")})$`, "i")
+export const DOCUMENT_NAME_PATTERN = /\.(pdf|docx|txt|md)$/i
+const LIBRARY_NAME_PATTERN = new RegExp(`\\.(${LIBRARY_FORMATS.join("|")})$`, "i")
 
-export const uploadNames = ({ backend }: Pick<Cloud, "backend">) =>
-  backend === LOCAL_BACKEND ? LIBRARY_NAME : DOCUMENT_NAME
+export const uploadNamePattern = ({ backend }: Pick<Cloud, "backend">) =>
+  backend === LOCAL_BACKEND ? LIBRARY_NAME_PATTERN : DOCUMENT_NAME_PATTERN
 
 interface UploadFile {
   name: string
@@ -32,7 +32,7 @@ export async function upload(
   options?: CallOptions
 ) {
   const quota = recordOf(await request(cloud, "GET", "/knowledgebase/quota", options))
-  if (!files.every(({ name }) => uploadNames(cloud).test(name)) || !isWithin(quota, files))
+  if (!files.every(({ name }) => uploadNamePattern(cloud).test(name)) || !isWithinQuota(quota, files))
     throw new Error("Upload exceeds quota or unsupported file")
   const payload = new FormData()
   if (target) {
@@ -58,22 +58,27 @@ export async function progress(cloud: Cloud, tasks: readonly string[], options?:
 export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly string[]): ResourceProgress[] =>
   tasks.map((id) => {
     const record = answer.find((row) => row["id"] === id) ?? { status: "unknown" }
-    const done = Number(record["progress_target"] ?? record["progress"] ?? 0)
+    const percent = Number(record["progress_target"] ?? record["progress"] ?? 0)
     return {
       id,
       name: firstText(record["file_name"], record["doc_name"], record["name"], id),
       status: firstText(record["status"]).toUpperCase(),
-      progress: Number.isFinite(done) ? Math.min(100, Math.max(0, done)) : 0,
+      progress: Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : 0,
       message: firstText(record["message"])
     }
   })
 
-function isWithin(quota: JsonRecord, files: readonly UploadFile[]) {
-  const { max_size: largest, upload_bytes: left, batch_upload_count_limit: most } = quota
-  if (!isSize(largest) || !isSize(left)) throw new Error("Invalid upload quota")
-  const isFit = ({ data }: UploadFile) => data.size > 0 && data.size <= largest
+function isWithinQuota(quota: JsonRecord, files: readonly UploadFile[]) {
+  const { max_size: maxSize, upload_bytes: remainingBytes, batch_upload_count_limit: maxCount } = quota
+  if (!isSize(maxSize) || !isSize(remainingBytes)) throw new Error("Invalid upload quota")
+  const hasAllowedSize = ({ data }: UploadFile) => data.size > 0 && data.size <= maxSize
   const total = files.reduce((sum, { data }) => sum + data.size, 0)
-  return files.length > 0 && files.length <= (Number(most) || FILE_LIMIT) && files.every(isFit) && total <= left
+  return (
+    files.length > 0 &&
+    files.length <= (Number(maxCount) || FILE_LIMIT) &&
+    files.every(hasAllowedSize) &&
+    total <= remainingBytes
+  )
 }
 
 const isSize = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0

@@ -5,7 +5,7 @@ import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
-import { latestLatexJob, latexPdf, newestSuccess } from "#desktop/cloud/latex/pdf.ts"
+import { latestLatexJob, latexPdf, newestSuccessfulJob } from "#desktop/cloud/latex/pdf.ts"
 import { projectRoute } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
@@ -37,7 +37,7 @@ export async function updateLatexEngine(cloud: Cloud, projectID: string, engine:
 
 /** Returns the newest PDF and the job that made it, or undefined before the first successful compile. */
 export async function latexPreview(cloud: Cloud, projectID: string) {
-  const job = newestSuccess(await statusOf(cloud, projectID, await signedInUser(cloud)))
+  const job = newestSuccessfulJob(await statusOf(cloud, projectID, await signedInUser(cloud)))
   return job && { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
 }
 

@@ -9,7 +9,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 const TIMEOUT_MS = 120_000
 
 /** Returns the successful job that finished last. If two finished at the same time, the one listed first wins. */
-export function newestSuccess(status: unknown) {
+export function newestSuccessfulJob(status: unknown) {
   const successes = recordsOf(status).filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
   return successes.reduce<JsonRecord | undefined>(
     (best, job) => (best && finishOf(job) <= finishOf(best) ? best : job),
@@ -22,7 +22,7 @@ export const isCompiling = (status: unknown) =>
   recordsOf(status).some((job) => job["status"] === "compiling" || job["status"] === "queued")
 
 export function latestLatexJob(status: unknown) {
-  const job = newestSuccess(status)
+  const job = newestSuccessfulJob(status)
   if (job) return job
   throw new Error(
     isCompiling(status) ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译"

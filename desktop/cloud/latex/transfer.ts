@@ -75,8 +75,8 @@ async function transfer(
 function sharedListing(cloud: Cloud, projectID: string, userID: string) {
   const { latexListings: listings } = cloud
   const key = `${userID} ${projectID}`
-  const shared = listings.get(key)
-  if (shared) return shared
+  const cachedListing = listings.get(key)
+  if (cachedListing) return cachedListing
 
   const listing = writableListing(cloud, projectID, userID)
   const forget = () => listings.get(key) === listing && listings.delete(key)

@@ -29,10 +29,10 @@ export async function latexTrashedProjects(cloud: Cloud, accountID?: string) {
     .map((row) => trashedOf(row, userID))
 }
 
-export const restoreLatexProject = mutateLatexTrash("POST", "restore")
-export const purgeLatexProject = mutateLatexTrash("DELETE", "permanent")
+export const restoreLatexProject = createTrashAction("POST", "restore")
+export const purgeLatexProject = createTrashAction("DELETE", "permanent")
 
-function mutateLatexTrash(method: string, action: string) {
+function createTrashAction(method: string, action: string) {
   return async (cloud: Cloud, projectID: string, accountID?: string) => {
     if (!isUUID(projectID)) throw new Error(INVALID_ID)
     const userID = await signedInUser(cloud, accountID)

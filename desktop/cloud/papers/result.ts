@@ -28,7 +28,7 @@ const SOURCE_BUDGET_BYTES = 4500
 const MAX_AUTHORS = 8
 
 /** The maximal length of each text field. */
-const TEXTS = {
+const MAX_TEXT_LENGTHS = {
   id: Infinity,
   doc_id: Infinity,
   external_id: Infinity,
@@ -59,18 +59,18 @@ export function paperSourceResult(
     source,
     ...boundedPaperRows(matching.slice(0, limit).map(paperExcerpt), SOURCE_BUDGET_BYTES),
     excluded: rows.length - matching.length,
-    ...(error !== undefined && error !== null && { error: cutText(textIn(error), 500) })
+    ...(error !== undefined && error !== null && { error: cutText(errorText(error), 500) })
   }
 }
 
 export function paperExcerpt(row: unknown): PaperExcerpt {
-  const own = recordOf(row)
-  const metadata = recordOf(own["metadata"])
-  const texts = Object.entries(TEXTS).flatMap(([name, length]) => {
-    const value = own[name] ?? metadata[name]
+  const record = recordOf(row)
+  const metadata = recordOf(record["metadata"])
+  const texts = Object.entries(MAX_TEXT_LENGTHS).flatMap(([name, length]) => {
+    const value = record[name] ?? metadata[name]
     return typeof value === "string" ? [[name, cutText(value, length)]] : []
   })
-  const { year, authors } = own
+  const { year, authors } = record
   return {
     ...Object.fromEntries(texts),
     ...((typeof year === "number" || typeof year === "string") && { year }),
@@ -85,33 +85,36 @@ export function paperExcerpt(row: unknown): PaperExcerpt {
 
 /** Returns the rows that fit into the budget. A small row may still fit after a large one was left out. */
 export function boundedPaperRows(excerpts: readonly PaperExcerpt[], budgetBytes: number) {
-  let left = budgetBytes
+  let remainingBytes = budgetBytes
   const items = excerpts.filter((excerpt) => {
     const size = Buffer.byteLength(JSON.stringify(citable(excerpt, MODEL_EXCERPT_LIMIT))) + 1
-    if (size > left) return false
-    left -= size
+    if (size > remainingBytes) return false
+    remainingBytes -= size
     return true
   })
   return { items, truncated: items.length < excerpts.length }
 }
 
 function isWanted({ query, from_year, to_year }: Filters) {
-  const asked = paperTitleQuery(query)
+  const wantedTitle = paperTitleQuery(query)
   return ({ title, year }: JsonRecord) => {
     const name = typeof title === "string" ? title.trim() : ""
-    if (!name || NO_PAPER.test(name) || (asked && normalTitle(name) !== normalTitle(asked))) return false
+    if (!name || NO_PAPER.test(name) || (wantedTitle && normalizeTitle(name) !== normalizeTitle(wantedTitle)))
+      return false
     if (from_year === undefined && to_year === undefined) return true
-    const published = typeof year === "string" && /^\d{4}$/.test(year) ? Number(year) : year
+    const publishedYear = typeof year === "string" && /^\d{4}$/.test(year) ? Number(year) : year
     return (
-      Number.isInteger(published) && Number(published) >= (from_year ?? 0) && Number(published) <= (to_year ?? 9999)
+      Number.isInteger(publishedYear) &&
+      Number(publishedYear) >= (from_year ?? 0) &&
+      Number(publishedYear) <= (to_year ?? 9999)
     )
   }
 }
 
-const normalTitle = (title: string) =>
+const normalizeTitle = (title: string) =>
   title
     .normalize("NFKC")
     .toLowerCase()
     .replace(/[\s\p{P}]/gu, "")
 
-const textIn = (error: unknown) => (typeof error === "string" ? error : JSON.stringify(error))
+const errorText = (error: unknown) => (typeof error === "string" ? error : JSON.stringify(error))

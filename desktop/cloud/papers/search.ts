@@ -25,7 +25,7 @@ interface PaperFindings {
   hint: string
 }
 
-type Part = Pick<PaperFindings, "completed" | "sources">
+type PartialFindings = Pick<PaperFindings, "completed" | "sources">
 
 const TIMEOUT_MS = 45_000
 const HINT =
@@ -40,30 +40,37 @@ export async function searchPapers(
 ): Promise<PaperFindings> {
   const query = readPaperQuery(input)
   const { from_year, to_year } = query
-  const asked = [...new Set(query.sources)]
+  const requestedSources = [...new Set(query.sources)]
   const isPublic = (source: string): source is PublicSource => PUBLIC_SOURCES.some((name) => name === source)
-  const ofBackend = asked.filter((source) => !isPublic(source))
+  const backendSources = requestedSources.filter((source) => !isPublic(source))
 
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(new Error("论文检索超时，请核对来源状态")), TIMEOUT_MS)
   const searchSignal = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
-  const unlessFailed = (sources: string[], work: Promise<Part>) =>
-    work.catch((error: unknown): Part => {
+  const withFailureAsResult = (sources: string[], work: Promise<PartialFindings>) =>
+    work.catch((error: unknown): PartialFindings => {
       const reason = error instanceof Error ? error.message : "来源检索失败，未自动重试"
       return { completed: false, sources: sources.map((name) => paperSourceResult(name, [], 0, query, reason)) }
     })
   try {
     const parts = await Promise.all([
-      ...(ofBackend.length > 0
-        ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, { signal: searchSignal, userID }))]
+      ...(backendSources.length > 0
+        ? [
+            withFailureAsResult(
+              backendSources,
+              searchBackend(cloud, query, backendSources, { signal: searchSignal, userID })
+            )
+          ]
         : []),
-      ...asked.filter(isPublic).map((source) => unlessFailed([source], searchPublic(source, query, searchSignal)))
+      ...requestedSources
+        .filter(isPublic)
+        .map((source) => withFailureAsResult([source], searchPublic(source, query, searchSignal)))
     ])
     signal?.throwIfAborted()
     const found = parts.flatMap(({ sources }) => sources)
     return {
       completed: parts.every(({ completed }) => completed),
-      sources: asked.flatMap((name) => found.find(({ source }) => source === name) ?? []),
+      sources: requestedSources.flatMap((name) => found.find(({ source }) => source === name) ?? []),
       filters: { from_year, to_year },
       hint: HINT
     }
@@ -79,7 +86,7 @@ async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[],
   return readPaperSearch(response, sources, query, options.signal)
 }
 
-async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<Part> {
+async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<PartialFindings> {
   // Imported late, so that the XML parser doesn't slow down the start.
   const { searchPublicPapers } = await import("#desktop/cloud/papers/public/search.ts")
   const rows = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
@@ -98,10 +105,10 @@ async function readPaperSearch(response: Response, sources: string[], query: Pap
   for await (const { name, data } of serverEvents(response.body, limits)) {
     const event = parseJson(data)
     if (!isRecord(event)) throw new Error("论文检索事件格式异常")
-    const { source, sources_run: run, results: rows, error } = event
+    const { source, sources_run: finishedSources, results: rows, error } = event
     if (name === "error") throw new Error("论文检索流报告错误，请核对来源状态")
     if (name === "done") {
-      isDone = Array.isArray(run) && sources.every((each) => run.includes(each))
+      isDone = Array.isArray(finishedSources) && sources.every((each) => finishedSources.includes(each))
       // Stops reading, because the backend may keep the connection open.
       break
     }

@@ -18,20 +18,20 @@ interface Limits {
   /** The error message for an answer with more bytes than `maxBytes`. */
   tooLarge?: string
   /** Also returns events without data if they have a name. */
-  withoutData?: boolean
+  includeWithoutData?: boolean
 }
 
 const CUT_OFF = "Quorvel服务的回复在中途断开，内容不完整"
 
-/** Yields the events with data, and with `withoutData` also the others. The last event needs no empty line after it. */
+/** Yields the events with data, and with `includeWithoutData` also the others. The last event needs no empty line after it. */
 export async function* serverEvents(
   body: ReadableStream<Uint8Array>,
-  { signal, maxBytes = Infinity, tooLarge, withoutData = false }: Limits = {}
+  { signal, maxBytes = Infinity, tooLarge, includeWithoutData = false }: Limits = {}
 ): AsyncGenerator<ServerEvent, void> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
   const events = createEventLines()
-  const read = (lines: string[]) => eventOf(lines, withoutData)
+  const read = (lines: string[]) => eventOf(lines, includeWithoutData)
   const next = () => (signal ? withinDeadline(reader.read(), signal) : reader.read())
   let bytes = 0
   try {

@@ -99,8 +99,8 @@ test("managed: a refused read is repeated with a newer stored token, and a write
 test("managed: a token that is refused before its time is renewed once, and the request repeated, unless it proposes edits", async ({
   cloud
 }) => {
-  const renewRefused = vi.fn(async () => (await client.adopt(signIn(cloud)), true))
-  const client = await signedInClient(cloud, { renewRefused })
+  const renewRefusedToken = vi.fn(async () => (await client.adopt(signIn(cloud)), true))
+  const client = await signedInClient(cloud, { renewRefusedToken })
   const send = async (method: "GET" | "POST", path: string) => {
     cloud.revoke((await client.load()).access)
     return client.request(method, path).catch((error: QuorvelError) => error.code)
@@ -108,13 +108,13 @@ test("managed: a token that is refused before its time is renewed once, and the 
   const edits = "/latex/projects/p/native-tools"
   for (const path of ["/x", edits]) cloud.answer("POST", path, () => "done")
   cloud.answer("GET", "/closed", () => status(401))
-  expect([await send("POST", "/x"), renewRefused.mock.calls.length]).toEqual(["done", 1])
-  expect([await send("GET", "/closed"), renewRefused.mock.calls.length]).toEqual(["login", 2])
-  expect([await send("POST", edits), renewRefused.mock.calls.length]).toEqual(["login", 2])
+  expect([await send("POST", "/x"), renewRefusedToken.mock.calls.length]).toEqual(["done", 1])
+  expect([await send("GET", "/closed"), renewRefusedToken.mock.calls.length]).toEqual(["login", 2])
+  expect([await send("POST", edits), renewRefusedToken.mock.calls.length]).toEqual(["login", 2])
 
-  renewRefused.mockResolvedValue(false)
+  renewRefusedToken.mockResolvedValue(false)
   expect(await send("GET", "/x")).toBe("login")
-  renewRefused.mockRejectedValue(new QuorvelError("timeout", ""))
+  renewRefusedToken.mockRejectedValue(new QuorvelError("timeout", ""))
   expect(await send("GET", "/x")).toBe("timeout")
 })
 

@@ -35,16 +35,16 @@ export async function request(cloud: Cloud, method: string, path: string, option
   const call = { ...options, method, path }
   if (!cloud.config.managed) return requestStandalone(cloud, call, body)
   const { response, session } = await requestManaged(cloud, call)
-  return checkedBody(cloud, response, session)
+  return readBodyAndCheckSession(cloud, response, session)
 }
 
 /** Returns an answer that is a file, with its body unread. */
 export async function download(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
   const call = { ...options, method, path }
-  if (!cloud.config.managed) return requestStandalone(cloud, call, fileOf)
+  if (!cloud.config.managed) return requestStandalone(cloud, call, requireFile)
   const { response, session } = await requestManaged(cloud, call)
   if (isFile(response)) return guardResponse(cloud, response, session)
-  await checkedBody(cloud, response, session)
+  await readBodyAndCheckSession(cloud, response, session)
   throw new QuorvelError("service", NO_FILE)
 }
 
@@ -55,7 +55,7 @@ async function requestManaged(cloud: Cloud, call: Call) {
   const first = await sendAs(cloud, call, session)
   const current = await assertSessionOrDiscard(cloud, first, session)
   if (first.status !== 401 || !mayRepeat(cloud, call)) return { response: first, session }
-  const renewed = current.access === session.access ? await renewRefused(cloud, first, session) : current
+  const renewed = current.access === session.access ? await renewSession(cloud, first, session) : current
   if (renewed.access === session.access) return { response: first, session }
   discardBody(first)
   const response = await sendAs(cloud, call, renewed)
@@ -65,13 +65,13 @@ async function requestManaged(cloud: Cloud, call: Call) {
 
 function mayRepeat(cloud: Cloud, { method, path }: Call) {
   if (method === "GET" || method === "HEAD") return true
-  return cloud.config.renewRefused !== undefined && !NEVER_REPEATED.test(`${method} ${path}`)
+  return cloud.config.renewRefusedToken !== undefined && !NEVER_REPEATED.test(`${method} ${path}`)
 }
 
 /** Returns the session with a new token, or the same session if it can't be renewed. */
-async function renewRefused(cloud: Cloud, refusal: Response, session: CloudSession) {
+async function renewSession(cloud: Cloud, refusal: Response, session: CloudSession) {
   try {
-    const isSignedIn = await cloud.config.renewRefused?.(session.access)
+    const isSignedIn = await cloud.config.renewRefusedToken?.(session.access)
     return isSignedIn ? await assertSession(cloud, session) : session
   } catch (error) {
     discardBody(refusal)
@@ -81,7 +81,7 @@ async function renewRefused(cloud: Cloud, refusal: Response, session: CloudSessi
 
 /** Holds the lock during the whole request, so that only one process uses the refresh token. */
 function requestStandalone<Result>(cloud: Cloud, call: Call, read: (response: Response) => Promise<Result>) {
-  const exchange = async () => {
+  const sendAndRenew = async () => {
     const session = await load(cloud)
     if (isForOtherUser(call, session)) throw new Error(OTHER_USER)
     const first = await sendAs(cloud, call, session)
@@ -90,7 +90,7 @@ function requestStandalone<Result>(cloud: Cloud, call: Call, read: (response: Re
     discardBody(first)
     return read(await sendAs(cloud, call, await renewTokens(cloud, session)))
   }
-  return locked(cloud, exchange, call.signal)
+  return locked(cloud, sendAndRenew, call.signal)
 }
 
 function sendAs(cloud: Cloud, call: Call, { access }: CloudSession) {
@@ -101,7 +101,7 @@ function sendAs(cloud: Cloud, call: Call, { access }: CloudSession) {
   return send(cloud, base + path, { method, headers, body: content, signal }, timeoutMs)
 }
 
-async function checkedBody(cloud: Cloud, response: Response, session: CloudSession) {
+async function readBodyAndCheckSession(cloud: Cloud, response: Response, session: CloudSession) {
   // The reasons that the local services give are meant for the user and the model. Those of a cloud may contain
   // anything.
   const value = await body(response, { withReason: cloud.backend === LOCAL_BACKEND })
@@ -109,7 +109,7 @@ async function checkedBody(cloud: Cloud, response: Response, session: CloudSessi
   return value
 }
 
-async function fileOf(response: Response) {
+async function requireFile(response: Response) {
   if (isFile(response)) return response
   await body(response)
   throw new Error(NO_FILE)

@@ -7,7 +7,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discardBody, watchBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-interface Exchange {
+interface SendOptions {
   method?: string
   headers?: Record<string, string>
   body?: string | FormData | Blob | undefined
@@ -23,19 +23,19 @@ const DEFAULT_TIMEOUT_MS = 20_000
 const MIN_UPLOAD_TIMEOUT_MS = 120_000
 
 /** Returns the response whatever its status is. The time limit and the errors also cover reading the body. */
-export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, timeoutMs = DEFAULT_TIMEOUT_MS) {
-  const budgetMs = exchange.body instanceof FormData ? Math.max(timeoutMs, MIN_UPLOAD_TIMEOUT_MS) : timeoutMs
+export async function send(cloud: Cloud, url: string, options: SendOptions = {}, timeoutMs = DEFAULT_TIMEOUT_MS) {
+  const budgetMs = options.body instanceof FormData ? Math.max(timeoutMs, MIN_UPLOAD_TIMEOUT_MS) : timeoutMs
   const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(timedOut(budgetMs)), budgetMs).unref()
-  const signal = exchange.signal ? AbortSignal.any([exchange.signal, limit.signal]) : limit.signal
-  const done = () => clearTimeout(timer)
+  const timer = setTimeout(() => limit.abort(timeoutError(budgetMs)), budgetMs).unref()
+  const signal = options.signal ? AbortSignal.any([options.signal, limit.signal]) : limit.signal
+  const onEnd = () => clearTimeout(timer)
   // Implementations of `fetch` throw different errors for an abort, so check the signal instead.
-  const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : unreachable(cause))
+  const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : networkError(cause))
   try {
-    const init = { ...exchange, body: exchange.body ?? null, signal, redirect: "error" } as const
-    return watchBody(await cloud.config.fetch(url, init), { explain, done })
+    const init = { ...options, body: options.body ?? null, signal, redirect: "error" } as const
+    return watchBody(await cloud.config.fetch(url, init), { explain, onEnd })
   } catch (error) {
-    done()
+    onEnd()
     throw explain(error)
   }
 }
@@ -61,9 +61,9 @@ async function refusalOf(response: Response, withReason: boolean) {
   })
 }
 
-function timedOut(budgetMs: number) {
+function timeoutError(budgetMs: number) {
   const seconds = Math.round(budgetMs / 1000)
   return new QuorvelError("timeout", messageText("cloud.timeout", { seconds }))
 }
 
-const unreachable = (cause: unknown) => new QuorvelError("network", messageText("cloud.unreachable"), { cause })
+const networkError = (cause: unknown) => new QuorvelError("network", messageText("cloud.unreachable"), { cause })

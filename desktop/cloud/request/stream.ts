@@ -6,18 +6,18 @@ interface Watch {
   /** Returns the error that the reader gets instead of the original one. */
   explain?: (error: unknown) => unknown
   /** Called when the body was read, has failed or was cancelled. */
-  done?: () => void
+  onEnd?: () => void
 }
 
 /** Returns the same response with a watched body. It doesn't read ahead, so that `check` runs as late as possible. */
-export function watchBody(response: Response, { check, explain = (error) => error, done }: Watch) {
+export function watchBody(response: Response, { check, explain = (error) => error, onEnd }: Watch) {
   if (!response.body) {
-    done?.()
+    onEnd?.()
     return response
   }
   const reader = response.body.getReader()
   const cancel = (reason: unknown) => {
-    done?.()
+    onEnd?.()
     // Cancelling a body that has failed rejects with the same error.
     return reader.cancel(reason).catch(() => {})
   }
@@ -26,7 +26,7 @@ export function watchBody(response: Response, { check, explain = (error) => erro
       const chunk = await reader.read()
       await check?.()
       if (!chunk.done) return controller.enqueue(chunk.value)
-      done?.()
+      onEnd?.()
       controller.close()
     } catch (error) {
       void cancel(error)

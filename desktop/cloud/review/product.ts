@@ -4,7 +4,7 @@ import { recordOf } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
-import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
+import { DOCUMENT_NAME_PATTERN } from "#desktop/cloud/knowledge/upload.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { send } from "#desktop/cloud/request/send.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
@@ -29,7 +29,7 @@ const MAX_FILE_BYTES = 100 * 1024 * 1024
 const MAX_NAME_LENGTH = 200
 const UPLOAD_TIMEOUT_MS = 300_000
 const PARSE_START_TIMEOUT_MS = 120_000
-const NEVER_AGAIN = "请先查看项目状态，不要重复上传或提交评审"
+const CHECK_FIRST = "请先查看项目状态，不要重复上传或提交评审"
 
 /** Checks the id of a project or task, because it becomes a part of a route. */
 export const isReviewID = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,160}$/.test(value)
@@ -61,12 +61,12 @@ export async function uploadReview(
   cloud: Cloud,
   files: readonly File[],
   projectName: string,
-  { signal, userID: expected, checkpoint }: UploadOptions = {}
+  { signal, userID: expectedUserID, checkpoint }: UploadOptions = {}
 ) {
   checkManuscripts(files, projectName)
   const base = reviewBase(cloud)
   if (!base) throw new Error("Orrinford服务地址尚未配置")
-  const userID = await signedInUser(cloud, expected, "账号已切换，文件未上传")
+  const userID = await signedInUser(cloud, expectedUserID, "账号已切换，文件未上传")
   const post = (path: string, payload: object, timeoutMs?: number) =>
     request(cloud, "POST", path, { payload, base, signal, userID, timeoutMs })
 
@@ -80,7 +80,7 @@ export async function uploadReview(
   for (const { file, url, type } of uploadTargets(files, rows, { base, projectID })) {
     signal?.throwIfAborted()
     await signedInUser(cloud, userID, "账号已切换，文件上传已停止")
-    const { ok, status } = await put(cloud, url, { file, type, signal }).catch((cause: unknown) => {
+    const { ok, status } = await uploadFile(cloud, url, { file, type, signal }).catch((cause: unknown) => {
       const state = "上传状态未确认，尚未启动解析；请先核对项目文件，不要重复上传或提交评审"
       throw new Error(`Orrinford项目 ${projectID} 的文件 ${file.name} ${state}`, { cause })
     })
@@ -90,12 +90,12 @@ export async function uploadReview(
 
   const route = `/upload/process/${encodeURIComponent(projectID)}`
   const answer = await post(route, { parse_mode: "standard" }, PARSE_START_TIMEOUT_MS).catch((cause: unknown) => {
-    throw new Error(`Orrinford项目 ${projectID} 的文件已上传，但解析启动状态未确认；${NEVER_AGAIN}`, { cause })
+    throw new Error(`Orrinford项目 ${projectID} 的文件已上传，但解析启动状态未确认；${CHECK_FIRST}`, { cause })
   })
   const receipt = recordOf(answer)
-  const { task_id: parseTaskID, project_id: parsed = projectID } = receipt
-  if (!isReviewID(parseTaskID) || parsed !== projectID)
-    throw new Error(`Orrinford项目 ${projectID} 的解析回执异常，完成状态未确认；${NEVER_AGAIN}`)
+  const { task_id: parseTaskID, project_id: parsedProjectID = projectID } = receipt
+  if (!isReviewID(parseTaskID) || parsedProjectID !== projectID)
+    throw new Error(`Orrinford项目 ${projectID} 的解析回执异常，完成状态未确认；${CHECK_FIRST}`)
   await checkpoint?.({ projectID, parseTaskID })
   return { ...receipt, task_id: parseTaskID, project_id: projectID, status: "processing" }
 }
@@ -110,7 +110,7 @@ function checkManuscripts(files: readonly File[], projectName: string) {
   const names = new Set(files.map(({ name }) => name))
   if (files.length === 0 || files.length > MAX_FILES || names.size < files.length)
     throw new Error("请选择 1–10 个文件，文件名不能重复")
-  const isManuscript = ({ name, size }: File) => DOCUMENT_NAME.test(name) && size > 0 && size <= MAX_FILE_BYTES
+  const isManuscript = ({ name, size }: File) => DOCUMENT_NAME_PATTERN.test(name) && size > 0 && size <= MAX_FILE_BYTES
   if (!files.every(isManuscript)) throw new Error("Orrinford支持非空 PDF、DOCX、TXT、MD 文件，每个文件不超过 100 MB")
   if (!projectName.trim() || projectName.length > MAX_NAME_LENGTH) throw new Error("请提供不超过 200 字的项目名称")
 }
@@ -140,13 +140,13 @@ function isSafeTarget(address: string, base: string) {
 }
 
 /** Uploads a file. The address is signed, so the request carries no token. */
-async function put(
+async function uploadFile(
   cloud: Cloud,
   url: string,
   { file, type, signal }: { file: File; type: string; signal: AbortSignal | undefined }
 ) {
-  const exchange = { method: "PUT", headers: { "Content-Type": type }, body: file, signal }
-  const response = await send(cloud, url, exchange, UPLOAD_TIMEOUT_MS)
+  const options = { method: "PUT", headers: { "Content-Type": type }, body: file, signal }
+  const response = await send(cloud, url, options, UPLOAD_TIMEOUT_MS)
   discardBody(response)
   return response
 }

@@ -43,10 +43,10 @@ const STEPS: Record<ReviewPhase, (run: ReviewRun) => Promise<void>> = {
   failed: async () => {}
 }
 
-type Reviewed = Pick<ManuscriptReviewRecord, "projectID" | "taskID" | "accountID">
+type ReviewIDs = Pick<ManuscriptReviewRecord, "projectID" | "taskID" | "accountID">
 
 /** Runs steps until the phase no longer changes. Throws if the review must wait for its account to sign in. */
-export async function followReview(run: ReviewRun) {
+export async function advanceReview(run: ReviewRun) {
   let phase: ReviewPhase
   do {
     phase = run.record.phase
@@ -55,7 +55,7 @@ export async function followReview(run: ReviewRun) {
 }
 
 /** Returns whether a request failed because the sign-in has ended, has changed or is being renewed. */
-export const isAboutSignIn = (error: unknown): error is QuorvelError =>
+export const isSignInError = (error: unknown): error is QuorvelError =>
   error instanceof QuorvelError &&
   error.status === undefined &&
   ["login", "account-changed", "locked"].includes(error.code)
@@ -64,15 +64,15 @@ async function uploadManuscript(run: ReviewRun) {
   const { cloud, source, change, stop } = run
   const userID = run.record.accountID
   try {
-    const { title, file } = await source.snapshot(cloud, run.record, stop)
+    const { title, file } = await source.readManuscript(cloud, run.record, stop)
     stop.throwIfAborted()
     await change({ phase: "uploading" })
     await uploadReview(cloud, [file], title, {
       userID,
-      checkpoint: (known) => change({ ...known, phase: known.parseTaskID ? "parsing" : "uploading" })
+      checkpoint: (ids) => change({ ...ids, phase: ids.parseTaskID ? "parsing" : "uploading" })
     })
   } catch (error) {
-    if (stop.aborted || isAboutSignIn(error)) throw error
+    if (stop.aborted || isSignInError(error)) throw error
     // Uploaded files are not reviewed before `submit`, so nothing was charged.
     await fail(run, run.record.phase === "preparing" ? messageOf(error) : "文稿没有完整上传，尚未提交审稿", error)
   }
@@ -102,8 +102,8 @@ async function submit(run: ReviewRun) {
   const { cloud, change, stop } = run
   const { projectID, goal, accountID: userID } = run.record
   // The agent can also see the project, and may have submitted it already.
-  const earlier = await knownTask(run).catch(() => undefined)
-  if (earlier) return change({ phase: "reviewing", taskID: earlier })
+  const existingID = await findTaskID(run).catch(() => undefined)
+  if (existingID) return change({ phase: "reviewing", taskID: existingID })
   stop.throwIfAborted()
   await signedInUser(cloud, userID, "账号已切换，未提交审稿")
   await change({ phase: "submitting", submittedAt: new Date().toISOString() })
@@ -112,7 +112,7 @@ async function submit(run: ReviewRun) {
     answer = await ecosystem(cloud, "orrinford.evaluate", { project_id: projectID, goal }, { userID })
   } catch (error) {
     // Network devices may repeat a request, and then only the repetition is refused.
-    const isRepeated = statusOf(error) === 409 && (await knownTask(run)) !== undefined
+    const isRepeated = statusOf(error) === 409 && (await findTaskID(run)) !== undefined
     if (importRejected(error) && !isRepeated) return fail(run, "审稿服务没有接受这次审稿，请核对余额和权限", error)
     console.warn("The submission of a review was not confirmed", error)
   }
@@ -123,14 +123,14 @@ async function submit(run: ReviewRun) {
 
 async function findReview(run: ReviewRun) {
   const { phase, createdAt, submittedAt = createdAt } = run.record
-  const taskID = await knownTask(run)
+  const taskID = await findTaskID(run)
   if (taskID) await run.change({ phase: "reviewing", taskID })
   else if (isOverdue(submittedAt)) await fail(run, "审稿服务没有收到这次审稿")
   else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
 }
 
 /** Returns any review of the project, since the project contains only this manuscript. */
-async function knownTask({ cloud, record }: ReviewRun) {
+async function findTaskID({ cloud, record }: ReviewRun) {
   if (!record.projectID) return undefined
   const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {
     if (statusOf(error) === 404) return []
@@ -166,7 +166,7 @@ async function readTask(answer: Promise<unknown>, since: string): Promise<JsonRe
     const task = recordOf(await answer)
     return { ...task, status: textOf(task["status"])?.toLowerCase() }
   } catch (error) {
-    if (isAboutSignIn(error)) throw error
+    if (isSignInError(error)) throw error
     if (statusOf(error) === 404 && Date.now() - Date.parse(since) > MISSING_AFTER_MS) return { status: "failed" }
     console.warn("The state of a review could not be read", error)
     return {}
@@ -186,20 +186,20 @@ const statusOf = (error: unknown) => (error instanceof QuorvelError ? error.stat
 const isOverdue = (since: string) => Date.now() - Date.parse(since) > GIVE_UP_AFTER_MS
 
 /** Returns all reviews of a project's files. */
-async function reviewTasks(cloud: Cloud, { projectID, accountID: userID }: Reviewed) {
+async function reviewTasks(cloud: Cloud, { projectID, accountID: userID }: ReviewIDs) {
   const answer = await ecosystem(cloud, "orrinford.history", { project_id: projectID }, { userID })
   return recordsOf(resourceRows(answer, "tasks", "items"))
 }
 
 /** Returns the charge. The status is "pending" until the amount is confirmed, so that callers ask again. */
-async function reviewBilling(cloud: Cloud, record: Reviewed): Promise<ReviewBilling> {
+async function reviewBilling(cloud: Cloud, record: ReviewIDs): Promise<ReviewBilling> {
   const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {
     console.warn("The charge of a review could not be read", error)
     return []
   })
-  const [task, twin] = tasks.filter(({ id }) => id === record.taskID)
+  const [task, duplicate] = tasks.filter(({ id }) => id === record.taskID)
   const coins =
-    task && !twin
+    task && !duplicate
       ? billingTotal(
           [],
           [{ product: "orrinford", task_id: record.taskID, task_status: task["status"], billing: task["billing"] }]

@@ -13,7 +13,7 @@ import { LATEX_SOURCE } from "#desktop/cloud/review/manuscript/latex.ts"
 import type { ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"
 import { WORD_SOURCE } from "#desktop/cloud/review/manuscript/word.ts"
 import { isReviewID, reviewBase } from "#desktop/cloud/review/product.ts"
-import { followReview, isAboutSignIn, type ReviewRun } from "#desktop/cloud/review/run.ts"
+import { advanceReview, isSignInError, type ReviewRun } from "#desktop/cloud/review/run.ts"
 import { type ReviewStore, wordReviewStore } from "#desktop/cloud/review/store.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -31,17 +31,17 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
   const storeOf = (accountID: string, documentID: string) => wordReviewStore(cloud, accountID, documentID, source.kind)
 
   /**
-   * Runs `follow` for a document, at most once at a time. With `isFresh`, another run starts after the current one,
+   * Runs `continueReview` for a document, at most once at a time. With `isNewReview`, another run starts afterwards,
    * because a review was added that the current run doesn't know.
    */
-  function launch(store: ReviewStore, isFresh = false) {
+  function launch(store: ReviewStore, isNewReview = false) {
     const { key } = store
     const current = running.get(key)
-    if (stop.signal.aborted || (current && !isFresh)) return
-    if (current) return void current.then(() => launch(store, isFresh))
+    if (stop.signal.aborted || (current && !isNewReview)) return
+    if (current) return void current.then(() => launch(store, isNewReview))
     clearTimeout(timers.get(key))
     timers.delete(key)
-    const end = follow(store).then((isUnfinished) => {
+    const end = continueReview(store).then((isUnfinished) => {
       running.delete(key)
       if (isUnfinished && !stop.signal.aborted) timers.set(key, setTimeout(launch, intervalMs, store).unref())
     })
@@ -52,7 +52,7 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
    * Returns whether to continue after the interval. The charge of a finished review is only read when a page asks for
    * it.
    */
-  async function follow(store: ReviewStore) {
+  async function continueReview(store: ReviewStore) {
     try {
       const record = (await store.read()).at(-1)
       if (!record) return false
@@ -67,12 +67,12 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
           run.record = next
         }
       }
-      await followReview(run)
+      await advanceReview(run)
       return isReviewRunning(run.record)
     } catch (error) {
       console.warn("A review could not go on", error)
       // If its account isn't signed in, the review waits until that account calls `restore`.
-      return !isAboutSignIn(error) || error.code === "locked"
+      return !isSignInError(error) || error.code === "locked"
     }
   }
 
@@ -80,7 +80,8 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
     async start(input: WordReviewRequest) {
       const { documentID, accountID, requestID, goal, expectedUpdatedAt: sourceVersion } = input
       // `reviewBase` is undefined with the local services, which have no review product.
-      if (!isStart(input, source) || !reviewBase(cloud)) throw new Error("请核对文稿版本、审稿目标及本次计费确认")
+      if (!isValidRequest(input, source) || !reviewBase(cloud))
+        throw new Error("请核对文稿版本、审稿目标及本次计费确认")
       await signedInUser(cloud, accountID, OTHER_USER)
       const store = storeOf(accountID, documentID)
       const { record, created } = await store.admit({
@@ -132,7 +133,7 @@ const isSettled = ({ phase, billing }: ManuscriptReviewRecord) =>
   phase === "failed" || (phase === "completed" && billing?.billing_status === "settled")
 
 /** Validates the request, because it comes from a page. */
-const isStart = (input: WordReviewRequest, { maxVersionLength }: ReviewSource) =>
+const isValidRequest = (input: WordReviewRequest, { maxVersionLength }: ReviewSource) =>
   input.confirmed === true &&
   isReviewID(input.documentID) &&
   typeof input.accountID === "string" &&

@@ -17,10 +17,10 @@ export type ReviewStore = ReturnType<typeof wordReviewStore>
 /** A task that the product hasn't listed by then is given up. */
 export const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
 
-type KnownID = "projectID" | "parseTaskID" | "taskID"
+type IDName = "projectID" | "parseTaskID" | "taskID"
 
 /** The ids that a review must have in each phase. */
-const KNOWN: Partial<Record<ReviewPhase, readonly KnownID[]>> = {
+const REQUIRED_IDS: Partial<Record<ReviewPhase, readonly IDName[]>> = {
   parsing: ["projectID", "parseTaskID"],
   submitting: ["projectID", "parseTaskID"],
   reviewing: ["projectID", "taskID"],
@@ -34,7 +34,7 @@ class UnreadableError extends Error {
 export function wordReviewStore(cloud: Cloud, accountID: string, documentID: string, kind: ReviewKind = "word") {
   const scope = { backend: cloud.backend, orrinford: reviewBase(cloud) ?? "", accountID, documentID }
   const file = `${keyedPath(cloud.config.directory, `${kind}-review`, Object.values(scope))}.json`
-  const isOwn = (record: ManuscriptReviewRecord) =>
+  const isInScope = (record: ManuscriptReviewRecord) =>
     Object.entries(scope).every(([name, value]) => record[name as keyof typeof scope] === value)
 
   async function read(): Promise<ManuscriptReviewRecord[]> {
@@ -47,13 +47,13 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
     }
     const records = parseJson(text)
     // Invalid records are never overwritten, because they may be the only trace of a review that was paid for.
-    if (!Array.isArray(records) || !records.every((record) => isValid(record) && isOwn(record)))
+    if (!Array.isArray(records) || !records.every((record) => isValid(record) && isInScope(record)))
       throw new UnreadableError()
     return records
   }
 
   /** Renames a file with invalid records after a day. By then, any review in it has ended, so a new one may start. */
-  async function setAside(error: unknown): Promise<ManuscriptReviewRecord[]> {
+  async function archiveUnreadable(error: unknown): Promise<ManuscriptReviewRecord[]> {
     if (!(error instanceof UnreadableError) || Date.now() - (await stat(file)).mtimeMs < GIVE_UP_AFTER_MS) throw error
     await rename(file, `${file}.${Date.now()}`)
     return []
@@ -68,13 +68,13 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
      */
     admit: (record: ManuscriptReviewRecord) =>
       locked(cloud, async () => {
-        const records = await read().catch(setAside)
-        const same = records.find(({ requestID }) => requestID === record.requestID)
-        if (same && (same.goal !== record.goal || same.sourceVersion !== record.sourceVersion))
+        const records = await read().catch(archiveUnreadable)
+        const sameRequest = records.find(({ requestID }) => requestID === record.requestID)
+        if (sameRequest && (sameRequest.goal !== record.goal || sameRequest.sourceVersion !== record.sourceVersion))
           throw new Error("请求编号已用于其他审稿参数")
         const last = records.at(-1)
-        const earlier = same ?? (last && isReviewRunning(last) ? last : undefined)
-        if (earlier) return { record: earlier, created: false }
+        const existing = sameRequest ?? (last && isReviewRunning(last) ? last : undefined)
+        if (existing) return { record: existing, created: false }
         await writePrivateJson(file, [...records, record])
         return { record, created: true }
       }),
@@ -106,6 +106,6 @@ function isValid(value: unknown): value is ManuscriptReviewRecord {
     isText(createdAt) &&
     !Number.isNaN(Date.parse(createdAt)) &&
     ["projectID", "parseTaskID", "taskID"].every((name) => value[name] === undefined || isReviewID(value[name])) &&
-    (KNOWN[phase] ?? []).every((name) => value[name] !== undefined)
+    (REQUIRED_IDS[phase] ?? []).every((name) => value[name] !== undefined)
   )
 }

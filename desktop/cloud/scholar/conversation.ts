@@ -46,7 +46,7 @@ export async function createConversation(
  * Checks that a conversation is continued with the same scholars and the same account. They are stored in a file of the
  * auth directory, which is written here for a new conversation.
  */
-export function admitDiscussion(
+export function ensureDiscussionScope(
   cloud: Cloud,
   session: CloudSession,
   { kind, scholars }: Discussion,
@@ -63,8 +63,8 @@ export function admitDiscussion(
       if (userID !== session.userID || generation !== session.generation)
         throw new QuorvelError("account-changed", "账号已切换，讨论未提交")
       if (conversation.isNew) return writeFile(file, JSON.stringify(scope), { mode: 0o600, flag: "wx" })
-      const bound = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
-      if (JSON.stringify(bound) !== JSON.stringify(scope))
+      const storedScope = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
+      if (JSON.stringify(storedScope) !== JSON.stringify(scope))
         throw new Error(
           "该会话未绑定当前账号及这些学者，请不传 conversation_id 新建对话；不要混用普通对话或其他学者的会话"
         )

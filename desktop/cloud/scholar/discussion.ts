@@ -10,7 +10,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { parseInput } from "#desktop/cloud/parse-input.ts"
 import { serverEvents } from "#desktop/cloud/request/events.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
-import { admitDiscussion, createConversation, type Discussion } from "#desktop/cloud/scholar/conversation.ts"
+import { createConversation, type Discussion, ensureDiscussionScope } from "#desktop/cloud/scholar/conversation.ts"
 import { EVENT_STREAM_HEADERS, postWithSession } from "#desktop/cloud/scholar/post.ts"
 import { parseEventData } from "#desktop/cloud/scholar/question.ts"
 import { applyEvent, createRunState, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
@@ -18,19 +18,19 @@ import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const scholarID = z.guid()
-const prose = (most: number) => z.string().check(z.regex(/\S/, "不能为空"), z.maxLength(most))
+const textSchema = (maxLength: number) => z.string().check(z.regex(/\S/, "不能为空"), z.maxLength(maxLength))
 
 export const scholarChatSchema = z.strictObject({
   scholar_id: scholarID,
-  prompt: prose(20_000),
+  prompt: textSchema(20_000),
   conversation_id: z.optional(z.guid())
 })
 
 export const scholarRoundtableSchema = z.strictObject({
   scholar_ids: z.array(scholarID).check(z.minLength(1), z.maxLength(100)),
-  topic: prose(4000),
+  topic: textSchema(4000),
   rounds: z.int().check(z.minimum(1), z.maximum(100)),
-  style: prose(100),
+  style: textSchema(100),
   conversation_id: z.optional(z.guid())
 })
 
@@ -71,7 +71,7 @@ export async function scholarChat(
     scholar_institution: textOf(institution) ?? ""
   }
   const run = { kind: "chat", scholars: [id], prompt, conversation: conversation_id } as const
-  return scholarRun(cloud, { ...run, path: "/agent/os-search/react", payload }, report, options)
+  return runDiscussion(cloud, { ...run, path: "/agent/os-search/react", payload }, report, options)
 }
 
 export async function scholarRoundtable(
@@ -105,20 +105,20 @@ export async function scholarRoundtable(
   if (new Set(scholars).size < scholars.length) throw new Error("不同主页编号指向同一位学者，请去重后再启动圆桌")
   const payload = { ...discussion, scholar_ids: scholars }
   const run = { kind: "roundtable", scholars, prompt: topic, conversation: conversation_id } as const
-  return scholarRun(cloud, { ...run, path: "/agent/scholar-roundtable/stream", payload }, report, options)
+  return runDiscussion(cloud, { ...run, path: "/agent/scholar-roundtable/stream", payload }, report, options)
 }
 
 const parse = <Schema extends z.ZodMiniType>(schema: Schema, value: unknown) =>
   parseInput(schema, value, "学者请求参数无效")
 
 /** Throws only before anything was sent. Later failures are returned as the state, and also reported as events. */
-async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, options: CallOptions = {}) {
+async function runDiscussion(cloud: Cloud, run: ScholarRun, report: ScholarReport, options: CallOptions = {}) {
   const { signal, userID } = options
   const session = await currentSession(cloud, signal)
   if (userID !== undefined && userID !== session.userID)
     throw new QuorvelError("account-changed", "账号已切换，讨论未提交")
   const id = run.conversation ?? (await createConversation(cloud, session, run.prompt, { signal }))
-  await admitDiscussion(cloud, session, run, { id, isNew: !run.conversation }, signal)
+  await ensureDiscussionScope(cloud, session, run, { id, isNew: !run.conversation }, signal)
 
   let state = createRunState(id)
   const fail = (status: ScholarRunState["status"], notice: string) => {

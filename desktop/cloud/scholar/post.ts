@@ -18,9 +18,9 @@ export const EVENT_STREAM_HEADERS = { Accept: "text/event-stream" }
 /** Sends the request once, without retries. The response's body fails as soon as another account signs in. */
 export async function postWithSession(cloud: Cloud, session: CloudSession, url: string, options: PostOptions) {
   const { payload, headers, signal, timeoutMs } = options
-  const own = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }
-  const exchange = { method: "POST", headers: { ...headers, ...own }, body: JSON.stringify(payload), signal }
-  const response = await send(cloud, url, exchange, timeoutMs)
+  const sessionHeaders = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }
+  const init = { method: "POST", headers: { ...headers, ...sessionHeaders }, body: JSON.stringify(payload), signal }
+  const response = await send(cloud, url, init, timeoutMs)
   if (!cloud.config.managed) return response
   await assertSessionOrDiscard(cloud, response, session)
   return guardResponse(cloud, response, session)

@@ -27,7 +27,7 @@ export interface QuestionEvent {
 }
 
 const TIMEOUT_MS = 600_000
-const TYPES = new Map<string, QuestionEvent["type"]>([
+const EVENT_TYPES = new Map<string, QuestionEvent["type"]>([
   ["content", "content"],
   ["final", "content"],
   ["message", "content"],
@@ -68,7 +68,7 @@ export async function question(
   for await (const { name, data } of serverEvents(body, { signal })) {
     // Otherwise, an error in the middle of the stream would look like a short answer.
     if (name === "error") throw new QuorvelError("service", eventText(data) || "Quorvel问答失败")
-    const type = TYPES.get(name)
+    const type = EVENT_TYPES.get(name)
     const value = eventText(data)
     if (type && value) report({ type, value })
   }

@@ -17,12 +17,12 @@ const MAX_ENTRIES = 500
 
 type Change = (state: ScholarRunState, data: JsonRecord, text: string) => Partial<ScholarRunState>
 
-const answer: Change = (state, _, text) => ({ answer: state.answer + text })
+const appendAnswer: Change = (state, _, text) => ({ answer: state.answer + text })
 
 const CHANGES = new Map<string, Change>([
-  ["content", answer],
-  ["message", answer],
-  ["final", answer],
+  ["content", appendAnswer],
+  ["message", appendAnswer],
+  ["final", appendAnswer],
   /** The first event of a turn adds the speaker, later ones append their `delta`, and the last has `live: false`. */
   ["speaker", ({ speakers }, data) => ({ speakers: withTurn(speakers, data) })],
   ["interjection", ({ interjections }, data) => ({ interjections: [...interjections, ...interjectionOf(data)] })],

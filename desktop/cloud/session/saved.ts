@@ -32,8 +32,8 @@ const LOCK_WAIT_MS = 25_000
  * themselves, except `load` and `status`.
  */
 export function locked<Result>(cloud: Cloud, work: () => Promise<Result>, signal?: AbortSignal) {
-  const busy = () => new QuorvelError("locked", "Quorvel凭证正在使用，请稍后重试")
-  return withLock(join(cloud.config.directory, "session.lock"), { waitMs: LOCK_WAIT_MS, busy, signal }, work)
+  const busyError = () => new QuorvelError("locked", "Quorvel凭证正在使用，请稍后重试")
+  return withLock(join(cloud.config.directory, "session.lock"), { waitMs: LOCK_WAIT_MS, busyError, signal }, work)
 }
 
 /** Needs no lock, because the file is always replaced atomically. */
@@ -62,9 +62,9 @@ export async function status(cloud: Cloud): Promise<CloudIdentity> {
 export function adopt(cloud: Cloud, { account, userID, access, refresh }: SignIn) {
   return locked(cloud, async () => {
     const saved = await load(cloud).catch(() => undefined)
-    const own = saved?.userID === userID ? saved : undefined
-    if (own?.account === account && own.access === access && own.refresh === refresh) return
-    const generation = own?.generation ?? randomUUID()
+    const previous = saved?.userID === userID ? saved : undefined
+    if (previous?.account === account && previous.access === access && previous.refresh === refresh) return
+    const generation = previous?.generation ?? randomUUID()
     await save(cloud, { backend: cloud.backend, account, userID, access, refresh, generation })
   })
 }

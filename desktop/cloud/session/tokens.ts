@@ -37,7 +37,7 @@ export async function renewTokens(cloud: Cloud, session: CloudSession): Promise<
   return renewed
 }
 
-async function post(cloud: Cloud, url: string, payload: object, own: Record<string, string> = {}) {
-  const headers = { ...own, "Content-Type": "application/json" }
+async function post(cloud: Cloud, url: string, payload: object, extraHeaders: Record<string, string> = {}) {
+  const headers = { ...extraHeaders, "Content-Type": "application/json" }
   return recordOf(await body(await send(cloud, url, { method: "POST", headers, body: JSON.stringify(payload) })))
 }

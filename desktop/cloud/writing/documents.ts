@@ -15,8 +15,8 @@ export async function writingProjects(cloud: Cloud, options?: CallOptions) {
     const { id, name, description, updated_at, document_count: count } = row
     if (typeof id !== "string" || typeof name !== "string") return []
     const documentCount = isPositiveInteger(count) || count === 0 ? count : undefined
-    const known = withoutAbsent({ updatedAt: textOf(updated_at), documentCount })
-    return [{ id, name, description: textOf(description) ?? "", ...known }]
+    const optionalFields = withoutAbsent({ updatedAt: textOf(updated_at), documentCount })
+    return [{ id, name, description: textOf(description) ?? "", ...optionalFields }]
   })
 }
 
@@ -51,13 +51,17 @@ function modeOf(row: Readonly<Record<string, unknown>>) {
   const { id, label, summary, description, coin_multiplier, tokens_per_coin, list_tokens_per_coin } = row
   if (typeof id !== "string" || !/^[a-z\d_-]+$/.test(id)) return []
   // A price that can't be computed is left out, because it would look like "free".
-  const at = (rate: unknown) =>
+  const multiplierAt = (rate: unknown) =>
     isPositiveInteger(coin_multiplier) && isPositiveInteger(list_tokens_per_coin) && isPositiveInteger(rate)
       ? writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
       : undefined
-  const multiplier = at(tokens_per_coin)
-  const list = at(list_tokens_per_coin)
-  const hasPromotion = row["promo_applied"] === true && list !== multiplier
-  const known = withoutAbsent({ multiplier, list: hasPromotion ? list : undefined, summary: textOf(summary) })
-  return [{ id, name: textOf(label) || id, description: textOf(description) ?? "", ...known }]
+  const multiplier = multiplierAt(tokens_per_coin)
+  const listMultiplier = multiplierAt(list_tokens_per_coin)
+  const hasPromotion = row["promo_applied"] === true && listMultiplier !== multiplier
+  const optionalFields = withoutAbsent({
+    multiplier,
+    list: hasPromotion ? listMultiplier : undefined,
+    summary: textOf(summary)
+  })
+  return [{ id, name: textOf(label) || id, description: textOf(description) ?? "", ...optionalFields }]
 }

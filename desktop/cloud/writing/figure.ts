@@ -17,7 +17,7 @@ export function insertWritingFigure(tree: unknown, action: JsonRecord) {
   const document = recordOf(tree)
   const content = document["content"]
   if (document["type"] !== "doc" || !Array.isArray(content)) throw new Error("文稿结构不支持图片插入")
-  const { kind, new_block_id: id, src, after_block_id: after, caption_text, alt, batch_id: batch } = action
+  const { kind, new_block_id: id, src, after_block_id: previousBlockID, caption_text, alt, batch_id: batchID } = action
   if (kind !== "insert_figure" || typeof id !== "string" || id === "") throw new Error("图片动作缺少稳定的块编号")
   if (!isSafeImage(src)) throw new Error("图片地址不安全")
   const caption = textOf(caption_text) ?? ""
@@ -25,25 +25,26 @@ export function insertWritingFigure(tree: unknown, action: JsonRecord) {
 
   const blocks = content.map(recordOf)
   const indexOf = (blockID: unknown) => blocks.findIndex(({ attrs }) => recordOf(attrs)["block_id"] === blockID)
-  const present = blocks[indexOf(id)]
-  if (present) {
-    const [image] = recordsOf(present["content"])
-    if (present["type"] === "figure" && recordOf(image?.["attrs"])["src"] === src) return tree
+  const existingBlock = blocks[indexOf(id)]
+  if (existingBlock) {
+    const [image] = recordsOf(existingBlock["content"])
+    if (existingBlock["type"] === "figure" && recordOf(image?.["attrs"])["src"] === src) return tree
     throw new Error("图片块编号冲突")
   }
 
-  const before = after ? indexOf(after) : blocks.length - 1
-  if (after && before < 0) throw new Error("插图位置已变化，请重新读取文稿")
-  const pending = typeof batch === "string" && batch !== "" && { pending_kind: "insert", pending_batch_id: batch }
+  const previousIndex = previousBlockID ? indexOf(previousBlockID) : blocks.length - 1
+  if (previousBlockID && previousIndex < 0) throw new Error("插图位置已变化，请重新读取文稿")
+  const pendingAttributes = typeof batchID === "string" &&
+    batchID !== "" && { pending_kind: "insert", pending_batch_id: batchID }
   const figure = {
     type: "figure",
-    attrs: { block_id: id, ...pending },
+    attrs: { block_id: id, ...pendingAttributes },
     content: [
       { type: "image_block", attrs: { src, alt: textOf(alt) ?? "" } },
       { type: "caption", content: caption ? [{ type: "text", text: caption }] : [] }
     ]
   }
-  return { ...document, content: content.toSpliced(before + 1, 0, figure) }
+  return { ...document, content: content.toSpliced(previousIndex + 1, 0, figure) }
 }
 
 /** Applies an image action that the writing agent has sent to the editor, and reports that to the agent. */

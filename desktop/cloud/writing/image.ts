@@ -41,12 +41,13 @@ export async function reuseGeneratedImage(
 ) {
   const userID = await signedInUser(cloud, options.userID, "账号已切换，未导入图片")
   // Passes the account to every step, so that each fails if another one signs in.
-  const own = { ...options, userID }
-  const answer = await ecosystem(cloud, "writing.images", { limit: 100 }, own)
+  const accountOptions = { ...options, userID }
+  const answer = await ecosystem(cloud, "writing.images", { limit: 100 }, accountOptions)
   const image = recordsOf(resourceRows(answer, "images", "items")).find(({ id }) => String(id) === parameters.image_id)
   if (!image || typeof image["url"] !== "string")
     throw new Error("当前账号没有此图片；请查询 writing.images，不要重新生成")
-  if (name !== "writing.image_insert") return { ...(await importImage(cloud, parameters, own)), images: [image] }
+  if (name !== "writing.image_insert")
+    return { ...(await importImage(cloud, parameters, accountOptions)), images: [image] }
 
   const { image_id, document_id = "", after_block_id, caption = "" } = parameters
   const action = {
@@ -60,7 +61,7 @@ export async function reuseGeneratedImage(
     noVersion: "缺少文稿版本，未插入图片",
     unconfirmed: "插图回读未确认，请核对文稿，不要重新生图"
   }
-  await placeFigure(cloud, document_id, action, wording, own)
+  await placeFigure(cloud, document_id, action, wording, accountOptions)
   return { document_id, inserted: true, images: [image] }
 }
 

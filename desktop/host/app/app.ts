@@ -85,8 +85,8 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   }
 
   requestSingleInstanceLock(data?: Record<string, unknown>) {
-    this.#lock ??= lockInstance(getPath("userData"), { argv: process.argv, cwd: process.cwd(), data }, (later) => {
-      void this.whenReady().then(() => this.emit("second-instance", createEvent(), later.argv, later.cwd, later.data))
+    this.#lock ??= lockInstance(getPath("userData"), { argv: process.argv, cwd: process.cwd(), data }, (start) => {
+      void this.whenReady().then(() => this.emit("second-instance", createEvent(), start.argv, start.cwd, start.data))
     })
     return this.hasSingleInstanceLock()
   }
@@ -102,9 +102,11 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
 
   /** Starts the program again after the exit, with a copy of the current environment. */
   relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}) {
-    const all = [...process.execArgv, join(import.meta.dirname, "../main.mjs"), ...args]
+    const allArguments = [...process.execArgv, join(import.meta.dirname, "../main.mjs"), ...args]
     const env = { ...process.env }
-    this.#relaunches.push(() => spawn(process.execPath, all, { env, detached: true, stdio: "inherit" }).unref())
+    this.#relaunches.push(() =>
+      spawn(process.execPath, allArguments, { env, detached: true, stdio: "inherit" }).unref()
+    )
   }
 
   quit() {
@@ -115,8 +117,8 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
       .then((closed) => {
         if (this.#phase === "exiting") return
         // If the browser has ended, a window can no longer keep the program open.
-        const allowed = closed.every(Boolean) || !browser.running
-        if (allowed && !emitAndCheckPrevented(this, "will-quit")) this.exit()
+        const mayExit = closed.every(Boolean) || !browser.running
+        if (mayExit && !emitAndCheckPrevented(this, "will-quit")) this.exit()
         else this.#phase = "running"
       })
       .catch((error) => {

@@ -15,15 +15,15 @@ type Start = { argv: string[]; cwd: string; data: unknown }
  * Returns the lock, which is released by `close`. Returns undefined if another process holds the lock; it has then
  * received the arguments of this start.
  */
-export function lockInstance(userData: string, own: Start, onStart: (later: Start) => void): Server | undefined {
+export function lockInstance(userData: string, start: Start, onStart: (later: Start) => void): Server | undefined {
   mkdirSync(userData, { recursive: true })
   const address = socketAddress(realpathSync(userData))
   const lock = listen(address, onStart)
-  if (lock || sendTo(address, own)) return lock
+  if (lock || sendStart(address, start)) return lock
   // No process listens on the socket, so it was left behind by a killed one.
   rmSync(address, { force: true })
-  const retried = listen(address, onStart)
-  if (retried || sendTo(address, own)) return retried
+  const newLock = listen(address, onStart)
+  if (newLock || sendStart(address, start)) return newLock
   throw new Error(`The instance lock cannot be created at ${address}`)
 }
 
@@ -49,7 +49,7 @@ function listen(address: string, onStart: (later: Start) => void): Server | unde
 }
 
 /** Electron's lock is synchronous, but Node can only connect asynchronously, so a child process does it. */
-function sendTo(address: string, start: Start): boolean {
+function sendStart(address: string, start: Start): boolean {
   const script = `process.stdin.pipe(require("node:net").connect(process.argv[1]).on("finish", process.exit))`
   return spawnSync(process.execPath, ["-e", script, address], { input: JSON.stringify(start) }).status === 0
 }

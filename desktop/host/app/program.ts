@@ -21,7 +21,7 @@ export const program = {
   isReady: false,
   userAgent: ""
 }
-program.userAgent = usualUserAgent()
+program.userAgent = defaultUserAgent()
 
 /**
  * Adds the browser's version to the user agent. Electron knows it before the start, but here the browser has to report
@@ -52,7 +52,7 @@ export const commandLine = {
 } satisfies Like<Electron.CommandLine>
 
 export function getPath(name: string): string {
-  const path = chosenPaths.get(name) ?? usualPaths[name]?.()
+  const path = chosenPaths.get(name) ?? defaultPaths[name]?.()
   if (!path) throw new Error(`Failed to get '${name}' path`)
   return path
 }
@@ -62,7 +62,7 @@ export function setPath(name: string, path: string): void {
 }
 
 /** Contains the names of the app and of Electron, like Electron's own user agent, until the app removes them. */
-function usualUserAgent() {
+function defaultUserAgent() {
   const { name, version } = program
   return plainUserAgent(` ${name}/${version}`, ` Electron/${electron.version}`)
 }
@@ -78,7 +78,7 @@ function plainUserAgent(app = "", host = "") {
 
 const chosenPaths = new Map<string, string>()
 
-const usualPaths: Record<string, () => string> = {
+const defaultPaths: Record<string, () => string> = {
   home: homedir,
   temp: tmpdir,
   exe: () => process.execPath,

@@ -10,10 +10,10 @@ export const utilityProcess = {
     new UtilityProcess(file, args, options)
 }
 
-const running = new Set<ChildProcess>()
+const runningProcesses = new Set<ChildProcess>()
 
 // A process that hangs wouldn't notice that its parent has ended.
-process.on("exit", () => running.forEach((child) => child.kill("SIGKILL")))
+process.on("exit", () => runningProcesses.forEach((child) => child.kill("SIGKILL")))
 
 class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProcess> {
   readonly #child: ChildProcess
@@ -33,24 +33,24 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
       stdio: ["ignore", isMode(stdout) ? stdout : "inherit", isMode(stderr) ? stderr : "inherit", "ipc"],
       execArgv: [...execArgv, "--unhandled-rejections=warn", "--import", parentPort]
     })
-    running.add(this.#child)
+    runningProcesses.add(this.#child)
     this.#child.on("spawn", () => this.emit("spawn"))
     this.#child.on("message", (message) => this.emit("message", message))
     this.#child.on("error", (error) => {
       logFailure(`run ${serviceName}`)(error)
-      if (this.#child.pid === undefined) this.#ended(1, "launch-failed")
+      if (this.#child.pid === undefined) this.#handleEnd(1, "launch-failed")
     })
     this.#child.on("exit", (code, signal) => {
-      const ended = () =>
-        this.#ended(code ?? 128 + (signal ? constants.signals[signal] : 0), signal ? "killed" : "abnormal-exit")
+      const handleEnd = () =>
+        this.#handleEnd(code ?? 128 + (signal ? constants.signals[signal] : 0), signal ? "killed" : "abnormal-exit")
       // The last message may still be on its way.
-      if (this.#child.connected) this.#child.once("disconnect", () => setImmediate(ended))
-      else setImmediate(ended)
+      if (this.#child.connected) this.#child.once("disconnect", () => setImmediate(handleEnd))
+      else setImmediate(handleEnd)
     })
   }
 
   get pid() {
-    return running.has(this.#child) ? this.#child.pid : undefined
+    return runningProcesses.has(this.#child) ? this.#child.pid : undefined
   }
 
   get stdout() {
@@ -71,8 +71,8 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     return this.#child.kill()
   }
 
-  #ended(exitCode: number, reason: Electron.Details["reason"]) {
-    if (!running.delete(this.#child)) return
+  #handleEnd(exitCode: number, reason: Electron.Details["reason"]) {
+    if (!runningProcesses.delete(this.#child)) return
     const details = { type: "Utility", reason, exitCode, serviceName: this.#serviceName, name: this.#serviceName }
     if (exitCode !== 0) app.emit("child-process-gone", createEvent(), details)
     this.emit("exit", exitCode)

@@ -7,7 +7,7 @@ import { getPath, setBrowserVersion, switches } from "#desktop/host/app/program.
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
 import { laneRule } from "#desktop/host/browser/lanes.ts"
-import { launch, type Launched } from "#desktop/host/browser/launch.ts"
+import { type BrowserProcess, launch } from "#desktop/host/browser/launch.ts"
 import { endLeftoverBrowser } from "#desktop/host/browser/leftover.ts"
 import { installAddress, listen } from "#desktop/host/browser/listener.ts"
 import { pageSource } from "#desktop/host/browser/source.ts"
@@ -20,9 +20,9 @@ class Browser {
   installed: Promise<void> = Promise.resolve()
   running = false
   userAgent = ""
-  #launched: Launched | undefined
+  #launched: BrowserProcess | undefined
   readonly #unclaimed = new Map<string, Target>()
-  readonly #news = new EventEmitter<{ target: [] }>().setMaxListeners(0)
+  readonly #targetEvents = new EventEmitter<{ target: [] }>().setMaxListeners(0)
 
   get root(): Channel {
     return this.#process.pipe.root
@@ -36,13 +36,13 @@ class Browser {
     const profile = join(getPath("sessionData"), "Browser")
     const [address] = await Promise.all([listen(), endLeftoverBrowser(profile)])
     const rules = [address, laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
-    const wanted = new Map(switches).set("host-resolver-rules", rules)
+    const browserSwitches = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
-    if (port) wanted.set("remote-debugging-port", "0")
+    if (port) browserSwitches.set("remote-debugging-port", "0")
     // On a busy computer, the browser occasionally crashes before its first answer.
-    this.userAgent = await this.#open(profile, wanted).catch((cause) => {
+    this.userAgent = await this.#open(profile, browserSwitches).catch((cause) => {
       if (!this.#process.hasCrashed()) throw cause
-      return this.#open(profile, wanted)
+      return this.#open(profile, browserSwitches)
     })
     setBrowserVersion(this.userAgent.replace("Headless", ""))
     if (port)
@@ -51,15 +51,15 @@ class Browser {
         .catch(logFailure("open the debugging port"))
   }
 
-  async #open(profile: string, wanted: Map<string, string>) {
-    this.#launched = launch(profile, wanted)
+  async #open(profile: string, browserSwitches: Map<string, string>) {
+    this.#launched = launch(profile, browserSwitches)
     this.running = true
     const { root } = this
     root.prependListener("ended", () => (this.running = false))
-    root.on("Target.targetCreated", ({ targetInfo }) => this.#note(targetInfo))
+    root.on("Target.targetCreated", ({ targetInfo }) => this.#addTarget(targetInfo))
     root.on(
       "Target.targetInfoChanged",
-      ({ targetInfo }) => this.#unclaimed.has(targetInfo.targetId) && this.#note(targetInfo)
+      ({ targetInfo }) => this.#unclaimed.has(targetInfo.targetId) && this.#addTarget(targetInfo)
     )
     root.on("Target.targetDestroyed", ({ targetId }) => this.#unclaimed.delete(targetId))
 
@@ -76,19 +76,19 @@ class Browser {
   }
 
   /** Attaches to the first matching target that isn't claimed yet. Waits until there is one. */
-  async claim(fits: (target: Target) => boolean): Promise<{ targetId: string; channel: Channel }> {
+  async claim(isWanted: (target: Target) => boolean): Promise<{ targetId: string; channel: Channel }> {
     const found = Promise.withResolvers<string>()
-    const look = () => {
-      const target = Array.from(this.#unclaimed.values()).find(fits)
+    const tryToClaim = () => {
+      const target = Array.from(this.#unclaimed.values()).find(isWanted)
       if (!target) return
       this.#unclaimed.delete(target.targetId)
-      this.#news.off("target", look)
+      this.#targetEvents.off("target", tryToClaim)
       found.resolve(target.targetId)
     }
-    this.#news.on("target", look)
-    look()
+    this.#targetEvents.on("target", tryToClaim)
+    tryToClaim()
     const targetId = await resultWithin(60_000, found.promise)
-    this.#news.off("target", look)
+    this.#targetEvents.off("target", tryToClaim)
     if (!targetId) throw this.running ? new Error("The browser has not opened the page") : new DestroyedError()
     return { targetId, channel: await this.attach(targetId) }
   }
@@ -106,14 +106,14 @@ class Browser {
     await ended
   }
 
-  get #process(): Launched {
+  get #process(): BrowserProcess {
     if (!this.#launched) throw new Error("This cannot be used before the app is ready")
     return this.#launched
   }
 
-  #note(target: Target) {
+  #addTarget(target: Target) {
     this.#unclaimed.set(target.targetId, target)
-    this.#news.emit("target")
+    this.#targetEvents.emit("target")
   }
 
   async #installFrame() {
@@ -122,12 +122,12 @@ class Browser {
     } catch (cause) {
       if (cause instanceof DestroyedError) throw cause
       if (String(cause).includes("already installed")) return
-      throw new Error(noDeveloperMode, { cause })
+      throw new Error(noDeveloperModeMessage, { cause })
     }
   }
 }
 
-const noDeveloperMode =
+const noDeveloperModeMessage =
   "This browser does not allow isolated apps in developer mode, which the window is made of. " +
   "Start with DESKTOP_HOST=electron, or name another Chromium in DESKTOP_HOST_BROWSER."
 

@@ -37,8 +37,8 @@ export class Channel extends EventEmitter<Events> {
 
   /** Returns the value of a script. The protocol doesn't know its type, so the caller has to specify it. */
   async evaluate<Value = unknown>(expression: string, options: { contextId?: number; userGesture?: boolean } = {}) {
-    const asked = { expression, awaitPromise: true, returnByValue: true, ...options }
-    const { result, exceptionDetails: thrown } = await this.send("Runtime.evaluate", asked)
+    const parameters = { expression, awaitPromise: true, returnByValue: true, ...options }
+    const { result, exceptionDetails: thrown } = await this.send("Runtime.evaluate", parameters)
     if (thrown) throw new Error(thrown.exception?.description ?? thrown.text)
     const value: Value = result.value
     return value

@@ -23,7 +23,7 @@ export async function frameFile(path: string): Promise<Response | undefined> {
 }
 
 function manifest() {
-  const abilities = [
+  const permissions = [
     "controlled-frame",
     "cross-origin-isolated",
     "fullscreen",
@@ -39,7 +39,7 @@ function manifest() {
     start_url: "/",
     display: "standalone",
     icons: [{ src: "/icon.png", sizes: "256x256", type: "image/png", purpose: "any" }],
-    permissions_policy: Object.fromEntries(abilities.map((name) => [name, ["self"]]))
+    permissions_policy: Object.fromEntries(permissions.map((name) => [name, ["self"]]))
   }
 }
 

@@ -22,9 +22,9 @@ const streams = new Map<string, { lane: number; page: object }>()
 export function enterLane(page: object, requestId: string, url: string): string {
   if (!/^http:\/\/127\.0\.0\.1:[^?]*\/event(\?|$)/.test(url)) return url
   streams.delete(requestId)
-  const taken = Map.groupBy(streams.values(), (stream) => stream.lane)
+  const streamsByLane = Map.groupBy(streams.values(), (stream) => stream.lane)
   let lane = 1
-  while ((taken.get(lane)?.length ?? 0) >= streamsPerLane) lane++
+  while ((streamsByLane.get(lane)?.length ?? 0) >= streamsPerLane) lane++
   streams.set(requestId, { lane, page })
   return url.replace("127.0.0.1", `n${lane}.lane.localhost`)
 }

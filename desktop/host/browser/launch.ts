@@ -8,9 +8,9 @@ import { Readable, Writable } from "node:stream"
 import { isDeepStrictEqual } from "node:util"
 import { Pipe } from "#desktop/host/browser/channel.ts"
 import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
-import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
+import { findBrowser, hasDisplay, noBrowserMessage, sandboxSwitches } from "#desktop/host/machine.ts"
 
-export interface Launched {
+export interface BrowserProcess {
   pipe: Pipe
   ended: Promise<void>
   hasCrashed: () => boolean
@@ -18,18 +18,19 @@ export interface Launched {
   endpoint: Promise<URL>
 }
 
-/** `wanted` contains the program's switches. Its lists of features are merged with those of this module. */
-export function launch(profile: string, wanted: Map<string, string>): Launched {
+/** The lists of features in `programSwitches` are merged with those of this module. */
+export function launch(profile: string, programSwitches: Map<string, string>): BrowserProcess {
   const browser = findBrowser()
-  if (!browser) throw new Error(noBrowser)
+  if (!browser) throw new Error(noBrowserMessage)
   writePreferences(profile)
-  const all = new Map(wanted).set("user-data-dir", profile)
-  for (const [name, own] of Object.entries(features)) all.set(name, [...own, wanted.get(name) ?? []].flat().join())
+  const switches = new Map(programSwitches).set("user-data-dir", profile)
+  for (const [name, requiredFeatures] of Object.entries(features))
+    switches.set(name, [...requiredFeatures, programSwitches.get(name) ?? []].flat().join())
   const args = [
     ...fixedSwitches,
     ...sandboxSwitches,
     ...(hasDisplay() ? [] : headless.switches),
-    ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
+    ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
   const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
   const env = { ...(hasDisplay() ? {} : headless.env), ...process.env, PATH }
@@ -40,18 +41,18 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   if (!stderr || !(input instanceof Writable) || !(output instanceof Readable))
     throw new Error("The browser has no pipes")
 
-  let complaint = ""
+  let errorLine = ""
   const endpoint = Promise.withResolvers<URL>()
   createInterface(stderr).on("line", (line) => {
     const address = /^DevTools listening on (\S+)/.exec(line)?.[1]
     if (address) endpoint.resolve(new URL(address))
-    else if (/FATAL|sandbox|Missing X server|ProcessSingleton/.test(line)) complaint ||= line
+    else if (/FATAL|sandbox|Missing X server|ProcessSingleton/.test(line)) errorLine ||= line
   })
-  for (const source of [child, input, output]) source.on("error", (error: Error) => (complaint ||= error.message))
+  for (const source of [child, input, output]) source.on("error", (error: Error) => (errorLine ||= error.message))
 
   const pipe = new Pipe(input, output)
   const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()).once("error", () => resolve()))
-  void ended.then(() => pipe.root.end(new DestroyedError(`The browser has ended. ${complaint}`.trim())))
+  void ended.then(() => pipe.root.end(new DestroyedError(`The browser has ended. ${errorLine}`.trim())))
   const hasCrashed = () => child.signalCode !== null
   return { pipe, ended, hasCrashed, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }

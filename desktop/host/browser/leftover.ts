@@ -17,13 +17,13 @@ export async function endLeftoverBrowser(profile: string) {
   for (const signal of ["SIGTERM", "SIGKILL"] as const) {
     const pid = await findLeftoverBrowser(profile)
     if (!pid) return
-    send(pid, signal)
-    for (const limit = Date.now() + END_LIMIT_MS; Date.now() < limit; await sleep(CHECK_MS))
+    sendSignal(pid, signal)
+    for (const deadline = Date.now() + END_LIMIT_MS; Date.now() < deadline; await sleep(CHECK_MS))
       if (!(await findLeftoverBrowser(profile))) return
   }
 }
 
-function send(pid: number, signal: NodeJS.Signals) {
+function sendSignal(pid: number, signal: NodeJS.Signals) {
   try {
     process.kill(pid, signal)
   } catch (error) {

@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises"
 import { schemePort } from "#common/scheme-port.ts"
 import { frameFile } from "#desktop/host/browser/frame-files.ts"
 import { answerParcelRequest } from "#desktop/host/browser/parcels.ts"
-import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL, handlerOf } from "#desktop/host/browser/scheme.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
@@ -40,7 +40,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
 }
 
 async function askProgram(request: IncomingMessage): Promise<Response | undefined> {
-  const url = fromBrowser(`http://${request.headers.host}${request.url}`)
+  const url = fromBrowserURL(`http://${request.headers.host}${request.url}`)
   const { method = "GET" } = request
   const headers = Object.entries(request.headers).map(([name, value]): [string, string] => [name, String(value)])
   const body = method === "GET" || method === "HEAD" ? null : request

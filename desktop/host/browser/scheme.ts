@@ -9,7 +9,7 @@ type Handler = (request: Request) => Response | Promise<Response>
 const handlers = new Map<string, Handler>()
 let registrationOpen = true
 /** The first origin that was loaded. It becomes `localhost`, and all others become `host.scheme.localhost`. */
-let home: string | undefined
+let firstOrigin: string | undefined
 
 export const protocol = {
   registerSchemesAsPrivileged() {
@@ -31,18 +31,18 @@ export function handlerOf(url: string): Handler | undefined {
   return handlers.get(url.slice(0, url.indexOf(":")))
 }
 
-export function toBrowser(url: string): string {
+export function toBrowserURL(url: string): string {
   const [, scheme = "", host, rest] = /^([^:]+):\/\/([^/?#]*)\/?(.*)$/s.exec(url) ?? []
   if (!handlers.has(scheme)) return url
-  home ??= `${scheme}://${host}`
-  const name = home === `${scheme}://${host}` ? "localhost" : `${host}.${scheme}.localhost`
+  firstOrigin ??= `${scheme}://${host}`
+  const name = firstOrigin === `${scheme}://${host}` ? "localhost" : `${host}.${scheme}.localhost`
   return `http://${name}:${schemePort}/${rest}`
 }
 
-export function fromBrowser(url: string): string {
-  const [, host, scheme, rest] = renamed.exec(url) ?? []
-  if (rest === undefined || !home) return url
-  return (host ? `${scheme}://${host}` : home) + rest
+export function fromBrowserURL(url: string): string {
+  const [, host, scheme, rest] = browserAddressPattern.exec(url) ?? []
+  if (rest === undefined || !firstOrigin) return url
+  return (host ? `${scheme}://${host}` : firstOrigin) + rest
 }
 
-const renamed = new RegExp(`^http://(?:([^/]+)\\.([^./]+)\\.)?localhost:${schemePort}(/.*|)$`, "s")
+const browserAddressPattern = new RegExp(`^http://(?:([^/]+)\\.([^./]+)\\.)?localhost:${schemePort}(/.*|)$`, "s")

@@ -8,31 +8,31 @@ import { type IpcMain, ipcMain } from "#desktop/host/contents/ipc.ts"
 import { type Page, pageScript } from "#desktop/host/contents/page.ts"
 import { createEvent } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
+import type { ParcelMessage, ToMain, ToPage } from "#desktop/host/page/contract.ts"
 import values from "#desktop/host/page/script/values.ts"
 
 const decode = (text: string) => takeParcel(text) ?? new Uint8Array(Buffer.from(text, "base64"))
 const { unpack } = values({ encode: base64Of, decode })
-const world = "bridge"
+const bridgeWorld = "bridge"
 const PARCEL_BYTES = 100_000
 /** The path is secret, and only known in the isolated world of the bridge. */
-const filePaths = `/${randomUUID()}`
+const filePathsRoute = `/${randomUUID()}`
 
 /** Encodes a message. `names` are the parcels that the page has to fetch for it. */
 function packMessage(message: ToPage, canFetch: boolean) {
   const names: string[] = []
   const isLarge = ({ length }: { length: number }) => canFetch && length >= PARCEL_BYTES
-  function leave(bytes: Uint8Array<ArrayBuffer>) {
+  function storeBytes(bytes: Uint8Array<ArrayBuffer>) {
     const name = storeParcel(bytes)
     names.push(name)
     return name
   }
   /** A scanned paper that is sent as text would block the page for seconds. */
-  const encode = (bytes: Uint8Array<ArrayBuffer>) => (isLarge(bytes) ? leave(bytes) : base64Of(bytes))
+  const encode = (bytes: Uint8Array<ArrayBuffer>) => (isLarge(bytes) ? storeBytes(bytes) : base64Of(bytes))
   const text = values({ encode, decode }).pack(message)
   if (!isLarge(text)) return { text, names }
-  const letter: Letter = {
-    parcel: leave(new TextEncoder().encode(text)),
+  const letter: ParcelMessage = {
+    parcel: storeBytes(new TextEncoder().encode(text)),
     ...("call" in message && { call: message.call })
   }
   return { text: JSON.stringify(letter), names }
@@ -52,7 +52,7 @@ export class Bridge {
     this.#page = page
     this.#sender = sender
     page.channel.on("Runtime.executionContextCreated", ({ context }) => {
-      if (context.name !== world || context.auxData?.frameId !== page.targetId) return
+      if (context.name !== bridgeWorld || context.auxData?.frameId !== page.targetId) return
       this.#context = { id: context.id, canFetch: URL.parse(context.origin)?.port === String(schemePort) }
     })
     page.channel.on("Runtime.executionContextsCleared", () => (this.#context = undefined))
@@ -72,28 +72,28 @@ export class Bridge {
       type: "renderer",
       env: {}
     }
-    const near = randomUUID()
-    const far = randomUUID()
+    const toPreloadEvent = randomUUID()
+    const toPageEvent = randomUUID()
     const onlyInPages = `if (window === top && location.href.split("#")[0] !== "about:blank")`
     await Promise.all([
-      page.frame.call("answerFilePaths", page.owner.id, filePaths),
-      page.bind(world, "hostCall", (payload) => {
+      page.frame.call("answerFilePaths", page.owner.id, filePathsRoute),
+      page.bind(bridgeWorld, "hostCall", (payload) => {
         const message = unpack<ToMain>(payload)
         if ("failed" in message) page.owner.emit("preload-error", createEvent(), preload, message.failed)
         else void this.#receive(message)
       }),
-      page.inject(`${onlyInPages} ${pageScript("worlds")}("${near}", "${far}")`),
+      page.inject(`${onlyInPages} ${pageScript("worlds")}("${toPreloadEvent}", "${toPageEvent}")`),
       page.inject(
         `${onlyInPages} ${pageScript("bridge")}({
           toMain: hostCall,
           parcels: location.port === "${schemePort}" ? "${parcelPath}" : undefined,
-          filePaths: "${filePaths}",
+          filePaths: "${filePathsRoute}",
           values: ${pageScript("values")},
-          expose: ${pageScript("worlds")}("${far}", "${near}"),
+          expose: ${pageScript("worlds")}("${toPageEvent}", "${toPreloadEvent}"),
           process: ${JSON.stringify(process)},
           preload: function (require, process, module, exports) {${source}\n}
         })`,
-        world
+        bridgeWorld
       )
     ])
   }
@@ -122,9 +122,9 @@ export class Bridge {
       return
     }
 
-    const caller = this.#context
+    const callerContext = this.#context
     // Each document starts counting its calls again, so an answer must not reach the next one.
-    const answer = (message: ToPage) => void (caller === this.#context && this.#deliver(message))
+    const answer = (message: ToPage) => void (callerContext === this.#context && this.#deliver(message))
     try {
       const handler = ipc.handlerOf(channel) ?? ipcMain.handlerOf(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)

@@ -1,7 +1,7 @@
 // Shows the dialogs of a page: alert, confirm, prompt, and the question before it is left.
 
 import type { Protocol } from "devtools-protocol"
-import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL, handlerOf } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
@@ -12,8 +12,8 @@ export type DialogPreferences = Pick<Electron.WebPreferences, "safeDialogs" | "s
 
 export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: label = "" }: DialogPreferences) {
   const { channel, frame, owner, targetId } = page
-  const hasAsked = new Set<string>()
-  const isSilenced = new Set<string>()
+  const askedHosts = new Set<string>()
+  const silencedHosts = new Set<string>()
   channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(logFailure("ask the user")))
   // A client at the debugging port may have answered the dialog.
   channel.on("Page.javascriptDialogClosed", () => frame.send("dismiss", page.targetId))
@@ -23,9 +23,9 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
       return channel.send("Page.handleJavaScriptDialog", {
         accept: emitAndCheckPrevented(owner, "will-prevent-unload")
       })
-    const address = fromBrowser(url)
+    const address = fromBrowserURL(url)
     const host = URL.parse(address)?.host || address
-    if (isSilenced.has(host)) return channel.send("Page.handleJavaScriptDialog", { accept: false })
+    if (silencedHosts.has(host)) return channel.send("Page.handleJavaScriptDialog", { accept: false })
 
     const { ok, cancel } = texts[frame.language]
     const buttons = type === "alert" ? [ok] : [ok, cancel]
@@ -36,12 +36,12 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
       buttons,
       defaultId: 0,
       cancelId: 1,
-      ...(safeDialogs && hasAsked.has(host) && { checkbox: { label, checked: false } }),
+      ...(safeDialogs && askedHosts.has(host) && { checkbox: { label, checked: false } }),
       ...(type === "prompt" && { input: defaultPrompt })
     }
-    hasAsked.add(host)
+    askedHosts.add(host)
     const { response, input, checked } = await frame.call("message", targetId, box)
-    if (checked) isSilenced.add(host)
+    if (checked) silencedHosts.add(host)
     await channel.send("Page.handleJavaScriptDialog", { accept: response === 0, promptText: input })
   }
 }

@@ -16,33 +16,33 @@ export class Health {
   /** The current ping, until it is answered. */
   #ping: { misses: number } | undefined
   /** Whether the page is expected not to answer, because it shows a dialog or a navigation waits for its server. */
-  #excused = false
+  #expectsNoAnswer = false
 
   constructor(page: Page, onCrash: (details: Electron.RenderProcessGoneDetails) => void) {
     this.#page = page
     const { channel, targetId } = page
-    const crashed = ({ targetId: id, status, errorCode: exitCode }: Protocol.Target.TargetCrashedEvent) => {
+    const handleCrash = ({ targetId: id, status, errorCode: exitCode }: Protocol.Target.TargetCrashedEvent) => {
       if (id !== targetId) return
       this.state = "crashed"
       onCrash({ reason: status === "killed" || status === "oom" ? status : "crashed", exitCode })
     }
-    browser.root.on("Target.targetCrashed", crashed)
+    browser.root.on("Target.targetCrashed", handleCrash)
     channel.on("Inspector.targetReloadedAfterCrash", () => (this.state = "responsive"))
 
     const timer = setInterval(() => this.#check(), pingMs)
-    const excuse = (excused: boolean, frameId = targetId) => {
+    const setExpectsNoAnswer = (expectsNoAnswer: boolean, frameId = targetId) => {
       if (frameId !== targetId) return
-      this.#excused = excused
+      this.#expectsNoAnswer = expectsNoAnswer
       timer.refresh()
     }
-    channel.on("Page.javascriptDialogOpening", () => excuse(true))
-    channel.on("Page.javascriptDialogClosed", () => excuse(false))
-    channel.on("Page.frameStartedNavigating", ({ frameId }) => excuse(true, frameId))
-    channel.on("Page.frameNavigated", ({ frame }) => excuse(false, frame.id))
-    channel.on("Page.frameStoppedLoading", ({ frameId }) => excuse(false, frameId))
+    channel.on("Page.javascriptDialogOpening", () => setExpectsNoAnswer(true))
+    channel.on("Page.javascriptDialogClosed", () => setExpectsNoAnswer(false))
+    channel.on("Page.frameStartedNavigating", ({ frameId }) => setExpectsNoAnswer(true, frameId))
+    channel.on("Page.frameNavigated", ({ frame }) => setExpectsNoAnswer(false, frame.id))
+    channel.on("Page.frameStoppedLoading", ({ frameId }) => setExpectsNoAnswer(false, frameId))
     channel.on("ended", () => {
       clearInterval(timer)
-      browser.root.off("Target.targetCrashed", crashed)
+      browser.root.off("Target.targetCrashed", handleCrash)
     })
   }
 
@@ -50,13 +50,13 @@ export class Health {
     const { owner, channel } = this.#page
     if (this.state !== "responsive" || owner.listenerCount("unresponsive") === 0) return
     if (this.#ping) {
-      if (++this.#ping.misses >= MAX_MISSES) void this.#doubt(this.#ping).catch(logFailure("watch a page"))
+      if (++this.#ping.misses >= MAX_MISSES) void this.#checkUnresponsive(this.#ping).catch(logFailure("watch a page"))
       return
     }
     const ping = (this.#ping = { misses: 0 })
     void channel
       .evaluate("0")
-      .then(() => this.state === "unresponsive" && this.#become("responsive"), logFailure("ping a page"))
+      .then(() => this.state === "unresponsive" && this.#setState("responsive"), logFailure("ping a page"))
       .finally(() => this.#ping === ping && (this.#ping = undefined))
   }
 
@@ -64,12 +64,13 @@ export class Health {
    * Marks the page as unresponsive, unless a large message on the pipe delays the ping or its answer. In that case the
    * browser itself, which never hangs, also answers late.
    */
-  async #doubt(ping: object) {
+  async #checkUnresponsive(ping: object) {
     const isPipeFree = await resultWithin(PIPE_LIMIT_MS, browser.root.send("Browser.getVersion"))
-    if (isPipeFree && this.#ping === ping && !this.#excused && this.state === "responsive") this.#become("unresponsive")
+    if (isPipeFree && this.#ping === ping && !this.#expectsNoAnswer && this.state === "responsive")
+      this.#setState("unresponsive")
   }
 
-  #become(state: "responsive" | "unresponsive") {
+  #setState(state: "responsive" | "unresponsive") {
     this.state = state
     this.#page.owner.emit(state)
   }

@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
-import { fromBrowser, toBrowser } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL, toBrowserURL } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { createEvent } from "#desktop/host/electron-like.ts"
 import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
@@ -37,7 +37,7 @@ export class Navigation {
   entries: Protocol.Page.NavigationEntry[] = []
   index = -1
   /** Whether the current navigation was started by the page and not by the program. */
-  byPage = false
+  isStartedByPage = false
   readonly #page: Page
   #request: { id: string; url: string; status?: Protocol.Network.Response } | undefined
   #failed = false
@@ -56,11 +56,11 @@ export class Navigation {
     channel.on("Page.frameStartedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(true))
     channel.on("Page.frameStoppedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(false))
     channel.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
-      if (isMain(frameId) && disposition === "currentTab") this.byPage = true
+      if (isMain(frameId) && disposition === "currentTab") this.isStartedByPage = true
     })
     channel.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       const details = {
-        url: fromBrowser(url),
+        url: fromBrowserURL(url),
         isSameDocument: /sameDocument/i.test(navigationType),
         isMainFrame: isMain(frameId)
       }
@@ -68,7 +68,7 @@ export class Navigation {
     })
     channel.on("Network.requestWillBeSent", ({ type, frameId, requestId, request, redirectResponse }) => {
       if (type !== "Document" || !isMain(frameId)) return
-      this.#request = { id: requestId, url: fromBrowser(request.url) }
+      this.#request = { id: requestId, url: fromBrowserURL(request.url) }
       const details = { url: this.#request.url, isSameDocument: false, isMainFrame: true }
       if (redirectResponse)
         this.#emitInOrder("did-redirect-navigation", createEvent(details), ...Object.values(details))
@@ -85,24 +85,24 @@ export class Navigation {
       // running.
       if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
     })
-    channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#committed(frame))
+    channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#handleCommit(frame))
     channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (!isMain(frameId)) return
-      this.#arrive(url)
+      this.#setAddress(url)
       this.#emitInOrder("did-navigate-in-page", createEvent(), this.url, true)
     })
     channel.on("Page.domContentEventFired", () => this.url && this.#emitInOrder("dom-ready"))
-    channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#loaded())
+    channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#handleLoad())
 
-    const changed = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
+    const handleTargetChange = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
       // For a page without a title, the browser reports its address.
       if (targetInfo.targetId === targetId && !targetInfo.url.includes(targetInfo.title))
         this.#setTitle(targetInfo.title)
     }
-    browser.root.on("Target.targetInfoChanged", changed)
+    browser.root.on("Target.targetInfoChanged", handleTargetChange)
     channel.on("Inspector.targetCrashed", () => this.#load?.reject(loadError("ERR_FAILED", this.url).error))
     channel.on("ended", () => {
-      browser.root.off("Target.targetInfoChanged", changed)
+      browser.root.off("Target.targetInfoChanged", handleTargetChange)
       this.#load?.reject(new DestroyedError())
     })
   }
@@ -110,8 +110,8 @@ export class Navigation {
   async load(url: string): Promise<void> {
     this.#load?.reject(loadError("ERR_ABORTED", url).error)
     const load = (this.#load = Promise.withResolvers())
-    this.byPage = false
-    this.#page.channel.send("Page.navigate", { url: toBrowser(url) }).then(({ errorText, loaderId }) => {
+    this.isStartedByPage = false
+    this.#page.channel.send("Page.navigate", { url: toBrowserURL(url) }).then(({ errorText, loaderId }) => {
       if (errorText) void this.#eventQueue.then(() => load.reject(loadError(errorText, url).error))
       // No document is loaded for a navigation within the page.
       else if (!loaderId) load.resolve()
@@ -120,36 +120,36 @@ export class Navigation {
   }
 
   /** Reads the state of a popup, which may already have loaded before it was attached to. */
-  async catchUp() {
+  async readPopupState() {
     this.loading ||= undefined
     const { frameTree } = await this.#page.channel.send("Page.getFrameTree")
     if (this.url || !frameTree.frame.url.startsWith("http")) return
-    this.#committed(frameTree.frame)
+    this.#handleCommit(frameTree.frame)
     if ((await this.#page.channel.evaluate("document.readyState")) !== "complete") return
-    this.#loaded()
+    this.#handleLoad()
     this.#emitInOrder("did-stop-loading")
   }
 
   go(offset: number) {
     const entry = this.entries[this.index + offset]
-    this.byPage = false
+    this.isStartedByPage = false
     if (entry)
       this.#page.channel
         .send("Page.navigateToHistoryEntry", { entryId: entry.id })
         .catch(logFailure("go through the history"))
   }
 
-  #committed(frame: Protocol.Page.Frame) {
+  #handleCommit(frame: Protocol.Page.Frame) {
     const status = this.#request?.id === frame.loaderId ? this.#request.status : undefined
-    this.byPage = false
+    this.isStartedByPage = false
     this.#failed = frame.unreachableUrl !== undefined && !status
-    this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""))
+    this.#setAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""))
     if (!this.#failed)
       this.#emitInOrder("did-navigate", createEvent(), this.url, status?.status ?? -1, status?.statusText ?? "")
   }
 
-  #arrive(url: string) {
-    this.url = url.startsWith(initialAddressPrefix) ? "" : fromBrowser(url)
+  #setAddress(url: string) {
+    this.url = url.startsWith(initialAddressPrefix) ? "" : fromBrowserURL(url)
     this.#eventQueue = this.#eventQueue.then(() => this.#readHistory(url)).catch(logFailure("read a page's history"))
   }
 
@@ -161,7 +161,7 @@ export class Navigation {
       this.index = currentIndex - hidden
       // The page reports its new address before the browser has added it to the history.
       const isEntered = entries[currentIndex]?.url === url
-      if (isEntered || attemptsLeft === 0 || this.url !== fromBrowser(url)) return
+      if (isEntered || attemptsLeft === 0 || this.url !== fromBrowserURL(url)) return
     } catch (error) {
       // For some milliseconds after a change of the process, the browser doesn't treat the page as the active one.
       if (!String(error).includes("active page")) throw error
@@ -170,15 +170,19 @@ export class Navigation {
     return this.#readHistory(url, Math.max(attemptsLeft - 1, 0))
   }
 
-  #loaded() {
+  #handleLoad() {
     const load = this.#load
     const icons = `Array.from(document.querySelectorAll("link[rel~=icon]"), (link) => link.href)`
     this.#eventQueue = this.#eventQueue
       .then(async () => {
-        const [title, named] = await this.#page.channel.evaluate<[string, string[]]>(`[document.title, ${icons}]`)
+        const [title, iconURLs] = await this.#page.channel.evaluate<[string, string[]]>(`[document.title, ${icons}]`)
         if (title) this.#setTitle(title)
-        const usual = this.url.startsWith("http") ? [new URL("/favicon.ico", this.url).href] : []
-        this.#page.owner.emit("page-favicon-updated", createEvent(), named.length > 0 ? named.map(fromBrowser) : usual)
+        const defaultIcons = this.url.startsWith("http") ? [new URL("/favicon.ico", this.url).href] : []
+        this.#page.owner.emit(
+          "page-favicon-updated",
+          createEvent(),
+          iconURLs.length > 0 ? iconURLs.map(fromBrowserURL) : defaultIcons
+        )
       })
       .catch(logFailure("read a page's title"))
     this.#emitInOrder("did-finish-load")

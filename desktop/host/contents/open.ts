@@ -24,7 +24,7 @@ export type Preferences = Pick<
     session?: Session
   }
 export type Popup = { popup: number; openerId: string }
-export type Opened = Awaited<ReturnType<typeof openPage>>
+export type OpenedPage = Awaited<ReturnType<typeof openPage>>
 
 type Contents = Owner & {
   session: Session
@@ -49,9 +49,9 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
   const pauses = new Pauses(page)
   const bridge = new Bridge(page, contents)
   // Only for the program's own pages, because requests under another host name would send other cookies.
-  const inLanes =
+  const usesLanes =
     preload !== undefined && (switches.get("ignore-connections-limit") ?? "").split(",").includes("127.0.0.1")
-  const requests = new Requests(page, navigation, session.webRequest, inLanes)
+  const requests = new Requests(page, navigation, session.webRequest, usesLanes)
   setPermissionsOnNavigation(page, session)
   answerDialogs(page, contents.preferences)
   followTheme(page)
@@ -69,20 +69,20 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
     watchUser(page, { ...hooks, setsLanguage: preload !== undefined }),
     preload && bridge.install(preload, additionalArguments),
     preload && pauses.enable(),
-    popup && navigation.catchUp()
+    popup && navigation.readPopupState()
   ])
-  session.join(channel)
+  session.addPage(channel)
   return { page, navigation, requests, health, pauses, bridge }
 }
 
 function followTheme({ channel }: Page) {
-  const follow = () => {
+  const applyTheme = () => {
     const value = nativeTheme.themeSource === "system" ? "" : nativeTheme.themeSource
     channel
       .send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] })
       .catch(logFailure("set a page's colour scheme"))
   }
-  if (nativeTheme.themeSource !== "system") follow()
-  nativeTheme.on("updated", follow)
-  channel.on("ended", () => nativeTheme.off("updated", follow))
+  if (nativeTheme.themeSource !== "system") applyTheme()
+  nativeTheme.on("updated", applyTheme)
+  channel.on("ended", () => nativeTheme.off("updated", applyTheme))
 }

@@ -29,7 +29,7 @@ export class Page {
     this.channel.on("Page.frameDetached", ({ frameId, reason }) => reason === "remove" && this.#frames.delete(frameId))
   }
 
-  holds = (frameId: string) => this.#frames.has(frameId)
+  containsFrame = (frameId: string) => this.#frames.has(frameId)
 
   /** Runs a script in an isolated world of the main frame. The world exists as long as the document. */
   async evaluateIn<Value>(worldName: string, script: string): Promise<Value> {

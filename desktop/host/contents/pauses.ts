@@ -1,7 +1,7 @@
 // Pauses a page's script, to answer whether a key is taken, and to read its call stack when it hangs.
 
 import type { Protocol } from "devtools-protocol"
-import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure, resultWithin } from "#desktop/host/failure.ts"
@@ -17,9 +17,12 @@ export class Pauses {
   constructor(page: Page) {
     this.#page = page
     const { channel } = page
-    channel.on("Debugger.scriptParsed", ({ scriptId, url }) => url && this.#scripts.set(scriptId, fromBrowser(url)))
+    channel.on("Debugger.scriptParsed", ({ scriptId, url }) => url && this.#scripts.set(scriptId, fromBrowserURL(url)))
     channel.on("Runtime.executionContextsCleared", () => this.#scripts.clear())
-    channel.on("Debugger.paused", ({ callFrames }) => void this.#paused(callFrames).catch(logFailure("answer a page")))
+    channel.on(
+      "Debugger.paused",
+      ({ callFrames }) => void this.#handlePause(callFrames).catch(logFailure("answer a page"))
+    )
   }
 
   /** Must be called early, because a page in an endless loop still obeys "pause", but no longer "enable". */
@@ -40,7 +43,7 @@ export class Pauses {
     return lines.join("")
   }
 
-  async #paused(frames: CallFrame[]) {
+  async #handlePause(frames: CallFrame[]) {
     const sample = this.#sample
     this.#sample = undefined
     sample?.resolve(frames)

@@ -2,7 +2,7 @@
 
 import type { Protocol } from "devtools-protocol"
 import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/browser/lanes.ts"
-import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import type { Navigation } from "#desktop/host/contents/navigation.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { createEvent } from "#desktop/host/electron-like.ts"
@@ -10,7 +10,7 @@ import { logFailure } from "#desktop/host/failure.ts"
 import { logRequest } from "#desktop/host/session/net-log.ts"
 import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
 
-type Paused = Protocol.Fetch.RequestPausedEvent
+type PausedRequest = Protocol.Fetch.RequestPausedEvent
 type ResourceType = Protocol.Network.ResourceType
 
 const resourceTypes: Partial<Record<ResourceType, RequestDetails["resourceType"]>> = {
@@ -33,32 +33,35 @@ export class Requests {
   readonly #page: Page
   readonly #navigation: Navigation
   readonly #rules: WebRequest
-  readonly #inLanes: boolean
-  readonly #open = new Map<string, RequestDetails & { statusCode?: number }>()
+  readonly #usesLanes: boolean
+  readonly #openRequests = new Map<string, RequestDetails & { statusCode?: number }>()
   /** For each recent document, its address and the redirects that have led to it. The newest is the last. */
   #redirectChains: string[][] = []
 
-  constructor(page: Page, navigation: Navigation, rules: WebRequest, inLanes: boolean) {
+  constructor(page: Page, navigation: Navigation, rules: WebRequest, usesLanes: boolean) {
     this.#page = page
     this.#navigation = navigation
     this.#rules = rules
-    this.#inLanes = inLanes
+    this.#usesLanes = usesLanes
     const { channel } = page
-    channel.on("Fetch.requestPaused", (paused) => void this.#decide(paused).catch(logFailure("pass a request on")))
+    channel.on(
+      "Fetch.requestPaused",
+      (paused) => void this.#handleRequest(paused).catch(logFailure("pass a request on"))
+    )
     channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId, redirectResponse }) => {
-      this.#open.set(requestId, this.#describe(request, type, frameId))
-      if (type === "Document") this.#follow(request.url, redirectResponse?.url)
+      this.#openRequests.set(requestId, this.#describe(request, type, frameId))
+      if (type === "Document") this.#recordRedirect(request.url, redirectResponse?.url)
     })
     channel.on("Network.responseReceived", ({ requestId, response }) => {
-      Object.assign(this.#open.get(requestId) ?? {}, { statusCode: response.status })
+      Object.assign(this.#openRequests.get(requestId) ?? {}, { statusCode: response.status })
     })
-    channel.on("Network.loadingFinished", ({ requestId }) => this.#ended(requestId))
-    channel.on("Network.loadingFailed", ({ requestId, errorText }) => this.#ended(requestId, errorText))
+    channel.on("Network.loadingFinished", ({ requestId }) => this.#handleEnd(requestId))
+    channel.on("Network.loadingFailed", ({ requestId, errorText }) => this.#handleEnd(requestId, errorText))
     channel.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return
       // There are no events for the end of the previous document's requests.
       leaveLanes(page)
-      for (const id of this.#open.keys()) if (id !== frame.loaderId) this.#open.delete(id)
+      for (const id of this.#openRequests.keys()) if (id !== frame.loaderId) this.#openRequests.delete(id)
     })
 
     const update = () => void this.intercept().catch(logFailure("follow the request rules"))
@@ -71,11 +74,11 @@ export class Requests {
 
   redirectsTo = (url: string) => this.#redirectChains.findLast((chain) => chain.at(-1) === url)
 
-  #follow(address: string, from: string | undefined) {
-    const redirects = (from && this.redirectsTo(fromBrowser(from))) || []
+  #recordRedirect(address: string, from: string | undefined) {
+    const redirects = (from && this.redirectsTo(fromBrowserURL(from))) || []
     this.#redirectChains = [
       ...this.#redirectChains.filter((other) => other !== redirects),
-      [...redirects, fromBrowser(address)]
+      [...redirects, fromBrowserURL(address)]
     ].slice(-MAX_REDIRECT_CHAINS)
   }
 
@@ -84,7 +87,7 @@ export class Requests {
     const { channel, frame, owner } = this.#page
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { resourceType: "Document" },
-      ...(this.#inLanes ? streamPatterns : []),
+      ...(this.#usesLanes ? streamPatterns : []),
       ...this.#rules.patterns()
     ]
     return Promise.all([
@@ -93,41 +96,44 @@ export class Requests {
     ])
   }
 
-  async #decide(paused: Paused) {
+  async #handleRequest(paused: PausedRequest) {
     const { channel } = this.#page
     const { requestId, request, resourceType, frameId, responseStatusCode, responseErrorReason } = paused
     const details = this.#describe(request, resourceType, frameId)
     if (responseErrorReason) return channel.send("Fetch.continueRequest", { requestId })
-    if (responseStatusCode !== undefined) return this.#decideResponse(paused, details, responseStatusCode)
+    if (responseStatusCode !== undefined) return this.#handleResponse(paused, details, responseStatusCode)
 
-    if (details.resourceType === "mainFrame" && this.#refused(paused))
+    if (details.resourceType === "mainFrame" && this.#isNavigationPrevented(paused))
       return channel.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
-    const before = await this.#rules.ask("onBeforeRequest", details)
-    const sending = await this.#rules.ask("onBeforeSendHeaders", { ...details, requestHeaders: { ...request.headers } })
-    if (before.cancel || sending.cancel)
+    const requestAnswer = await this.#rules.ask("onBeforeRequest", details)
+    const headersAnswer = await this.#rules.ask("onBeforeSendHeaders", {
+      ...details,
+      requestHeaders: { ...request.headers }
+    })
+    if (requestAnswer.cancel || headersAnswer.cancel)
       return channel.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
-    if (before.redirectURL) {
-      const responseHeaders = [{ name: "location", value: before.redirectURL }]
+    if (requestAnswer.redirectURL) {
+      const responseHeaders = [{ name: "location", value: requestAnswer.redirectURL }]
       return channel.send("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders })
     }
-    const url = this.#lane(paused)
+    const url = this.#laneURL(paused)
     return channel.send("Fetch.continueRequest", {
       requestId,
       ...(url !== request.url && { url }),
-      ...(sending.requestHeaders && { headers: headerList(sending.requestHeaders) })
+      ...(headersAnswer.requestHeaders && { headers: headerList(headersAnswer.requestHeaders) })
     })
   }
 
-  async #decideResponse(paused: Paused, details: RequestDetails, statusCode: number) {
+  async #handleResponse(paused: PausedRequest, details: RequestDetails, statusCode: number) {
     const { channel } = this.#page
     const { requestId, responseHeaders: received = [], responseStatusText = "" } = paused
     const responseHeaders: Record<string, string[]> = {}
     for (const { name, value } of received) responseHeaders[name] = [...(responseHeaders[name] ?? []), value]
-    const unchanged = JSON.stringify(responseHeaders)
+    const originalHeaders = JSON.stringify(responseHeaders)
     const statusLine = `HTTP/1.1 ${statusCode} ${responseStatusText}`
     const answer = await this.#rules.ask("onHeadersReceived", { ...details, statusCode, statusLine, responseHeaders })
     if (answer.cancel) return channel.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
-    if (!answer.responseHeaders || JSON.stringify(answer.responseHeaders) === unchanged)
+    if (!answer.responseHeaders || JSON.stringify(answer.responseHeaders) === originalHeaders)
       return channel.send("Fetch.continueRequest", { requestId })
     return channel.send("Fetch.continueResponse", {
       requestId,
@@ -137,37 +143,37 @@ export class Requests {
     })
   }
 
-  #refused({ request, redirectedRequestId }: Paused): boolean {
-    if (!redirectedRequestId && !this.#navigation.byPage) return false
-    const url = fromBrowser(request.url + (request.urlFragment ?? ""))
+  #isNavigationPrevented({ request, redirectedRequestId }: PausedRequest): boolean {
+    if (!redirectedRequestId && !this.#navigation.isStartedByPage) return false
+    const url = fromBrowserURL(request.url + (request.urlFragment ?? ""))
     const event = createEvent({ url, isSameDocument: false, isMainFrame: true })
     this.#page.owner.emit(redirectedRequestId ? "will-redirect" : "will-navigate", event, url, false, true)
     return event.defaultPrevented
   }
 
-  #lane({ request: { url, method }, networkId }: Paused): string {
-    return this.#inLanes && method !== "OPTIONS" && networkId ? enterLane(this.#page, networkId, url) : url
+  #laneURL({ request: { url, method }, networkId }: PausedRequest): string {
+    return this.#usesLanes && method !== "OPTIONS" && networkId ? enterLane(this.#page, networkId, url) : url
   }
 
   #describe(request: Protocol.Network.Request, type: ResourceType, frameId: string | undefined): RequestDetails {
     const { owner, targetId } = this.#page
     return {
       id: ++count,
-      url: fromBrowser(request.url).replace(/\/\/n\d+\.lane\.localhost:/, "//127.0.0.1:"),
+      url: fromBrowserURL(request.url).replace(/\/\/n\d+\.lane\.localhost:/, "//127.0.0.1:"),
       method: request.method,
       resourceType: type === "Document" && frameId === targetId ? "mainFrame" : (resourceTypes[type] ?? "other"),
-      referrer: fromBrowser(request.headers["Referer"] ?? ""),
+      referrer: fromBrowserURL(request.headers["Referer"] ?? ""),
       timestamp: Date.now(),
       webContentsId: owner.id,
       webContents: owner
     }
   }
 
-  #ended(requestId: string, error?: string) {
+  #handleEnd(requestId: string, error?: string) {
     leaveLane(requestId)
-    const details = this.#open.get(requestId)
+    const details = this.#openRequests.get(requestId)
     if (!details) return
-    this.#open.delete(requestId)
+    this.#openRequests.delete(requestId)
     logRequest(details, error)
     this.#rules.emitEvent(error ? "onErrorOccurred" : "onCompleted", { ...details, error: error ?? "net::OK" })
   }

@@ -3,11 +3,11 @@
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
-import { fromBrowser } from "#desktop/host/browser/scheme.ts"
+import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import { type Page, pageScript } from "#desktop/host/contents/page.ts"
 import { createEvent } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
+import type { PageNotice, PointerTarget } from "#desktop/host/page/contract.ts"
 import type { Session } from "#desktop/host/session/session.ts"
 import { languageOf } from "#desktop/host/window/frame.ts"
 
@@ -24,10 +24,10 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
   channel.on("Runtime.consoleAPICalled", (call) => owner.emit("console-message", consoleMessage(call)))
   channel.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception, lineNumber, url = "" } }) => {
     const message = `${text} ${exception?.description ?? ""}`
-    owner.emit("console-message", createEvent({ level: "error", message, lineNumber, sourceId: fromBrowser(url) }))
+    owner.emit("console-message", createEvent({ level: "error", message, lineNumber, sourceId: fromBrowserURL(url) }))
   })
 
-  const hear = (notice: PageNotice) => {
+  const handleNotice = (notice: PageNotice) => {
     switch (notice.kind) {
       case "key":
         return owner.emit("before-input-event", createEvent(), notice.key)
@@ -37,7 +37,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)
       case "language":
-        return viewer.setsLanguage && frame.dress({ language: languageOf(notice.tag) })
+        return viewer.setsLanguage && frame.changeLook({ language: languageOf(notice.tag) })
       case "window":
         return frame.emit("changed")
       case "context-menu": {
@@ -50,17 +50,17 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
     }
   }
   return Promise.all([
-    page.bind("watch", "hostWatch", (payload) => hear(JSON.parse(payload))),
+    page.bind("watch", "hostWatch", (payload) => handleNotice(JSON.parse(payload))),
     page.inject(`${pageScript("watch")}(hostWatch)`, "watch")
   ])
 }
 
-export function watchKeys(page: Page, taken: string[] | undefined): Promise<unknown> {
-  return page.inject(`${pageScript("keys")}(hostWatch, ${JSON.stringify(taken)})`, "watch")
+export function watchKeys(page: Page, preventableKeys: string[] | undefined): Promise<unknown> {
+  return page.inject(`${pageScript("keys")}(hostWatch, ${JSON.stringify(preventableKeys)})`, "watch")
 }
 
 /** The browser doesn't ask for these permissions, so they are set whenever a page navigates to an origin. */
-const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
+const presetPermissions: Record<string, Protocol.Browser.PermissionDescriptor> = {
   notifications: { name: "notifications" },
   "clipboard-read": { name: "clipboard-read" },
   "clipboard-sanitized-write": { name: "clipboard-write" }
@@ -71,10 +71,10 @@ export function setPermissionsOnNavigation({ channel, targetId }: Page, session:
     // Insecure origins can't have these permissions.
     if (frameId !== targetId || !isSecure(url)) return
     const { origin } = new URL(url)
-    for (const [name, permission] of Object.entries(grantedAhead)) {
+    for (const [name, permission] of Object.entries(presetPermissions)) {
       // Checked without the current page: a click there must not grant the permission to the next page, which would
       // keep it.
-      const granted = session.checkPermission(null, name, fromBrowser(origin), fromBrowser(url))
+      const granted = session.checkPermission(null, name, fromBrowserURL(origin), fromBrowserURL(url))
       browser.root
         .send("Browser.setPermission", { origin, permission, setting: granted ? "granted" : "denied" })
         .catch(logFailure(`settle the permission "${name}"`))
@@ -90,17 +90,17 @@ function consoleMessage({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPIC
     level: type === "warning" || type === "error" || type === "debug" ? type : "info",
     message: args.map((arg) => arg.description ?? String(arg.value)).join(" "),
     lineNumber: (caller?.lineNumber ?? -1) + 1,
-    sourceId: fromBrowser(caller?.url ?? "")
+    sourceId: fromBrowserURL(caller?.url ?? "")
   })
 }
 
-function contextMenuParams(pointed: Pointed): Partial<Electron.ContextMenuParams> {
+function contextMenuParams(pointed: PointerTarget): Partial<Electron.ContextMenuParams> {
   const { isEditable, selectionText, linkURL, srcURL } = pointed
   const selected = selectionText !== ""
   return {
     ...pointed,
-    linkURL: fromBrowser(linkURL),
-    srcURL: fromBrowser(srcURL),
+    linkURL: fromBrowserURL(linkURL),
+    srcURL: fromBrowserURL(srcURL),
     misspelledWord: "",
     dictionarySuggestions: [],
     editFlags: {

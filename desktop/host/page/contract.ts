@@ -41,7 +41,7 @@ export type Listing = {
   problem: string
   texts: Record<"cancel" | "up" | "location" | "name" | "newFolder" | "empty", string>
 }
-export type Step =
+export type FileDialogStep =
   | { kind: "cancel" }
   | { kind: "go"; path: string }
   | { kind: "create"; name: string }
@@ -71,7 +71,7 @@ export type FrameCalls = {
   /**
    * Shows a folder in the file dialog and returns the user's next step. The dialog stays open until it is dismissed.
    */
-  browse(box: string, listing: Listing): Promise<Step>
+  browse(box: string, listing: Listing): Promise<FileDialogStep>
   /** Returns the indexes that lead to the chosen row, or an empty list if the menu was closed. */
   menu(box: string, rows: MenuRow[], at: { x: number; y: number }): Promise<number[]>
   notify(box: string, title: string, options: { body: string; silent: boolean }): Promise<"click" | "close" | "failed">
@@ -102,7 +102,7 @@ export type Key = {
   meta: boolean
 }
 
-export type Pointed = {
+export type PointerTarget = {
   x: number
   y: number
   linkURL: string
@@ -119,7 +119,7 @@ export type Pointed = {
 export type PageNotice =
   | { kind: "key"; key: Key }
   | { kind: "input"; type: "keyDown" | "mouseDown" | "mouseWheel" }
-  | { kind: "context-menu"; pointed: Pointed }
+  | { kind: "context-menu"; pointed: PointerTarget }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "language"; tag: string }
   /** The window may have been moved, or its focus may have changed. */
@@ -131,4 +131,4 @@ export type ToPage =
   | { call: number; value: unknown }
   | { call: number; error: string }
 /** Replaces a large message to the page, which has to fetch the text. */
-export type Letter = { parcel: string; call?: number }
+export type ParcelMessage = { parcel: string; call?: number }

@@ -1,12 +1,12 @@
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
 import type { Channel } from "#desktop/host/browser/channel.ts"
-import { toBrowser } from "#desktop/host/browser/scheme.ts"
+import { toBrowserURL } from "#desktop/host/browser/scheme.ts"
 import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 
 /** Cookies can only be accessed through a page of their partition. */
-type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }
+type Partition = { withPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }
 
 const FLUSH_MARK = { url: "https://flush.invalid/", name: "flush", value: "1" }
 
@@ -15,7 +15,7 @@ const sameSiteNames = { None: "no_restriction", Lax: "lax", Strict: "strict" } a
 
 export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
   readonly #partition: Partition
-  #seen: Map<string, Electron.Cookie> | undefined
+  #knownCookies: Map<string, Electron.Cookie> | undefined
   #watching = false
 
   constructor(partition: Partition) {
@@ -25,8 +25,8 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
   }
 
   async get({ url, domain, ...exact }: Electron.CookiesGetFilter): Promise<Electron.Cookie[]> {
-    const { cookies } = await this.#partition.throughPage((channel) =>
-      url ? channel.send("Network.getCookies", { urls: [toBrowser(url)] }) : channel.send("Network.getAllCookies")
+    const { cookies } = await this.#partition.withPage((channel) =>
+      url ? channel.send("Network.getCookies", { urls: [toBrowserURL(url)] }) : channel.send("Network.getAllCookies")
     )
     const keys = ["name", "path", "secure", "session", "httpOnly"] as const
     return cookies
@@ -48,19 +48,19 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
       ...flags,
       name,
       value,
-      url: toBrowser(url),
+      url: toBrowserURL(url),
       ...(domain && { domain: domain.replace(/^\.?/, ".") }),
       ...(sameSite !== "unspecified" && { sameSite: sameSites[sameSite] }),
       ...(expirationDate !== undefined && { expires: expirationDate })
     }
-    const { success } = await this.#partition.throughPage((channel) => channel.send("Network.setCookie", cookie))
+    const { success } = await this.#partition.withPage((channel) => channel.send("Network.setCookie", cookie))
     if (!success) throw new Error("Failed to set cookie")
   }
 
   /** Deletes by domain and path. With the address alone, the browser would keep a cookie of a parent domain or path. */
   async remove(url: string, name: string) {
     for (const { domain = "", path = "/" } of await this.get({ url, name }))
-      await this.#partition.throughPage((channel) => channel.send("Network.deleteCookies", { name, domain, path }))
+      await this.#partition.withPage((channel) => channel.send("Network.deleteCookies", { name, domain, path }))
   }
 
   /** The browser has no command to write its cookies to disk, but does so before it confirms that one was deleted. */
@@ -75,7 +75,7 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     await this.#compare().catch(logFailure("compare the cookies"))
     this.#watching = this.listenerCount("changed") > 0
     if (this.#watching) setTimeout(() => void this.#watch(), 500)
-    else this.#seen = undefined
+    else this.#knownCookies = undefined
   }
 
   async #compare() {
@@ -84,8 +84,8 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
         .filter(({ domain }) => domain !== new URL(FLUSH_MARK.url).hostname)
         .map((cookie) => [`${cookie.domain} ${cookie.path} ${cookie.name}`, cookie])
     )
-    const before = this.#seen ?? now
-    this.#seen = now
+    const before = this.#knownCookies ?? now
+    this.#knownCookies = now
     for (const [key, cookie] of before) if (!now.has(key)) this.emit("changed", createEvent(), cookie, "explicit", true)
     for (const [key, cookie] of now)
       if (before.get(key)?.value !== cookie.value) this.emit("changed", createEvent(), cookie, "inserted", false)

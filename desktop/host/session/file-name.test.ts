@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fileName } from "#desktop/host/session/file-name.ts"
+import { downloadNameOf } from "#desktop/host/session/file-name.ts"
 
 const raw = (text: string) => Buffer.from(text).toString("latin1")
 
@@ -13,5 +13,5 @@ test.each([
   ['attachment; filename="..\\..\\.bashrc"', "bashrc"],
   ["", "绿地.pdf"]
 ])("%j names the file %s", (disposition, name) =>
-  expect(fileName("https://a.cn/%E7%BB%BF%E5%9C%B0.pdf?x=1", disposition)).toBe(name)
+  expect(downloadNameOf("https://a.cn/%E7%BB%BF%E5%9C%B0.pdf?x=1", disposition)).toBe(name)
 )

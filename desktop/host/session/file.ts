@@ -10,14 +10,15 @@ export async function fileResponse(url: URL, range: string | null = null): Promi
   const headers = new Headers({
     "content-type": mediaTypes[extname(url.pathname).toLowerCase()] ?? "application/octet-stream"
   })
-  const [asked, from, to] = /^bytes=(?=\d|-\d)(\d*)-(\d*)$/.exec(range ?? "") ?? []
-  const start = !asked ? 0 : from ? Number(from) : Math.max(0, size - Number(to))
+  const [requestedRange, from, to] = /^bytes=(?=\d|-\d)(\d*)-(\d*)$/.exec(range ?? "") ?? []
+  const start = !requestedRange ? 0 : from ? Number(from) : Math.max(0, size - Number(to))
   const end = from && to ? Math.min(Number(to) + 1, size) : size
-  if (asked && start >= end) return new Response(null, { status: 416, headers: { "content-range": `bytes */${size}` } })
-  if (asked) headers.set("content-range", `bytes ${start}-${end - 1}/${size}`)
+  if (requestedRange && start >= end)
+    return new Response(null, { status: 416, headers: { "content-range": `bytes */${size}` } })
+  if (requestedRange) headers.set("content-range", `bytes ${start}-${end - 1}/${size}`)
   headers.set("accept-ranges", "bytes")
   headers.set("content-length", String(end - start))
-  return new Response(file.slice(start, end), { status: asked ? 206 : 200, headers })
+  return new Response(file.slice(start, end), { status: requestedRange ? 206 : 200, headers })
 }
 
 const mediaTypes: Record<string, string> = {

@@ -17,12 +17,12 @@ const WINDOWS_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Interne
 /** The settings are needed for every connection, and reading them starts a program. */
 const MAX_AGE_MS = 3000
 
-let latest: { readAt: number; settings: Promise<ProxySettings> } | undefined
+let cached: { readAt: number; settings: Promise<ProxySettings> } | undefined
 
 /** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890". */
 export async function resolveProxy(address: string): Promise<string> {
-  if (!latest || Date.now() - latest.readAt > MAX_AGE_MS) latest = { readAt: Date.now(), settings: readSettings() }
-  return routeTo(address, await latest.settings)
+  if (!cached || Date.now() - cached.readAt > MAX_AGE_MS) cached = { readAt: Date.now(), settings: readSettings() }
+  return routeTo(address, await cached.settings)
 }
 
 async function readSettings(): Promise<ProxySettings> {
@@ -66,13 +66,13 @@ const valuesIn = (text: string, line: RegExp): Record<string, string | undefined
 export function routeTo(address: string, { proxies, exceptions }: ProxySettings): string {
   const { protocol, hostname } = new URL(address)
   const host = hostname.replace(/^\[|\]$/g, "")
-  if (["localhost", "127.*", "::1", ...exceptions].some((pattern) => fits(host, pattern))) return "DIRECT"
+  if (["localhost", "127.*", "::1", ...exceptions].some((pattern) => matchesPattern(host, pattern))) return "DIRECT"
   const proxy = proxies[protocol.slice(0, -1)]
   if (proxy) return `PROXY ${proxy}`
   return proxies["socks"] ? `SOCKS5 ${proxies["socks"]}` : "DIRECT"
 }
 
-function fits(host: string, pattern: string): boolean {
+function matchesPattern(host: string, pattern: string): boolean {
   if (pattern === "<local>") return !/[.:]/.test(host)
   const [, network, bits] = /^([\d.]+)\/(\d+)$/.exec(pattern) ?? []
   if (network && bits) {

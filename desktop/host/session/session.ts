@@ -19,18 +19,18 @@ import { WebRequest } from "#desktop/host/session/web-request.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
 type RequestOptions = http.RequestOptions & { redirect?: string; session?: { webRequest: WebRequest } }
-type Asking = { requestingUrl: string; isMainFrame: boolean }
+type PermissionDetails = { requestingUrl: string; isMainFrame: boolean }
 type RequestHandler = (
   contents: object,
   permission: string,
   answer: (granted: boolean) => void,
-  details: Asking
+  details: PermissionDetails
 ) => void
-type CheckHandler = (contents: object | null, permission: string, origin: string, details: Asking) => boolean
+type CheckHandler = (contents: object | null, permission: string, origin: string, details: PermissionDetails) => boolean
 type OwnMembers = "cookies" | "webRequest" | "protocol" | "setPermissionRequestHandler" | "setPermissionCheckHandler"
 
 const partitions = new Map<string, Session>()
-let anchorCount = 0
+let emptyPageCount = 0
 
 export const session = {
   fromPartition(name: string): Session {
@@ -56,7 +56,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
   readonly protocol = protocol
   readonly netLog = netLog
   readonly #pages = new Set<Channel>()
-  #anchoring: Promise<unknown> | undefined
+  #openingEmptyPage: Promise<unknown> | undefined
   #userAgent: string | undefined
   #requestHandler: RequestHandler | null = null
   #checkHandler: CheckHandler | null = null
@@ -94,10 +94,10 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
     return fetch(request)
   }
 
-  clearCache = () => this.throughPage((page) => page.send("Network.clearBrowserCache"))
+  clearCache = () => this.withPage((page) => page.send("Network.clearBrowserCache"))
 
   clearStorageData = () =>
-    this.throughPage(async (page) => {
+    this.withPage(async (page) => {
       await page.send("Network.clearBrowserCookies")
       // An invalid origin stands for all origins.
       await page.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" })
@@ -116,7 +116,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
     return this.#checkHandler?.(contents, permission, origin, { requestingUrl, isMainFrame: true }) ?? true
   }
 
-  join(page: Channel) {
+  addPage(page: Channel) {
     this.#pages.add(page)
     page.on("ended", () => this.#pages.delete(page))
   }
@@ -125,19 +125,19 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
    * Runs a command for the whole partition, which is only possible through one of its pages. If there is none, an
    * invisible empty page is opened.
    */
-  async throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> {
-    while (this.#pages.size === 0 && this.#anchoring) await this.#anchoring
+  async withPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> {
+    while (this.#pages.size === 0 && this.#openingEmptyPage) await this.#openingEmptyPage
     const [page] = this.#pages
     if (page) return work(page)
-    const done = Frame.borrow(async (frame) => {
-      const address = `about:blank#anchor-${++anchorCount}`
-      await frame.call("add", -anchorCount, this.partition, { address })
+    const done = Frame.withAny(async (frame) => {
+      const address = `about:blank#anchor-${++emptyPageCount}`
+      await frame.call("add", -emptyPageCount, this.partition, { address })
       const { channel } = await browser.claim(({ url }) => url === address)
-      this.join(channel)
+      this.addPage(channel)
       frame.once("vacated", () => this.#pages.delete(channel))
       return work(channel)
     })
-    this.#anchoring = Promise.allSettled([done]).then(() => (this.#anchoring = undefined))
+    this.#openingEmptyPage = Promise.allSettled([done]).then(() => (this.#openingEmptyPage = undefined))
     return done
   }
 }
@@ -147,12 +147,12 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
  * events, but returns redirects instead of following them.
  */
 function request({ session, redirect: _, ...options }: RequestOptions) {
-  const sent = (options.protocol === "http:" ? http : https).request(options)
-  const { method, path, protocol } = sent
-  const url = new URL(path, `${protocol}//${sent.getHeader("host")}`).href
+  const clientRequest = (options.protocol === "http:" ? http : https).request(options)
+  const { method, path, protocol } = clientRequest
+  const url = new URL(path, `${protocol}//${clientRequest.getHeader("host")}`).href
   const details = { id: 0, url, method, resourceType: "other", referrer: "", timestamp: Date.now() } as const
   void session?.webRequest
     .ask("onBeforeRequest", details)
-    .then(({ cancel }) => cancel && sent.destroy(new Error("net::ERR_BLOCKED_BY_CLIENT")))
-  return sent
+    .then(({ cancel }) => cancel && clientRequest.destroy(new Error("net::ERR_BLOCKED_BY_CLIENT")))
+  return clientRequest
 }

@@ -52,7 +52,7 @@ export class WebRequest {
     const onlyDocuments = types.length > 0 && types.every((type) => /^(main|sub)Frame$/.test(type))
     return (urls.length > 0 ? urls : ["<all_urls>"]).map((url) => ({
       requestStage,
-      urlPattern: wildcard(url),
+      urlPattern: toBrowserPattern(url),
       ...(onlyDocuments && { resourceType: "Document" })
     }))
   }
@@ -70,8 +70,8 @@ export class WebRequest {
     const rule = this.#rules.get(kind)
     if (rule?.listener.always) return undefined
     const { urls = [], excludeUrls = [], types = [] } = rule?.filter ?? {}
-    const fits = (pattern: string) => matches(pattern, url)
-    if ((urls.length > 0 && !urls.some(fits)) || excludeUrls.some(fits)) return undefined
+    const isMatch = (pattern: string) => matches(pattern, url)
+    if ((urls.length > 0 && !urls.some(isMatch)) || excludeUrls.some(isMatch)) return undefined
     return types.length === 0 || types.some((type) => type === resourceType) ? rule?.listener : undefined
   }
 
@@ -86,7 +86,7 @@ export class WebRequest {
 }
 
 /** Converts a match pattern to the browser's format. The result may match more than the pattern. */
-function wildcard(pattern: string): string {
+function toBrowserPattern(pattern: string): string {
   // The program's private schemes have other names in the browser.
   if (!/^(\*|https?):/.test(pattern)) return "*"
   return pattern.replace("://*.", "://*").replace(/^.+?:\/\/[^/]*/, "$&*")

@@ -50,12 +50,12 @@ let lastUse: Promise<unknown> = Promise.resolve()
 /** A page can only use the clipboard while it has the focus, so the focus is emulated. Uses run one after another. */
 function withFocus<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
   const use = () =>
-    Frame.borrow(async (frame) => {
-      const pretend = (enabled: boolean) => frame.channel.send("Emulation.setFocusEmulationEnabled", { enabled })
+    Frame.withAny(async (frame) => {
+      const pretendFocus = (enabled: boolean) => frame.channel.send("Emulation.setFocusEmulationEnabled", { enabled })
       const permission = { name: "clipboard-read" }
       await browser.root.send("Browser.setPermission", { origin: frameOrigin, permission, setting: "granted" })
-      await pretend(true)
-      return work(frame).finally(() => pretend(false))
+      await pretendFocus(true)
+      return work(frame).finally(() => pretendFocus(false))
     })
   const result = lastUse.then(use)
   lastUse = Promise.allSettled([result])

@@ -1,7 +1,7 @@
 import sharp from "sharp"
 import { expect, test } from "vitest"
 import { nativeImage } from "#desktop/host/system/image.ts"
-import { decode } from "#desktop/host/system/png.ts"
+import { decodePng } from "#desktop/host/system/png.ts"
 
 const size = { width: 13, height: 9 }
 const noise = Buffer.from(Array.from({ length: 13 * 9 * 4 }, (_, at) => (at * at * 7 + (at >> 2) * 11) % 256))
@@ -14,7 +14,7 @@ test.for([
   ["with four colours", () => picture().png({ palette: true, colours: 4 })]
 ] as const)("a PNG %s is read as another decoder reads it", async ([, make]) => {
   const png = await make().toBuffer()
-  expect(Buffer.from(decode(png).data)).toEqual(await sharp(png).ensureAlpha().raw().toBuffer())
+  expect(Buffer.from(decodePng(png).data)).toEqual(await sharp(png).ensureAlpha().raw().toBuffer())
 })
 
 test("transparent pixels don't affect the colours of a scaled image", async () => {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs"
 import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
-import { decode, encode, type Pixels, sizeOf } from "#desktop/host/system/png.ts"
+import { decodePng, encodePng, type Pixels, pngSizeOf } from "#desktop/host/system/png.ts"
 
 /** Only reads PNG. Other formats result in an empty image, as unknown formats do in Electron. */
 export const nativeImage = {
@@ -15,31 +15,34 @@ class NativeImage implements Like<Electron.NativeImage, "resize" | "crop"> {
   readonly #png: Buffer
 
   constructor(bytes: Buffer) {
-    this.#png = sizeOf(bytes) ? bytes : Buffer.alloc(0)
+    this.#png = pngSizeOf(bytes) ? bytes : Buffer.alloc(0)
   }
 
   isEmpty = () => this.#png.length === 0
-  getSize = () => sizeOf(this.#png) ?? { width: 0, height: 0 }
+  getSize = () => pngSizeOf(this.#png) ?? { width: 0, height: 0 }
   toPNG = () => this.#png
   toDataURL = () => `data:image/png;base64,${this.#png.toString("base64")}`
 
   resize({ width, height }: Electron.ResizeOptions): NativeImage {
-    const own = this.getSize()
-    const factor = width ? width / own.width : height ? height / own.height : 1
-    const size = { width: width ?? Math.round(own.width * factor), height: height ?? Math.round(own.height * factor) }
-    return this.#redraw({ x: 0, y: 0, ...own }, size)
+    const currentSize = this.getSize()
+    const factor = width ? width / currentSize.width : height ? height / currentSize.height : 1
+    const size = {
+      width: width ?? Math.round(currentSize.width * factor),
+      height: height ?? Math.round(currentSize.height * factor)
+    }
+    return this.#redraw({ x: 0, y: 0, ...currentSize }, size)
   }
 
   crop({ x, y, width, height }: Electron.Rectangle): NativeImage {
-    const own = this.getSize()
-    const size = { width: Math.min(width, own.width - x), height: Math.min(height, own.height - y) }
+    const currentSize = this.getSize()
+    const size = { width: Math.min(width, currentSize.width - x), height: Math.min(height, currentSize.height - y) }
     return this.#redraw({ x, y, ...size }, size)
   }
 
   #redraw(area: Electron.Rectangle, size: Electron.Size): NativeImage {
     try {
       if (!this.isEmpty() && size.width > 0 && size.height > 0)
-        return new NativeImage(encode(scale(decode(this.#png), area, size)))
+        return new NativeImage(encodePng(scale(decodePng(this.#png), area, size)))
     } catch (error) {
       logFailure("read a picture")(error)
     }

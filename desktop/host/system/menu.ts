@@ -39,14 +39,14 @@ export class MenuItem {
     return this.#options.type ?? (this.submenu ? "submenu" : "normal")
   }
 
-  row(words: Texts): MenuRow {
+  toRow(words: Texts): MenuRow {
     const role = this.#editRole
     const keys = (this.#options.accelerator ?? "").replace(
       /CmdOrCtrl|CommandOrControl/,
       process.platform === "darwin" ? "⌘" : "Ctrl"
     )
     const { enabled, checked, submenu } = this
-    const rows = submenu?.shownItems().map((item) => item.row(words))
+    const rows = submenu?.visibleItems().map((item) => item.toRow(words))
     return {
       label: this.label || (role ? words[role] : ""),
       keys,
@@ -97,7 +97,7 @@ export class Menu extends EventEmitter {
   }
 
   /** Returns the visible items, without separators at the ends or next to each other. */
-  shownItems(): MenuItem[] {
+  visibleItems(): MenuItem[] {
     const visible = this.items.filter((item) => item.visible)
     const isEntry = (item?: MenuItem) => item !== undefined && item.type !== "separator"
     return visible.filter(
@@ -110,15 +110,15 @@ export class Menu extends EventEmitter {
     const box = randomUUID()
     this.#dismiss = () => frame.send("dismiss", box)
     this.emit("menu-will-show", createEvent())
-    let items = this.shownItems()
-    const rows = items.map((item) => item.row(texts[frame.language]))
+    let items = this.visibleItems()
+    const rows = items.map((item) => item.toRow(texts[frame.language]))
     const chosenIndexes =
       rows.length === 0 ? [] : await frame.call("menu", box, rows, { x: x ?? frame.pointer.x, y: y ?? frame.pointer.y })
     this.emit("menu-will-close", createEvent())
     let chosen: MenuItem | undefined
     for (const index of chosenIndexes) {
       chosen = items[index]
-      items = chosen?.submenu?.shownItems() ?? []
+      items = chosen?.submenu?.visibleItems() ?? []
     }
     chosen?.choose(window)
     callback?.()

@@ -26,7 +26,7 @@ export class Notification extends EventEmitter implements Like<Electron.Notifica
 
   show() {
     this.close()
-    Frame.borrow(async (frame) => {
+    Frame.withAny(async (frame) => {
       const permission = { name: "notifications" }
       await browser.root.send("Browser.setPermission", { origin: frameOrigin, permission, setting: "granted" })
       const box = randomUUID()

@@ -10,8 +10,8 @@ const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 const samplesByColourType: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
 const maxPixels = 2 ** 26
 
-/** Returns undefined for files that `decode` can't read: other formats, interlaced images and extreme sizes. */
-export function sizeOf(png: Buffer): Electron.Size | undefined {
+/** Returns undefined for files that `decodePng` can't read: other formats, interlaced images and extreme sizes. */
+export function pngSizeOf(png: Buffer): Electron.Size | undefined {
   if (png.length < 33 || !signature.equals(png.subarray(0, 8)) || png[28] !== 0) return undefined
   const width = png.readUInt32BE(16)
   const height = png.readUInt32BE(20)
@@ -19,10 +19,10 @@ export function sizeOf(png: Buffer): Electron.Size | undefined {
 }
 
 /** Throws if the file is damaged. */
-export function decode(png: Buffer): Pixels {
+export function decodePng(png: Buffer): Pixels {
   const [depth = 8, colourType = 0] = png.subarray(24, 26)
   const samples = samplesByColourType[colourType]
-  const size = sizeOf(png)
+  const size = pngSizeOf(png)
   if (!size || !samples) throw new Error("This is no PNG that can be read")
   const { width, height } = size
   const stride = Math.ceil((width * samples * depth) / 8)
@@ -50,15 +50,15 @@ export function decode(png: Buffer): Pixels {
   return { width, height, data }
 }
 
-export function encode({ width, height, data }: Pixels): Buffer {
+export function encodePng({ width, height, data }: Pixels): Buffer {
   const stride = width * 4
   const rows = Buffer.alloc((stride + 1) * height)
   for (let y = 0; y < height; y++) rows.set(data.subarray(y * stride, (y + 1) * stride), y * (stride + 1) + 1)
   const header = Buffer.concat([uint32(width), uint32(height), Buffer.from([8, 6, 0, 0, 0])])
   const chunks = Object.entries({ IHDR: header, IDAT: deflateSync(rows), IEND: Buffer.alloc(0) }).flatMap(
     ([name, body]) => {
-      const named = Buffer.concat([Buffer.from(name), body])
-      return [uint32(body.length), named, uint32(crc32(named))]
+      const nameAndBody = Buffer.concat([Buffer.from(name), body])
+      return [uint32(body.length), nameAndBody, uint32(crc32(nameAndBody))]
     }
   )
   return Buffer.concat([signature, ...chunks])

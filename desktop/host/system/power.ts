@@ -6,8 +6,8 @@ const tickMs = 10_000
 export const powerMonitor = new EventEmitter().once("newListener", () => {
   let last = Date.now()
   setInterval(() => {
-    const slept = Date.now() - last > 3 * tickMs
+    const hasSlept = Date.now() - last > 3 * tickMs
     last = Date.now()
-    if (slept) for (const name of ["suspend", "resume"]) powerMonitor.emit(name)
+    if (hasSlept) for (const name of ["suspend", "resume"]) powerMonitor.emit(name)
   }, tickMs).unref()
 })

@@ -5,12 +5,12 @@ export const safeStorage = {
   isEncryptionAvailable: () => false,
   isAsyncEncryptionAvailable: async () => false,
   getSelectedStorageBackend: () => "basic_text",
-  encryptString: unavailable,
-  decryptString: unavailable,
-  encryptStringAsync: async () => unavailable(),
-  decryptStringAsync: async () => unavailable()
+  encryptString: throwUnavailable,
+  decryptString: throwUnavailable,
+  encryptStringAsync: async () => throwUnavailable(),
+  decryptStringAsync: async () => throwUnavailable()
 } satisfies Like<Electron.SafeStorage>
 
-function unavailable(): never {
+function throwUnavailable(): never {
   throw new Error("Encryption is not available.")
 }

@@ -9,7 +9,7 @@ import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
 import { DestroyedError, logFailure } from "#desktop/host/failure.ts"
 import { hasDisplay } from "#desktop/host/machine.ts"
 import type { FrameCalls, FrameNotices, Language, Look } from "#desktop/host/page/contract.ts"
-import { centered, screen } from "#desktop/host/window/screen.ts"
+import { centeredPosition, screen } from "#desktop/host/window/screen.ts"
 
 type GetBounds = () => { left: number; top: number; width: number; height: number }
 
@@ -17,14 +17,14 @@ type GetBounds = () => { left: number; top: number; width: number; height: numbe
  * A new window is minimized until it has drawn something. Without a window manager, nothing minimizes it, so it is also
  * placed off the screen.
  */
-const outOfSight = { background: true, focus: false, windowState: "minimized", left: 30_000, top: 30_000 } as const
+const hiddenBounds = { background: true, focus: false, windowState: "minimized", left: 30_000, top: 30_000 } as const
 /** Only tested on X11. On Wayland, a program can't restore a minimized window. */
 const canHide = process.platform === "linux" && hasDisplay() && !process.env["WAYLAND_DISPLAY"]
 /** Calls that need the user, so they show the window even if its page hasn't drawn anything yet. */
-const dialogs = new Set<keyof FrameCalls>(["message", "browse", "menu"])
+const dialogCalls = new Set<keyof FrameCalls>(["message", "browse", "menu"])
 
 const frames = new Set<Frame>()
-const opening = new Set<Promise<Frame>>()
+const openingFrames = new Set<Promise<Frame>>()
 let lastLanguage = languageOf(navigator.language)
 
 export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: []; ended: []; vacated: [] }> {
@@ -42,18 +42,18 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
 
   /** Opens a window. `getBounds` is called when it is created, and again when it is shown. */
   static open(getBounds: GetBounds): Promise<Frame> {
-    const frame = Frame.#launch(getBounds).finally(() => opening.delete(frame))
-    opening.add(frame)
+    const frame = Frame.#launch(getBounds).finally(() => openingFrames.delete(frame))
+    openingFrames.add(frame)
     return frame
   }
 
-  static async #launch(getBounds: GetBounds = middle): Promise<Frame> {
+  static async #launch(getBounds: GetBounds = centeredBounds): Promise<Frame> {
     await browser.installed
     const { targetId } = await browser.root.send("Target.createTarget", {
       url: frameOrigin,
       newWindow: true,
       ...getBounds(),
-      ...(canHide && outOfSight)
+      ...(canHide && hiddenBounds)
     })
     const [channel, { windowId }] = await Promise.all([
       browser.attach(targetId),
@@ -66,13 +66,13 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   }
 
   /** Runs work in any open window. If there is none, opens a temporary one. */
-  static async borrow<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
-    if (frames.size === 0) await Promise.allSettled(opening)
-    const [present] = frames
-    if (present) return work(present)
+  static async withAny<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
+    if (frames.size === 0) await Promise.allSettled(openingFrames)
+    const [openFrame] = frames
+    if (openFrame) return work(openFrame)
     const frame = await Frame.#launch()
     frames.delete(frame)
-    frame.dress({})
+    frame.changeLook({})
     return work(frame).finally(() => frame.close())
   }
 
@@ -109,10 +109,10 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   }
 
   call<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>) {
-    if (dialogs.has(name)) this.reveal().catch(logFailure("show a window"))
+    if (dialogCalls.has(name)) this.reveal().catch(logFailure("show a window"))
     const expression = `frame.${name}(...${JSON.stringify(args)})`
     const answer = this.channel.evaluate<Awaited<ReturnType<FrameCalls[Name]>>>(expression, { userGesture: true })
-    if (dialogs.has(name))
+    if (dialogCalls.has(name))
       answer.then(
         () => this.emit("answered"),
         () => undefined // The caller handles the error.
@@ -125,7 +125,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     this.call(name, ...args).catch(logFailure(`${name} in the window frame`))
   }
 
-  dress(change: Partial<Look>) {
+  changeLook(change: Partial<Look>) {
     this.#look = { ...this.#look, ...change }
     lastLanguage = this.#look.language
     this.send("dress", this.#look)
@@ -186,8 +186,8 @@ export function languageOf(tag: string): Language {
   return /-(hant|tw|hk|mo)\b/i.test(tag) ? "zht" : "zh"
 }
 
-function middle() {
+function centeredBounds() {
   const size = { width: 800, height: 600 }
-  const { x: left, y: top } = centered(screen.getPrimaryDisplay().workArea, size)
+  const { x: left, y: top } = centeredPosition(screen.getPrimaryDisplay().workArea, size)
   return { left, top, ...size }
 }

@@ -6,7 +6,7 @@ import type { Protocol } from "devtools-protocol"
 import type { Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
-import { centered, screen } from "#desktop/host/window/screen.ts"
+import { centeredPosition, screen } from "#desktop/host/window/screen.ts"
 
 type State = Protocol.Browser.WindowState
 
@@ -33,12 +33,12 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   constructor(options: Electron.BaseWindowConstructorOptions) {
     super()
     const { width = 800, height = 600, minWidth = 0, minHeight = 0 } = options
-    const middle = centered(screen.getPrimaryDisplay().workArea, { width, height })
+    const middle = centeredPosition(screen.getPrimaryDisplay().workArea, { width, height })
     this.#minimum = { width: minWidth, height: minHeight }
     this.#bounds = this.#normalBounds = { x: options.x ?? middle.x, y: options.y ?? middle.y, width, height }
-    this.frame = Frame.open(this.#place)
+    this.frame = Frame.open(this.#getRequestedBounds)
     // All changes of the window wait until it is visible.
-    this.#later((frame) => frame.revealed)
+    this.#queueChange((frame) => frame.revealed)
     this.setBounds({})
     if (options.fullscreen) this.setFullScreen(true)
   }
@@ -51,7 +51,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   setPosition = (x: number, y: number) => this.setBounds({ x, y })
   setSize = (width: number, height: number) => this.setBounds({ width, height })
   setMinimumSize = (width: number, height: number) => void (this.#minimum = { width, height })
-  center = () => this.setBounds(centered(screen.getDisplayMatching(this.#bounds).workArea, this.#bounds))
+  center = () => this.setBounds(centeredPosition(screen.getDisplayMatching(this.#bounds).workArea, this.#bounds))
 
   isResizable = () => this.resizable
   isMaximizable = () => this.maximizable
@@ -84,11 +84,11 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     const height = Math.max(size.height, this.#minimum.height)
     this.#bounds = this.#normalBounds = { x, y, width, height }
     this.#state = "normal"
-    this.#change(this.#place)
+    this.#change(this.#getRequestedBounds)
   }
 
   /** Reads what the user has changed. The browser reports a new size, but not a new position. */
-  protected async readGeometry(content?: Electron.Size) {
+  protected async readGeometry(contentSize?: Electron.Size) {
     const {
       left: x = 0,
       top: y = 0,
@@ -101,7 +101,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     this.#bounds = { x, y, width, height }
     this.#state = windowState
     if (windowState === "normal") this.#normalBounds = this.#bounds
-    if (content) this.#border = { width: width - content.width, height: height - content.height }
+    if (contentSize) this.#border = { width: width - contentSize.width, height: height - contentSize.height }
 
     const previousState = this.#reportedState
     this.#reportedState = windowState
@@ -111,7 +111,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     for (const name of events) if (name) this.emit(name)
   }
 
-  readonly #place = () => {
+  readonly #getRequestedBounds = () => {
     const { x: left, y: top, width, height } = this.#normalBounds
     return { left, top, width, height }
   }
@@ -126,14 +126,14 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   }
 
   #change(bounds: () => Protocol.Browser.Bounds) {
-    this.#later(async (frame) => {
+    this.#queueChange(async (frame) => {
       // The browser can't change directly between the maximized, minimized and fullscreen states.
       await frame.setBounds({ windowState: "normal" })
       await frame.setBounds(bounds())
     })
   }
 
-  #later(change: (frame: Frame) => Promise<void>) {
+  #queueChange(change: (frame: Frame) => Promise<void>) {
     this.#pendingChanges++
     this.#changes = this.#changes
       .then(async () => change(await this.frame))

@@ -20,7 +20,7 @@ class NativeTheme extends EventEmitter implements Like<Electron.NativeTheme> {
   }
 
   /** Only a page can read the system's colour scheme, so it counts as light until the first window is open. */
-  noteSystem(dark: boolean) {
+  setSystemDark(dark: boolean) {
     if (dark === this.#systemIsDark) return
     this.#systemIsDark = dark
     if (this.#source === "system") this.emit("updated")

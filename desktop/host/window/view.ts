@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { WebContents } from "#desktop/host/contents/contents.ts"
 import type { Like } from "#desktop/host/electron-like.ts"
 
-type Shown = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
+type PlacedPage = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
 
 export class View extends EventEmitter implements Like<Electron.View, "children" | "addChildView" | "removeChildView"> {
   children: View[] = []
@@ -15,7 +15,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     view.#parent?.removeChildView(view)
     view.#parent = this
     this.children = this.children.toSpliced(index ?? this.children.length, 0, view)
-    this.#changed()
+    this.#updateLayout()
   }
 
   removeChildView(view: View) {
@@ -23,7 +23,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     view.#loseFocus()
     view.#parent = undefined
     this.children = this.children.filter((child) => child !== view)
-    this.#changed()
+    this.#updateLayout()
   }
 
   getBounds() {
@@ -33,7 +33,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
   setBounds(bounds: Electron.Rectangle) {
     this.#bounds = { ...bounds }
     this.emit("bounds-changed")
-    this.#changed()
+    this.#updateLayout()
   }
 
   getVisible() {
@@ -43,30 +43,30 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
   setVisible(visible: boolean) {
     if (!visible) this.#loseFocus()
     this.#visible = visible
-    this.#changed()
+    this.#updateLayout()
   }
 
   setBorderRadius(radius: number) {
     this.#radius = radius
-    this.#changed()
+    this.#updateLayout()
   }
 
   /** Does nothing, because the browser paints the background of an embedded page itself. */
   setBackgroundColor() {}
 
   /** Returns the pages inside this view from bottom to top, in the coordinates of this view. */
-  pages(): Shown[] {
+  pages(): PlacedPage[] {
     return this.children.flatMap((child) => {
       const { x, y } = child.#bounds
       const shape = { bounds: child.#bounds, radius: child.#radius, visible: child.#visible }
       const contents = child instanceof WebContentsView && child.webContents
-      const own = contents ? [{ contents, ...shape }] : []
-      const below = child.pages().map((page) => ({
+      const ownPage = contents ? [{ contents, ...shape }] : []
+      const innerPages = child.pages().map((page) => ({
         ...page,
         bounds: { ...page.bounds, x: page.bounds.x + x, y: page.bounds.y + y },
         visible: page.visible && child.#visible
       }))
-      return [...own, ...below]
+      return [...ownPage, ...innerPages]
     })
   }
 
@@ -76,8 +76,8 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     for (const { contents } of this.pages()) contents.loseFocus()
   }
 
-  #changed() {
-    if (this.#parent) this.#parent.#changed()
+  #updateLayout() {
+    if (this.#parent) this.#parent.#updateLayout()
     else this.emit("layout")
   }
 }

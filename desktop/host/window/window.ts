@@ -38,7 +38,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   static getAllWindows = () => [...windows]
   static getFocusedWindow = () => [...windows].find((window) => window.isFocused()) ?? null
   static fromId = (id: number) => [...windows].find((window) => window.id === id) ?? null
-  static fromWebContents = (contents: WebContents) => [...windows].find((window) => window.#holds(contents)) ?? null
+  static fromWebContents = (contents: WebContents) => [...windows].find((window) => window.#contains(contents)) ?? null
 
   constructor(options: Options = {}) {
     requireReady("Cannot create BrowserWindow before app is ready")
@@ -49,7 +49,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     this.#background = options.backgroundColor ?? ""
     windows.add(this)
 
-    this.contentView.on("layout", () => this.#arrange())
+    this.contentView.on("layout", () => this.#placePages())
     this.webContents.once("dom-ready", () => this.emit("ready-to-show"))
     this.webContents.once("destroyed", () => this.end())
     this.webContents.on("page-title-updated", (_event, title: string) => {
@@ -59,13 +59,13 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     nativeTheme.on("updated", this.#followTheme)
 
     this.frame.then(
-      (frame) => this.#furnish(frame),
+      (frame) => this.#connectFrame(frame),
       (error) => {
         logFailure("open a window")(error)
         this.end()
       }
     )
-    this.#arrange()
+    this.#placePages()
     if (this.#visible) this.webContents.focus()
     windowEvents.emit("created", this)
   }
@@ -87,12 +87,12 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
 
   setTitle(title: string) {
     this.#title = title
-    this.#dress({ title })
+    this.#changeLook({ title })
   }
 
   setBackgroundColor(background: string) {
     this.#background = background
-    this.#dress({ background })
+    this.#changeLook({ background })
   }
 
   show() {
@@ -102,13 +102,13 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
 
   showInactive() {
     this.#visible = true
-    this.#arrange()
+    this.#placePages()
     this.emit("show")
   }
 
   hide() {
     this.#visible = false
-    this.#arrange()
+    this.#placePages()
     this.emit("hide")
   }
 
@@ -156,29 +156,29 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     return true
   }
 
-  #furnish(frame: Frame) {
-    frame.dress({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
+  #connectFrame(frame: Frame) {
+    frame.changeLook({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
     frame.on("changed", () => void this.#measure(frame).catch(logFailure("measure a window")))
     frame.on("leaving", () => this.close())
-    frame.on("ended", () => this.#wentAway())
+    frame.on("ended", () => this.#handleFrameEnd())
     // After a dialog or a menu, the frame focuses its active element, which may not be the page that had the keyboard
     // focus before.
     frame.on("answered", () => {
       const page = webContents.getFocusedWebContents()
-      if (page && !this.isDestroyed() && this.#holds(page)) page.focus()
+      if (page && !this.isDestroyed() && this.#contains(page)) page.focus()
     })
     if (frame.isHidden)
-      this.#drawn()
+      this.#waitUntilDrawn()
         .then(() => frame.reveal())
         .catch(logFailure("show a window"))
   }
 
   /** Waits until the page has drawn something, but at most `drawTimeoutMs`. */
-  async #drawn() {
+  async #waitUntilDrawn() {
     const deadline = performance.now() + drawTimeoutMs
-    for (let rest; (rest = deadline - performance.now()) > 0; await sleep(20)) {
+    for (let remainingMs; (remainingMs = deadline - performance.now()) > 0; await sleep(20)) {
       const drawn = this.webContents.mainFrame.executeJavaScript(`${pageScript("drawn")}()`).catch(() => false)
-      if (this.#visible && (await resultWithin(rest, drawn))) return
+      if (this.#visible && (await resultWithin(remainingMs, drawn))) return
     }
   }
 
@@ -186,9 +186,9 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     const { width, height, focused, dark } = await frame.call("measure")
     await this.readGeometry({ width, height })
     if (this.isDestroyed()) return
-    nativeTheme.noteSystem(dark)
+    nativeTheme.setSystemDark(dark)
     if (this.#contentSize !== (this.#contentSize = `${width} ${height}`)) this.emit("resize")
-    const isFocused = focused || (await this.#holdsFocus())
+    const isFocused = focused || (await this.#isPageFocused())
     if (isFocused === this.#focused || this.isDestroyed()) return
     this.#focused = isFocused
     this.emit(isFocused ? "focus" : "blur")
@@ -196,24 +196,24 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   }
 
   /** The frame page doesn't have the focus while one of its embedded pages has it. */
-  async #holdsFocus(): Promise<boolean> {
+  async #isPageFocused(): Promise<boolean> {
     const page = webContents.getFocusedWebContents()
     return (
       page !== null &&
-      this.#holds(page) &&
+      this.#contains(page) &&
       page.mainFrame.executeJavaScript("document.hasFocus()").then(Boolean, () => false)
     )
   }
 
   /** The window has ended by itself, for example because its frame has crashed, so the close can't be prevented. */
-  #wentAway() {
+  #handleFrameEnd() {
     // If the browser itself has ended, the app quits and closes its windows.
     if (!browser.running || this.isDestroyed()) return
     this.emit("close", createEvent())
     this.end()
   }
 
-  #arrange() {
+  #placePages() {
     this.frame
       .then((frame) => {
         if (this.isDestroyed()) return
@@ -231,13 +231,13 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
       .catch(logFailure("arrange a window"))
   }
 
-  #holds(contents: WebContents): boolean {
+  #contains(contents: WebContents): boolean {
     return contents === this.webContents || this.contentView.pages().some((view) => view.contents === contents)
   }
 
-  #dress(change: Partial<Look>) {
-    this.frame.then((frame) => frame.dress(change), logFailure("dress a window"))
+  #changeLook(change: Partial<Look>) {
+    this.frame.then((frame) => frame.changeLook(change), logFailure("dress a window"))
   }
 
-  readonly #followTheme = () => this.#dress({ scheme: nativeTheme.themeSource })
+  readonly #followTheme = () => this.#changeLook({ scheme: nativeTheme.themeSource })
 }

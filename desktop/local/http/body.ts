@@ -19,21 +19,21 @@ export const MEBIBYTE = 1024 * 1024
 export function bodyOf(request: Incoming) {
   return {
     async json<Schema extends z.core.$ZodType>(schema: Schema, limitBytes = MEBIBYTE) {
-      const parsed = z.safeParse(schema, parseJson((await buffer(read(request, limitBytes))).toString()))
+      const parsed = z.safeParse(schema, parseJson((await buffer(readLimited(request, limitBytes))).toString()))
       if (parsed.success) return parsed.data
       const members = parsed.error.issues.map(({ path }) => path.join(".") || "body")
       throw new HttpError("invalid", `Invalid ${members.join(", ")}`)
     },
 
     form: (limitBytes: number) =>
-      readForm(read(request, limitBytes), request.headers["content-type"] ?? "", async (name, content) => ({
+      readForm(readLimited(request, limitBytes), request.headers["content-type"] ?? "", async (name, content) => ({
         name,
         bytes: await buffer(content)
       })),
 
     /** Writes the files of the form to this folder, so they can be larger than the memory. */
     formOnDisk: (folder: string) =>
-      readForm(read(request), request.headers["content-type"] ?? "", async (name, content) => {
+      readForm(readLimited(request), request.headers["content-type"] ?? "", async (name, content) => {
         const path = join(folder, randomUUID())
         await writeFile(path, content, { mode: 0o600 })
         return { name, path }
@@ -41,7 +41,7 @@ export function bodyOf(request: Incoming) {
   }
 }
 
-async function* read(request: Incoming, limitBytes = Infinity): AsyncGenerator<Buffer> {
+async function* readLimited(request: Incoming, limitBytes = Infinity): AsyncGenerator<Buffer> {
   let size = 0
   // Closing the connection here would hide the error response from a client that is still sending.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {

@@ -15,59 +15,59 @@ export async function readForm<File>(
   contentType: string,
   store: (name: string, content: AsyncIterable<Buffer>) => Promise<File>
 ) {
-  const [, quoted, bare] = /^multipart\/form-data\b.*;\s*boundary=(?:"([^"]+)"|([^;\s]+))/i.exec(contentType) ?? []
-  const boundary = quoted ?? bare
-  if (!boundary) throw invalid()
+  const [, quoted, unquoted] = /^multipart\/form-data\b.*;\s*boundary=(?:"([^"]+)"|([^;\s]+))/i.exec(contentType) ?? []
+  const boundary = quoted ?? unquoted
+  if (!boundary) throw invalidForm()
   const fields = new Map<string, string>()
   const files: File[] = []
-  const { until, take } = scan(body)
-  const textUntil = async (marker: string) => (await buffer(until(marker))).toString()
+  const { readUntil, readText } = scan(body)
+  const textUntil = async (marker: string) => (await buffer(readUntil(marker))).toString()
 
   await textUntil(`--${boundary}`)
   const delimiter = `\r\n--${boundary}`
-  while ((await take(2)) === "\r\n") {
+  while ((await readText(2)) === "\r\n") {
     const head = await textUntil("\r\n\r\n")
     const field = parameter(head, "name")
     const name = parameter(head, "filename")
-    if (field === undefined) throw invalid()
+    if (field === undefined) throw invalidForm()
     if (name === undefined) fields.set(field, await textUntil(delimiter))
-    else files.push(await store(name, until(delimiter)))
+    else files.push(await store(name, readUntil(delimiter)))
   }
   return { fields, files }
 }
 
 function scan(body: AsyncIterable<Buffer>) {
   const chunks = body[Symbol.asyncIterator]()
-  let ahead: Buffer = Buffer.alloc(0)
+  let buffered: Buffer = Buffer.alloc(0)
 
-  async function more() {
+  async function readMore() {
     const { done, value } = await chunks.next()
-    if (done) throw invalid()
-    ahead = ahead.length > 0 ? Buffer.concat([ahead, value]) : value
+    if (done) throw invalidForm()
+    buffered = buffered.length > 0 ? Buffer.concat([buffered, value]) : value
   }
 
   return {
     /** Yields everything before the marker, and skips the marker. */
-    async *until(marker: string) {
-      let at = ahead.indexOf(marker)
-      for (; at === -1; at = ahead.indexOf(marker)) {
+    async *readUntil(marker: string) {
+      let at = buffered.indexOf(marker)
+      for (; at === -1; at = buffered.indexOf(marker)) {
         // The end can be the beginning of the marker.
-        const safe = Math.max(0, ahead.length - marker.length + 1)
-        const before = ahead.subarray(0, safe)
-        ahead = ahead.subarray(safe)
+        const safeLength = Math.max(0, buffered.length - marker.length + 1)
+        const before = buffered.subarray(0, safeLength)
+        buffered = buffered.subarray(safeLength)
         yield before
-        await more()
+        await readMore()
       }
-      const last = ahead.subarray(0, at)
-      ahead = ahead.subarray(at + marker.length)
+      const last = buffered.subarray(0, at)
+      buffered = buffered.subarray(at + marker.length)
       yield last
     },
 
-    async take(length: number) {
-      while (ahead.length < length) await more()
-      const taken = ahead.toString("latin1", 0, length)
-      ahead = ahead.subarray(length)
-      return taken
+    async readText(length: number) {
+      while (buffered.length < length) await readMore()
+      const text = buffered.toString("latin1", 0, length)
+      buffered = buffered.subarray(length)
+      return text
     }
   }
 }
@@ -77,4 +77,4 @@ const parameter = (head: string, name: string) =>
     .exec(head)?.[1]
     ?.replace(/%(22|0A|0D)/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
-const invalid = () => new HttpError("invalid", "Invalid form")
+const invalidForm = () => new HttpError("invalid", "Invalid form")

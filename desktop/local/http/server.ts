@@ -41,12 +41,13 @@ export async function listenOnLoopback(port: number, listener: RequestListener) 
 
 /** Never rejects. */
 export async function serve(site: Site, request: Incoming, response: ServerResponse) {
-  const gone = new AbortController()
-  response.once("close", () => response.writableFinished || gone.abort())
+  const disconnection = new AbortController()
+  response.once("close", () => response.writableFinished || disconnection.abort())
   const url = URL.parse(request.url ?? "", "http://127.0.0.1")
   const route = url ? findRoute(site.routes, request.method ?? "", url.pathname) : undefined
   // Logs the route's pattern, because the path may contain a signature.
-  const report = (error: unknown) => gone.signal.aborted || console.error(`${request.method} ${route?.path}`, error)
+  const report = (error: unknown) =>
+    disconnection.signal.aborted || console.error(`${request.method} ${route?.path}`, error)
 
   async function answer() {
     const userID = authenticateRequest(site, request, route)
@@ -57,7 +58,7 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
       params,
       query: url.searchParams,
       userID,
-      signal: gone.signal
+      signal: disconnection.signal
     })
     if (value instanceof Response) return value
     return value === undefined ? new Response(null, { status: 204 }) : Response.json(value)

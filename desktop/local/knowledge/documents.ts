@@ -5,7 +5,7 @@ import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
-import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
+import type { ParsedDocument } from "#desktop/local/knowledge/parse/parse.ts"
 import type { Passage } from "#desktop/local/knowledge/parse/passages.ts"
 import type { Work } from "#desktop/local/knowledge/parse/work.ts"
 import { toIndexText } from "#desktop/local/knowledge/search/words.ts"
@@ -43,7 +43,7 @@ const SELECT = `
   SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message,
     work
   FROM knowledge_document`
-const OF_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
+const IS_IN_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
 
 export function createDocuments(database: Database) {
   const find = (id: string) => database.get<Document>(`${SELECT} WHERE id = ?`, id)
@@ -58,16 +58,16 @@ export function createDocuments(database: Database) {
     database.transaction(() => {
       // The document must not count as searchable if storing the new passages fails.
       database.run("UPDATE knowledge_document SET status = NULL WHERE sequence = ?", sequence)
-      database.run(`DELETE FROM knowledge_index WHERE rowid ${OF_DOCUMENT}`, { sequence })
-      database.run(`DELETE FROM knowledge_passage WHERE id ${OF_DOCUMENT}`, { sequence })
+      database.run(`DELETE FROM knowledge_index WHERE rowid ${IS_IN_DOCUMENT}`, { sequence })
+      database.run(`DELETE FROM knowledge_passage WHERE id ${IS_IN_DOCUMENT}`, { sequence })
     })
   }
 
-  function addPassages({ sequence, name }: Document, title: string, passages: readonly Passage[], first: number) {
+  function addPassages({ sequence, name }: Document, title: string, passages: readonly Passage[], firstIndex: number) {
     const words = toIndexText([...new Set([title, nameOf(name)])].join("\n"))
     database.transaction(() => {
       for (const [index, { page, start, text }] of passages.entries()) {
-        const id = sequence * 2 ** 20 + first + index
+        const id = sequence * 2 ** 20 + firstIndex + index
         database.run("INSERT INTO knowledge_passage VALUES (?, ?, ?, ?)", id, page, start, text)
         database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, toIndexText(text))
       }
@@ -114,7 +114,7 @@ export function createDocuments(database: Database) {
 
     /** Empty unless the document was parsed successfully. */
     text({ sequence, status }: Document) {
-      const sql = `SELECT text FROM knowledge_passage WHERE id ${OF_DOCUMENT} ORDER BY id`
+      const sql = `SELECT text FROM knowledge_passage WHERE id ${IS_IN_DOCUMENT} ORDER BY id`
       const passages = status === "success" ? database.all<{ text: string }>(sql, { sequence }) : []
       return passages.map(({ text }) => text).join("")
     },
@@ -155,20 +155,20 @@ export function createDocuments(database: Database) {
       ),
 
     /** Documents of an earlier version come last. They are searchable, and only their metadata is missing. */
-    next: () =>
+    nextToParse: () =>
       database.get<Document>(
         `${SELECT} WHERE status IS NULL OR (status = 'success' AND work IS NULL)
          ORDER BY status IS NOT NULL, sequence LIMIT 1`
       ),
 
-    attempt: ({ id }: Document, count: number) =>
+    setAttempts: ({ id }: Document, count: number) =>
       void database.run("UPDATE knowledge_document SET attempts = ? WHERE id = ?", count, id),
 
     /**
      * The document becomes searchable when all passages are stored. Passages of an interrupted attempt are removed
      * first.
      */
-    async succeed(document: Document, { passages, work, notice }: Parsed) {
+    async storeParsed(document: Document, { passages, work, notice }: ParsedDocument) {
       const title = work.title ?? nameOf(document.name)
       removePassages(document)
       for (let at = 0; at < passages.length; at += BATCH) {
@@ -185,7 +185,7 @@ export function createDocuments(database: Database) {
       if (changes === 0) removePassages(document)
     },
 
-    fail(document: Document, message: string) {
+    storeFailure(document: Document, message: string) {
       // Only the metadata could not be read again, so the document stays searchable.
       if (document.status === "success")
         return void database.run("UPDATE knowledge_document SET work = '{}' WHERE id = ?", document.id)

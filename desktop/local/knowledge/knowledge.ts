@@ -7,7 +7,7 @@ import { messageText } from "#common/native/message-text.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
 import { createDocuments, type Document, type Documents } from "#desktop/local/knowledge/documents.ts"
 import { createOriginals, type Originals } from "#desktop/local/knowledge/originals.ts"
-import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
+import type { ParsedDocument } from "#desktop/local/knowledge/parse/parse.ts"
 import { createSearch } from "#desktop/local/knowledge/search/search.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
@@ -16,7 +16,7 @@ export type Knowledge = ReturnType<typeof openKnowledge>
 export function openKnowledge(directory: string, database: Database) {
   const documents = createDocuments(database)
   const originals = createOriginals(directory, documents.hashes)
-  return { documents, originals, search: createSearch(database), intake: createParseQueue(documents, originals) }
+  return { documents, originals, search: createSearch(database), parseQueue: createParseQueue(documents, originals) }
 }
 
 const MAX_ATTEMPTS = 3
@@ -25,7 +25,7 @@ const PARSER = import.meta.url.endsWith(".ts") ? "./parse/entry.ts" : "./parse-w
 
 /** Parses new documents one after another, and makes them searchable or stores why it failed. */
 function createParseQueue(documents: Documents, originals: Originals) {
-  const parser = createReader<Parsed>(new URL(PARSER, import.meta.url))
+  const parser = createReader<ParsedDocument>(new URL(PARSER, import.meta.url))
   let current: Document | undefined
   let isWorking = false
   let isClosed = false
@@ -36,7 +36,7 @@ function createParseQueue(documents: Documents, originals: Originals) {
     if (isWorking) return
     isWorking = true
     try {
-      while (!isClosed && (current = documents.next())) await parseNext(current)
+      while (!isClosed && (current = documents.nextToParse())) await parseNext(current)
     } finally {
       current = undefined
       isWorking = false
@@ -44,16 +44,16 @@ function createParseQueue(documents: Documents, originals: Originals) {
   }
 
   async function parseNext(document: Document) {
-    if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, messageText("local.crashing"))
-    documents.attempt(document, document.attempts + 1)
+    if (document.attempts >= MAX_ATTEMPTS) return documents.storeFailure(document, messageText("local.crashing"))
+    documents.setAttempts(document, document.attempts + 1)
     try {
       const content = originals.pathOf(document.hash)
-      await documents.succeed(document, await parser.read({ name: document.name, content }))
+      await documents.storeParsed(document, await parser.read({ name: document.name, content }))
     } catch (error) {
       // An attempt that was interrupted by a normal exit doesn't count.
-      if (isClosed) return documents.attempt(document, document.attempts)
+      if (isClosed) return documents.setAttempts(document, document.attempts)
       if (!(error instanceof DocumentFailure)) console.error("Could not take a document in", error)
-      documents.fail(document, reasonOf(error))
+      documents.storeFailure(document, reasonOf(error))
     }
   }
 
@@ -61,7 +61,7 @@ function createParseQueue(documents: Documents, originals: Originals) {
     /** Has to be called after documents were added. */
     wake: () => void (working = Promise.all([working, work()]).then(() => undefined, report)),
 
-    isAt: ({ id }: Document) => current?.id === id,
+    isParsing: ({ id }: Document) => current?.id === id,
 
     async close() {
       isClosed = true

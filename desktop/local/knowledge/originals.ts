@@ -13,7 +13,7 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
   const pathOf = (hash: string) => join(folder, hash)
 
   // Runs after the start, which must succeed even if the database can't be opened.
-  const swept = setImmediate()
+  const sweepDone = setImmediate()
     .then(sweep)
     .catch((error: unknown) => console.error("Could not remove old uploads", error))
 
@@ -33,7 +33,7 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
     /** Writes the file atomically, and resolves once it is on disk. */
     async store(bytes: Uint8Array) {
       // The sweep would remove the new file, which has no document yet.
-      await swept
+      await sweepDone
       const hash = createHash("sha256").update(bytes).digest("hex")
       const draft = pathOf(randomUUID())
       await mkdir(folder, { recursive: true })

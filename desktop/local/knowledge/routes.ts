@@ -45,13 +45,13 @@ const Query = z.object({
 })
 
 export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; files: FileAddresses }) {
-  const { documents, originals, intake, search } = knowledge
+  const { documents, originals, parseQueue, search } = knowledge
 
-  const stateOf = (document: Document) => document.status ?? (intake.isAt(document) ? "processing" : "queued")
+  const stateOf = (document: Document) => document.status ?? (parseQueue.isParsing(document) ? "processing" : "queued")
 
   const recordOf = (document: Document) => ({
     id: document.id,
-    ...declaredRow(document),
+    ...metadataRow(document),
     doc_name: document.name,
     size: document.size,
     created_at: document.createdAt,
@@ -60,14 +60,14 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     access: document.status === "success" ? ["preview", "download"] : ["download"]
   })
 
-  function inBase({ kb_id, doc_id }: z.output<typeof Target>) {
+  function requireDocument({ kb_id, doc_id }: z.output<typeof Target>) {
     const document = documents.get(doc_id)
     if (document.baseID !== kb_id) throw new HttpError("not_found", messageText("local.otherBase"))
     return document
   }
 
   /** Stores all uploaded files, or none if one of them is invalid. */
-  async function take(baseID: string | null, uploads: readonly UploadedFile[]) {
+  async function storeUploads(baseID: string | null, uploads: readonly UploadedFile[]) {
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
       throw new HttpError("invalid", messageText("local.uploadCount", { count: FILE_LIMIT }))
     for (const { name, bytes } of uploads) {
@@ -79,7 +79,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     for (const { name, bytes } of uploads)
       stored.push({ name: name.toWellFormed(), size: bytes.length, hash: await originals.store(bytes) })
     const task_ids = documents.add(baseID, stored)
-    intake.wake()
+    parseQueue.wake()
     return { task_ids }
   }
 
@@ -89,7 +89,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
   }
 
   /** A message for searches that may have missed something, or had nothing to search. */
-  function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
+  function hintFor(phrases: readonly string[], baseIDs: readonly string[]) {
     if (phrases.length === 0) return { message: messageText("local.noWords") }
     if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0))
       return { message: messageText("local.noDocuments") }
@@ -118,7 +118,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("POST", "/knowledgebase/doc/preview", async ({ json }) => ({
       type: "md",
-      content: documents.text(inBase(await json(Target)))
+      content: documents.text(requireDocument(await json(Target)))
     })),
 
     route("GET", "/knowledgebase/quota", () => ({
@@ -130,7 +130,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("POST", "/knowledgebase/doc/upload", async ({ form }) => {
       const { fields, files } = await form(MAX_FILE_BYTES + MEBIBYTE)
-      return take(documents.requireBase(fields.get("kb_id") ?? ""), files)
+      return storeUploads(documents.requireBase(fields.get("kb_id") ?? ""), files)
     }),
 
     route("POST", "/knowledgebase/doc/upload/progress/batch", async ({ json }) => {
@@ -145,7 +145,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("POST", "/knowledgebase/doc/download", async ({ json }) => {
       const { download_type, ...target } = await json(Download)
-      const document = inBase(target)
+      const document = requireDocument(target)
       if (download_type === "original") return addressOf("knowledge-originals", document)
       if (document.status !== "success") throw new HttpError("conflict", messageText("local.notParsed"))
       return addressOf("knowledge-texts", document)
@@ -163,7 +163,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     ),
 
     route("POST", "/knowledgebase/temporary/upload-file", async ({ form }) =>
-      take(null, (await form(MAX_FILE_BYTES + MEBIBYTE)).files)
+      storeUploads(null, (await form(MAX_FILE_BYTES + MEBIBYTE)).files)
     ),
 
     route("POST", "/knowledgebase/temporary/content", async ({ json }) => {
@@ -181,7 +181,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
         items: passages.map(({ documentID, baseID, name, work, page, start, text }) => ({
           // Citation markers are made from the DOI if there is one. Without it, a document has the same marker in all
           // results.
-          ...declaredRow({ name, work }, { withDOI: false }),
+          ...metadataRow({ name, work }, { withDOI: false }),
           identifier: documentID,
           collection_id: baseID,
           // The client uses these to read on after the passage.
@@ -191,7 +191,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
           content: text.trim()
         })),
         total,
-        ...gapsOf(phrases, request.collection_ids)
+        ...hintFor(phrases, request.collection_ids)
       }
     }),
 
@@ -203,7 +203,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       return {
         items: documents.map((passages) => {
           const { documentID, baseID, name, work } = passages[0]!
-          const row = declaredRow({ name, work })
+          const row = metadataRow({ name, work })
           const snippets = passages.map(({ text }) => snippet(text.trim(), phrases))
           return {
             identifier: documentID,
@@ -214,7 +214,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
         }),
         total,
         total_pages: Math.ceil(total / limit),
-        ...gapsOf(phrases, request.collection_ids)
+        ...hintFor(phrases, request.collection_ids)
       }
     }),
 
@@ -240,7 +240,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 }
 
 /** The bibliographic data of a document, in the cloud's format. */
-function declaredRow(document: Pick<Document, "name" | "work">, { withDOI = true } = {}) {
+function metadataRow(document: Pick<Document, "name" | "work">, { withDOI = true } = {}) {
   const { title, isTitled, authors, journal, publisher, year, volume, issue, pages, doi } = workOf(document)
   const [start_page, end_page] = pages?.split(/-(.*)/) ?? []
   return {

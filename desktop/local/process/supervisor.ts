@@ -23,7 +23,7 @@ const STABLE_AFTER_MS = 10_000
 const SIGN_IN_TIMEOUT_MS = 15_000
 const STOP_TIMEOUT_MS = 3000
 
-export function supervise(input: { settings: Settings; prepared: Promise<unknown>; fork: () => Child; log: Log }) {
+export function supervise(input: { settings: Settings; ready: Promise<unknown>; fork: () => Child; log: Log }) {
   const log = (message: string, data?: unknown, level?: "warn" | "error") => input.log("local", message, data, level)
   let running: { child: Child; isReady: boolean; exited: Promise<void> } | undefined
   let restart: NodeJS.Timeout | undefined
@@ -32,7 +32,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
   let isClosed = false
   let isRestart = false
 
-  void input.prepared.then(start)
+  void input.ready.then(start)
 
   function start() {
     clearTimeout(restart)

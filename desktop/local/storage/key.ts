@@ -12,7 +12,7 @@ const KEY_BYTES = 32
 export function openKey(directory: string) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   chmodSync(directory, 0o700)
-  const secret = readOrMake(join(directory, "key"))
+  const secret = readOrCreateSecret(join(directory, "key"))
   const sign = (purpose: string, content: string) =>
     createHmac("sha256", createHmac("sha256", secret).update(purpose).digest()).update(content).digest("base64url")
 
@@ -26,7 +26,7 @@ export function openKey(directory: string) {
 }
 
 /** Replaces a damaged key. The user then has to sign in again, but no data is encrypted with it. */
-function readOrMake(path: string) {
+function readOrCreateSecret(path: string) {
   const stored = existsSync(path) ? readFileSync(path) : undefined
   if (stored?.length === KEY_BYTES) return stored
   if (stored) {

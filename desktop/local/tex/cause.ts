@@ -18,31 +18,31 @@ export function locateCause(error: LatexLogError, mainFile: string, texts: Texts
 function findMissingPackage({ file, line, message }: LatexLogError, texts: Texts) {
   const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]
   if (!name || !file || !line) return undefined
-  const before = codeOf(texts, file).slice(0, line)
-  const index = before.findLastIndex((code) => code.split(/[{},\s]/).includes(name))
+  const linesBefore = codeOf(texts, file).slice(0, line)
+  const index = linesBefore.findLastIndex((code) => code.split(/[{},\s]/).includes(name))
   return index < 0 ? undefined : { line: index + 1 }
 }
 
 /** TeX notices a missing "}" at the end of the file, and reports it in the file that included this one. */
 function findOpenBrace({ file, line, message }: LatexLogError, mainFile: string, texts: Texts) {
   if (!message.startsWith("File ended while scanning")) return undefined
-  const including = file && line ? (codeOf(texts, file)[line - 1] ?? "") : `\\input{${posix.basename(mainFile)}}`
-  for (const [, name = ""] of including.matchAll(/\\(?:input|include|subfile)\s*\{(.+?)\}/g)) {
+  const includingCode = file && line ? (codeOf(texts, file)[line - 1] ?? "") : `\\input{${posix.basename(mainFile)}}`
+  for (const [, name = ""] of includingCode.matchAll(/\\(?:input|include|subfile)\s*\{(.+?)\}/g)) {
     const path = posix.join(posix.dirname(mainFile), name)
-    const ended = texts.has(path) ? path : `${path}.tex`
-    const line = lineOfOpenBrace(codeOf(texts, ended))
-    if (line) return { file: ended, line }
+    const includedPath = texts.has(path) ? path : `${path}.tex`
+    const line = lineOfOpenBrace(codeOf(texts, includedPath))
+    if (line) return { file: includedPath, line }
   }
   return undefined
 }
 
 function lineOfOpenBrace(lines: string[]) {
-  const open: number[] = []
+  const openLines: number[] = []
   for (const [index, code] of lines.entries())
     for (const [token] of code.matchAll(/\\.|[{}]/g))
-      if (token === "{") open.push(index + 1)
-      else if (token === "}") open.pop()
-  return open[0]
+      if (token === "{") openLines.push(index + 1)
+      else if (token === "}") openLines.pop()
+  return openLines[0]
 }
 
 /** For an environment without its end, TeX reports the line of its beginning, but not the file. */

@@ -12,13 +12,13 @@ import type { Files } from "#desktop/local/latex/files/files.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 import { compile } from "#desktop/local/tex/build/compile.ts"
-import { REMOVAL, type Source } from "#desktop/local/tex/build/folder.ts"
+import { REMOVE_OPTIONS, type Source } from "#desktop/local/tex/build/folder.ts"
 import { LIMITS, type Limits } from "#desktop/local/tex/build/watchdog.ts"
 import { CompileFailure, failureMessage, FAILURES } from "#desktop/local/tex/failure.ts"
 import { ARTIFACTS, createJobs, type Ending, INTERRUPTED, type Job } from "#desktop/local/tex/jobs.ts"
 import { createQueue } from "#desktop/local/tex/queue.ts"
 import { lineOfPlace, type Lookup, placeOfLine } from "#desktop/local/tex/synctex.ts"
-import { installationFinder } from "#desktop/local/tex/system/installation.ts"
+import { createInstallationFinder } from "#desktop/local/tex/system/installation.ts"
 import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
 export type Compiler = ReturnType<typeof openCompiler>
@@ -41,12 +41,12 @@ export function openCompiler(
   const jobFolders = join(directory, "jobs")
   const jobs = createJobs(database)
   const queue = createQueue()
-  const findInstallation = installationFinder(environment)
+  const findInstallation = createInstallationFinder(environment)
   let sweeping = Promise.resolve()
 
   latex.projects.onRemoved((projectID) => sweep(queue.stopKey(projectID, CANCELLED)))
 
-  async function work(job: Job, signal: AbortSignal) {
+  async function runJob(job: Job, signal: AbortSignal) {
     const failed = (error: unknown): Ending => ({ status: "failed", message: failureMessage(error) })
     const ending = await build(job, signal).catch(failed)
     try {
@@ -80,7 +80,7 @@ export function openCompiler(
       for (const parent of [jobFolders, buildFolders].filter(existsSync)) {
         const names = await readdir(parent)
         const owned = jobs.ids()
-        for (const name of names) if (!owned.has(name)) await rm(join(parent, name), REMOVAL)
+        for (const name of names) if (!owned.has(name)) await rm(join(parent, name), REMOVE_OPTIONS)
       }
     }
     sweeping = Promise.all([sweeping, after])
@@ -130,7 +130,7 @@ export function openCompiler(
       )
       if (waiting) return waiting
       const job = jobs.add({ projectID, mainFile, engine })
-      queue.add(projectID, job.id, (signal) => work(job, signal))
+      queue.add(projectID, job.id, (signal) => runJob(job, signal))
       return job
     },
 
@@ -145,15 +145,15 @@ export function openCompiler(
       return path ? readFile(path, "utf8") : ""
     },
 
-    newest(projectID: string) {
+    newestReport(projectID: string) {
       const [job] = list(projectID)
       return job && { job_id: job.id, status: job.status, error_message: job.message, errors: jobs.errors(job.id) }
     },
 
-    position: async (projectID: string, jobID: string, point: SourcePoint) =>
+    pdfPlaceOf: async (projectID: string, jobID: string, point: SourcePoint) =>
       placeOfLine(await lookupIn(projectID, jobID), point),
 
-    source: async (projectID: string, jobID: string, point: PdfPoint) =>
+    sourceLineAt: async (projectID: string, jobID: string, point: PdfPoint) =>
       lineOfPlace(await lookupIn(projectID, jobID), point),
 
     async close() {

@@ -64,12 +64,12 @@ type Row = Omit<Job, "status"> & { status: Ending["status"] | null }
 
 export function createJobs(database: Database) {
   /** Unfinished jobs of this process. All others without a status were interrupted when an earlier process ended. */
-  const alive = new Map<string, Partial<Job>>()
+  const unfinishedJobs = new Map<string, Partial<Job>>()
 
   const jobOf = (row: Row): Job =>
     row.status
       ? { ...row, status: row.status }
-      : { ...row, status: "cancelled", ...(alive.get(row.id) ?? { message: INTERRUPTED }) }
+      : { ...row, status: "cancelled", ...(unfinishedJobs.get(row.id) ?? { message: INTERRUPTED }) }
 
   return {
     /** Newest first. */
@@ -88,11 +88,11 @@ export function createJobs(database: Database) {
          VALUES (:id, :projectID, :mainFile, :engine, :createdAt)`,
         row
       )
-      alive.set(row.id, { status: "queued" })
+      unfinishedJobs.set(row.id, { status: "queued" })
       return jobOf({ ...row, status: null, finishedAt: null, message: null, root: null })
     },
 
-    begin: (id: string) => void alive.set(id, { status: "compiling" }),
+    begin: (id: string) => void unfinishedJobs.set(id, { status: "compiling" }),
 
     end(id: string, ending: Ending) {
       const { errors, ...end } = {
@@ -103,14 +103,14 @@ export function createJobs(database: Database) {
         finishedAt: new Date().toISOString()
       }
       // Set first, because it is still reported if the disk is full and the update below fails.
-      alive.set(id, end)
+      unfinishedJobs.set(id, end)
       database.run(
         `UPDATE latex_job SET status = :status, finished_at = :finishedAt, message = :message, root = :root,
            errors = :errors
          WHERE id = :id`,
         { ...end, id, errors: JSON.stringify(errors) }
       )
-      alive.delete(id)
+      unfinishedJobs.delete(id)
     },
 
     /** Deletes old jobs of a project, but never the newest one with a PDF. */

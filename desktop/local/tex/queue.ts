@@ -9,9 +9,9 @@ interface Task {
 export function createQueue() {
   const tasks = new Map<string, Task>()
 
-  async function stop(stopped: readonly Task[], reason: unknown) {
-    for (const { controller } of stopped) controller.abort(reason)
-    await Promise.all(stopped.map(({ ended }) => ended))
+  async function stop(stoppedTasks: readonly Task[], reason: unknown) {
+    for (const { controller } of stoppedTasks) controller.abort(reason)
+    await Promise.all(stoppedTasks.map(({ ended }) => ended))
   }
 
   const tasksOf = (key: string) => [...tasks.values()].filter((task) => task.key === key)

@@ -44,11 +44,11 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
     route("DELETE", JOB, async ({ params }) => recordOf(await compiler.cancel(params.id, params.job))),
 
     route("POST", `${JOB}/synctex`, async ({ params, json }) =>
-      compiler.source(params.id, params.job, await json(PdfPoint))
+      compiler.sourceLineAt(params.id, params.job, await json(PdfPoint))
     ),
 
     route("POST", `${JOB}/synctex/view`, async ({ params, json }) =>
-      compiler.position(params.id, params.job, await json(SourcePoint))
+      compiler.pdfPlaceOf(params.id, params.job, await json(SourcePoint))
     ),
 
     files.route("latex-output", ({ id }) => {

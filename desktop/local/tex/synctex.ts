@@ -53,7 +53,7 @@ export async function placeOfLine(lookup: Lookup, { file, line }: SourcePoint): 
 
 export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Promise<SourcePoint | null> {
   if (!existsSync(recordsOf(lookup))) return null
-  const [field] = await ask(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
+  const [field] = await runSynctex(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
   const input = field?.("Input")
   const line = Number(field?.("Line"))
   const file = input && projectPath(input, lookup.origin)
@@ -72,7 +72,7 @@ async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise
   // The program needs the name under which TeX read the file. For any other path it may pick a file of the same name.
   const input = records && inputsIn(records).find(({ name }) => projectPath(name, lookup.origin) === file)
   if (!input) return []
-  const answers = await ask(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
+  const answers = await runSynctex(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
   const boxes = answers
     .map((field) => {
       const number = (name: string) => Number(field(name))
@@ -80,8 +80,8 @@ async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise
     })
     .filter((box) => Object.values(box).every(Number.isFinite))
   const completed = pagesCompletedAt(`${input.tag},${line}`, records)
-  const own = boxes.filter(({ page }) => !completed.includes(page))
-  return own.length ? own : boxes
+  const ownBoxes = boxes.filter(({ page }) => !completed.includes(page))
+  return ownBoxes.length ? ownBoxes : boxes
 }
 
 /**
@@ -91,9 +91,9 @@ async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise
  */
 function rowsOf(display: Display | undefined, boxes: PdfBox[]) {
   const tallestFirst = boxes.toSorted((a, b) => b.height - a.height)
-  const alike = [...Map.groupBy(tallestFirst, ({ width }) => width)].sort(([a], [b]) => b - a)
+  const boxesByWidth = [...Map.groupBy(tallestFirst, ({ width }) => width)].sort(([a], [b]) => b - a)
   const endOf = ({ page, y }: PdfBox) => `${page} ${Math.round(y)}`
-  const columns = alike.map(([, column]) => [...new Map(column.map((box) => [endOf(box), box])).values()])
+  const columns = boxesByWidth.map(([, column]) => [...new Map(column.map((box) => [endOf(box), box])).values()])
   const rows = columns.find(({ length }) => length === display?.rows.length) ?? []
   return rows.sort((a, b) => a.page - b.page || a.y - b.y)
 }
@@ -124,7 +124,7 @@ function* placesAfter(mark: string, records: Buffer) {
 }
 
 /** Returns a field reader for each result, the best one first. */
-async function ask({ programs }: Lookup, args: readonly string[]) {
+async function runSynctex({ programs }: Lookup, args: readonly string[]) {
   const { code, stdout, stderr } = await programs.run("synctex", args)
   if (code !== 0) throw new Error(`synctex failed: ${stderr}`)
   const answers = stdout.split(/^Output:.*/m).slice(1)

@@ -14,24 +14,24 @@ import { locked } from "#desktop/cloud/session/saved.ts"
 /** The time for which a catalogue is reused, because several projects are often opened at once. */
 const MAX_AGE_MS = 60_000
 /** The time limits for the gateway's answer, with and without a saved catalogue. */
-const TIMEOUT_MS = { withEarlier: 1_000, without: 5_000 }
+const TIMEOUT_MS = { withSaved: 1_000, without: 5_000 }
 
 /**
  * The last catalogue is saved on disk. Otherwise, a start without a network would offer no models until the next start.
  */
 export function createCatalog(client: QuorvelClient, gateway: string) {
   const file = join(client.config.directory, "model-catalog.json")
-  let reading: { owner: string; startedAt: number; models: Promise<GatewayModel[]> } | undefined
+  let cache: { owner: string; startedAt: number; models: Promise<GatewayModel[]> } | undefined
 
-  function current(owner: string) {
-    if (reading?.owner === owner && Date.now() - reading.startedAt < MAX_AGE_MS) return reading.models
-    const models = readAndKeep(owner)
-    reading = { owner, startedAt: Date.now(), models }
-    models.catch(() => (reading = undefined))
+  function cachedModels(owner: string) {
+    if (cache?.owner === owner && Date.now() - cache.startedAt < MAX_AGE_MS) return cache.models
+    const models = readAndSave(owner)
+    cache = { owner, startedAt: Date.now(), models }
+    models.catch(() => (cache = undefined))
     return models
   }
 
-  async function readAndKeep(owner: string) {
+  async function readAndSave(owner: string) {
     const rows = await catalogRows(client, gateway)
     await locked(client, () => writePrivateJson(file, { owner, rows })).catch((error: unknown) =>
       console.warn(`Could not save the model catalogue: ${error}`)
@@ -51,11 +51,11 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
     // Signing in restarts the server, so the list will be read again.
     if (!identity) return []
     const owner = JSON.stringify([gateway, identity.backend, identity.userID])
-    const earlier = await readSaved(owner)
-    const timeoutMs = earlier ? TIMEOUT_MS.withEarlier : TIMEOUT_MS.without
-    return withinDeadline(current(owner), AbortSignal.timeout(timeoutMs)).catch((error: unknown) => {
+    const savedModels = await readSaved(owner)
+    const timeoutMs = savedModels ? TIMEOUT_MS.withSaved : TIMEOUT_MS.without
+    return withinDeadline(cachedModels(owner), AbortSignal.timeout(timeoutMs)).catch((error: unknown) => {
       console.warn(`Could not read the model catalogue: ${error}`)
-      return earlier
+      return savedModels
     })
   }
 }

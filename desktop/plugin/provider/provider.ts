@@ -21,14 +21,16 @@ interface Turn {
 /** Created once for all projects of a server. The returned function returns undefined while there are no models. */
 export function gatewayProvider(client: QuorvelClient, gateway: string) {
   const catalog = createCatalog(client, gateway)
-  const opened = createReopener(async () => (await catalog()) !== undefined)
-  const label = createTurnLabels()
+  const trackProject = createReopener(async () => (await catalog()) !== undefined)
+  const addTurnHeaders = createTurnHeaders()
   const fetch: typeof globalThis.fetch = (input, init) =>
-    client.modelFetch(gateway, input, { ...init, headers: label(new Headers(init?.headers)) }).catch(asAnswer)
+    client
+      .modelFetch(gateway, input, { ...init, headers: addTurnHeaders(new Headers(init?.headers)) })
+      .catch(toFinalAnswer)
 
   return async (project: Project): Promise<ProviderEntry | undefined> => {
     const models = await catalog()
-    opened(project, models !== undefined)
+    trackProject(project, models !== undefined)
     if (!models?.length) return undefined
     return {
       name: "Quorvel",
@@ -43,7 +45,7 @@ export function gatewayProvider(client: QuorvelClient, gateway: string) {
  * Turns the client's errors into final answers, so that the user sees their text. For other errors, the server would
  * suggest provider settings, which this provider doesn't have.
  */
-function asAnswer(error: unknown) {
+function toFinalAnswer(error: unknown) {
   if (error instanceof QuorvelError) return finalAnswer(error.message)
   throw error
 }
@@ -65,7 +67,7 @@ function modelEntry({ id, name, limit, visionLimit, pricing, inputModalities = [
  * Returns a function that tells the gateway which turn pays for a model call. A subagent has a session of its own, but
  * its costs belong to the turn that has started it.
  */
-function createTurnLabels() {
+function createTurnHeaders() {
   /** The latest turn of each session, and the turn that pays for it. */
   const latest = new Map<string, { turnID: string; payer: Turn }>()
 

@@ -12,7 +12,7 @@ import { importRejected } from "#desktop/cloud/import/failure.ts"
 import { isCompiling } from "#desktop/cloud/latex/pdf.ts"
 import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "#desktop/plugin/tool/file.ts"
-import { publishCapabilityChanges } from "#desktop/plugin/tool/latex/changed.ts"
+import { publishCapabilityChanges } from "#desktop/plugin/tool/latex/publish-changes.ts"
 import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
@@ -25,13 +25,13 @@ const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {
 
 const MAX_LOG_LENGTH = 16_000
 
-const named = { name: z.string(), parameters: z.optional(z.looseObject({})) }
+const capabilityArguments = { name: z.string(), parameters: z.optional(z.looseObject({})) }
 
 const ecosystem = tool({
   description: `Lists the Quorvel capabilities that quorvel_action and quorvel_export can call, with their parameters ("?" marks an optional one). group narrows the list, for example "latex".`,
   args: { group: z.optional(z.string()) },
   async call({ group }, { client }) {
-    const offered = offeredBy(client)
+    const offered = capabilitiesFor(client)
     const items = offered
       .filter((name) => !group || groupOf(name) === group)
       .map((name) => {
@@ -46,7 +46,7 @@ const action = tool({
   description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
 For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
 A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
-  args: named,
+  args: capabilityArguments,
   ask({ name, parameters = {} }) {
     const { effect, response } = ecosystemRequest(name, parameters)
     if (response === "file") throw new Error("该能力返回文件，请使用 quorvel_export")
@@ -58,7 +58,7 @@ A write whose outcome is unconfirmed may have happened: look before you repeat i
 const exportFile = tool({
   description: `Saves a file of Quorvel on the user's computer. name is "latex.pdf" (the newest compiled PDF) or "latex.download" (the sources as a ZIP), both with parameters {project_id}, or another file capability of quorvel_ecosystem.
 destination is the file's path, absolute or relative to the working directory. An existing file is replaced only with overwrite true.`,
-  args: { ...named, destination: z.string().check(z.minLength(1)), overwrite: z.optional(z.boolean()) },
+  args: { ...capabilityArguments, destination: z.string().check(z.minLength(1)), overwrite: z.optional(z.boolean()) },
   ask({ name, parameters = {}, destination }) {
     if (ecosystemRequest(name, parameters).response !== "file")
       throw new Error("该能力不返回文件，请使用 quorvel_action")
@@ -119,7 +119,7 @@ function withoutLongLog(answer: unknown) {
   return { ...rest, log_truncated: true, log_text: excerptLatexLog(log, MAX_LOG_LENGTH) }
 }
 
-function offeredBy({ backend }: QuorvelClient) {
+function capabilitiesFor({ backend }: QuorvelClient) {
   const isLocal = (name: CapabilityName) => groupOf(name) === "latex" && name !== "latex.image_import"
   return Object.keys(capabilities)
     .filter(isCapabilityName)

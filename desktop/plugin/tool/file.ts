@@ -8,8 +8,8 @@ import { compareNames } from "#common/name-order.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "#desktop/plugin/tool/tool.ts"
 
-export const pathIn = ({ directory }: ToolContext, given: string) =>
-  resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
+export const pathIn = ({ directory }: ToolContext, path: string) =>
+  resolve(directory, path.replace(/^~(?=[/\\])/, homedir))
 
 /** Hidden files and folders, the lock files of open Word documents, and installed packages. */
 const HIDDEN = /(^|[/\\])(\.|~\$|node_modules[/\\])/
@@ -17,12 +17,12 @@ const HIDDEN = /(^|[/\\])(\.|~\$|node_modules[/\\])/
 /** Returns the files at these paths. A folder stands for the files in it with matching names. */
 export async function filesToRead(
   { context }: ToolScope,
-  given: readonly string[],
-  names: RegExp,
+  inputPaths: readonly string[],
+  namePattern: RegExp,
   /** Whether to include the files in subfolders. */
   { recursive = false } = {}
 ) {
-  const paths = [...new Set(given.map((path) => pathIn(context, path)))]
+  const paths = [...new Set(inputPaths.map((path) => pathIn(context, path)))]
   // Asks only once for each folder, even if several of its files are needed.
   for (const [folder, files] of Map.groupBy(paths, dirname))
     await context.askFile("read", files.length === 1 ? files[0]! : folder)
@@ -34,7 +34,7 @@ export async function filesToRead(
     const found = entries.filter((entry) => !entry.isDirectory())
     const listed = found
       .map(({ parentPath, name }) => relative(path, join(parentPath, name)))
-      .filter((name) => names.test(name) && !HIDDEN.test(name))
+      .filter((name) => namePattern.test(name) && !HIDDEN.test(name))
       .sort(compareNames)
     files.push(...(isFolder ? listed.map((name) => join(path, name)) : [path]))
   }
@@ -60,15 +60,15 @@ export async function saveTo(
   await context.askFile("edit", path)
   const existing = await stat(path, { throwIfNoEntry: false })
   if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
-  const check = () => {
+  const checkTarget = () => {
     options.signal.throwIfAborted()
     if (!overwrite && existsSync(path))
       throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
   }
-  check()
+  checkTarget()
   await mkdir(dirname(path), { recursive: true })
   // Checks again during the download, because another download or the user may create the file meanwhile.
-  const bytes = await saveResponse(await fetch(), path, check)
+  const bytes = await saveResponse(await fetch(), path, checkTarget)
   // The conversation's list of files reads both fields.
   return { path, bytes }
 }

@@ -2,7 +2,7 @@
 
 import * as z from "zod/mini"
 import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
-import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
+import { DOCUMENT_NAME_PATTERN } from "#desktop/cloud/knowledge/upload.ts"
 import { callCapability } from "#desktop/plugin/tool/capability.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
 import { askToRead, askToWrite, createStepReporter, tool } from "#desktop/plugin/tool/tool.ts"
@@ -34,7 +34,7 @@ export const reviewUpload = tool({
   },
   ask: (request) => askToWrite("review:upload", request),
   async call({ paths, project_name }, scope) {
-    const files = await Promise.all((await filesToRead(scope, paths, DOCUMENT_NAME)).map(openFile))
+    const files = await Promise.all((await filesToRead(scope, paths, DOCUMENT_NAME_PATTERN)).map(openFile))
     const showStep = createStepReporter(scope)
     showStep(`正在上传 ${files.length} 个文件`)
     const checkpoint = (known: { parseTaskID?: string }) =>

@@ -5,7 +5,7 @@ import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { parseInput } from "#desktop/cloud/parse-input.ts"
-import { boundedJson } from "#desktop/plugin/tool/output.ts"
+import { toBoundedJson } from "#desktop/plugin/tool/output.ts"
 import { PlainOutput, type Tool, type ToolContext, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
@@ -40,7 +40,7 @@ async function run(client: QuorvelClient, tool: Tool, input: unknown, context: T
   context.abort.throwIfAborted()
   const answer = await tool.call(args, scope)
   return {
-    ...(answer instanceof PlainOutput ? plainResult(answer) : { output: boundedJson(answer) }),
+    ...(answer instanceof PlainOutput ? plainResult(answer) : { output: toBoundedJson(answer) }),
     metadata: published
   }
 }

@@ -12,18 +12,18 @@ export const scholarChat = tool({
   description: `Asks the simulated avatar of one scholar. scholar_id: the scholar's profile id.\n${RULES}`,
   args: scholarChatSchema.shape,
   ask: (request) => askToWrite("metered:scholar.chat", request),
-  call: (request, scope) => scope.client.scholarChat(request, showIn(scope), scope.options)
+  call: (request, scope) => scope.client.scholarChat(request, createStatePublisher(scope), scope.options)
 })
 
 export const scholarRoundtable = tool({
   description: `Has several simulated scholars discuss a topic. quorvel_action with scholar.roundtable_config gives the styles and the most rounds and participants, and scholar.participant tells who may take part.\n${RULES}`,
   args: scholarRoundtableSchema.shape,
   ask: (request) => askToWrite("metered:scholar.roundtable", request),
-  call: (request, scope) => scope.client.scholarRoundtable(request, showIn(scope), scope.options)
+  call: (request, scope) => scope.client.scholarRoundtable(request, createStatePublisher(scope), scope.options)
 })
 
 /** Publishes each state. The last one is also the call's result. */
-const showIn =
+const createStatePublisher =
   ({ publish }: ToolScope) =>
   (_: unknown, state: ScholarRunState) =>
     publish({ quorvel_scholar: state })

@@ -10,8 +10,10 @@ import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
 import { askToRead, askToWrite, createStepReporter, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
-const IMPORTED = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap((kind) => documentImportFormats[kind])
-const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")
+const IMPORT_EXTENSIONS = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap(
+  (kind) => documentImportFormats[kind]
+)
+const IMPORT_FILE_NAME = new RegExp(`\\.(${IMPORT_EXTENSIONS.join("|")})$`, "i")
 
 export const lambrekCurrent = tool({
   description: `Reads the Lambrek document that the user has open beside this conversation: document_id, title, doc_type, and for prose its blocks with their block_id. Change it with quorvel_writing_agent.`,
@@ -26,10 +28,10 @@ export const lambrekCurrent = tool({
         message: "当前对话没有打开Lambrek文稿；可用 quorvel_action 的 writing.documents 查看。"
       }
     const { title, doc_type, project_id, updated_at, content_json } = await client.writingDocument(id, options)
-    const known = { selected: true, document_id: id, title, doc_type, project_id, updated_at }
+    const summary = { selected: true, document_id: id, title, doc_type, project_id, updated_at }
     const { type, content } = recordOf(content_json)
-    if (type !== "doc" || !Array.isArray(content)) return { ...known, content_json }
-    return { ...known, blocks: recordsOf(content).map(blockOf) }
+    if (type !== "doc" || !Array.isArray(content)) return { ...summary, content_json }
+    return { ...summary, blocks: recordsOf(content).map(blockOf) }
   }
 })
 
@@ -55,12 +57,15 @@ export const lambrekCreate = tool({
 })
 
 export const writingImport = tool({
-  description: `Imports local files as Lambrek documents, one for each file (${IMPORTED.join(", ")}). The local files are not changed. project_id: into this project instead of a new one. For LaTeX use quorvel_latex_import.`,
+  description: `Imports local files as Lambrek documents, one for each file (${IMPORT_EXTENSIONS.join(", ")}). The local files are not changed. project_id: into this project instead of a new one. For LaTeX use quorvel_latex_import.`,
   args: { paths: z.array(z.string()).check(z.minLength(1), z.maxLength(50)), project_id: z.optional(z.guid()) },
   ask: (request) => askToWrite("writing:import", request),
   async call({ paths, project_id }, scope) {
     const { client, context, options } = scope
-    const input = { paths: await filesToRead(scope, paths, NAMES), ...(project_id && { projectID: project_id }) }
+    const input = {
+      paths: await filesToRead(scope, paths, IMPORT_FILE_NAME),
+      ...(project_id && { projectID: project_id })
+    }
     const { abort, metadata } = context
     const result = await importSelectedWritingFiles(client, input, options.userID, { abort, metadata })
     return { imported: result.documents.length > 0, ...result }
@@ -106,7 +111,7 @@ ${TARGET}`,
     task_type: z.optional(z.enum(TASK_TYPES)),
     requested_pages: z.optional(z.int().check(z.minimum(1), z.maximum(60)))
   },
-  ask: (task) => askToWrite("metered:writing.agent", aboutTask(task)),
+  ask: (task) => askToWrite("metered:writing.agent", taskMetadata(task)),
   call: (task, scope) => runTask(scope, task)
 })
 
@@ -114,7 +119,7 @@ export const writingImage = tool({
   description: `Gives the Lambrek agent local pictures (PNG, JPEG, WebP or GIF, up to 15 MB) with a task, such as to insert one after a certain paragraph.
 ${TARGET}`,
   args: { ...target, paths: z.array(z.string()).check(z.minLength(1), z.maxLength(10)) },
-  ask: ({ paths, ...task }) => askToWrite("metered:writing.image", { paths, ...aboutTask(task) }),
+  ask: ({ paths, ...task }) => askToWrite("metered:writing.image", { paths, ...taskMetadata(task) }),
   async call({ paths, ...task }, scope) {
     const files = await filesToRead(scope, paths, /\.(png|jpe?g|webp|gif)$/i)
     return runTask(scope, task, await Promise.all(files.map(openFile)))
@@ -142,7 +147,7 @@ async function runTask(scope: ToolScope, task: Task, images: readonly File[] = [
     documentID !== undefined &&
     taskType !== "slides" &&
     (await client.writingDocument(documentID, options))["doc_type"] === "deck"
-  const order = {
+  const taskRequest = {
     prompt: task.prompt,
     taskType,
     documentID,
@@ -154,10 +159,10 @@ async function runTask(scope: ToolScope, task: Task, images: readonly File[] = [
     images
   }
   const showStep = createStepReporter(scope)
-  return client.writingAgent(order, ({ label }) => showStep(label), options)
+  return client.writingAgent(taskRequest, ({ label }) => showStep(label), options)
 }
 
-const aboutTask = ({ prompt, document_id, project_id, task_type }: Task): JsonRecord => ({
+const taskMetadata = ({ prompt, document_id, project_id, task_type }: Task): JsonRecord => ({
   prompt,
   document_id,
   project_id,

@@ -25,7 +25,7 @@ export function applicationHandlers(input: {
   onLanguage: () => void
 }) {
   const { settings, server, actions } = input
-  const remember = (key: string, value: string | null) => (value ? settings.set(key, value) : settings.delete(key))
+  const saveSetting = (key: string, value: string | null) => (value ? settings.set(key, value) : settings.delete(key))
 
   return {
     awaitInitialization: server.connection,
@@ -53,9 +53,9 @@ export function applicationHandlers(input: {
       const url = settings.get(DEFAULT_SERVER_KEY)
       return typeof url === "string" ? url : null
     },
-    setDefaultServerUrl: (_, url) => remember(DEFAULT_SERVER_KEY, url),
+    setDefaultServerUrl: (_, url) => saveSetting(DEFAULT_SERVER_KEY, url),
     getDisplayBackend: () => (settings.get(DISPLAY_BACKEND_KEY) === "wayland" ? "wayland" : null),
-    setDisplayBackend: (_, backend) => remember(DISPLAY_BACKEND_KEY, backend === "wayland" ? backend : null),
+    setDisplayBackend: (_, backend) => saveSetting(DISPLAY_BACKEND_KEY, backend === "wayland" ? backend : null),
 
     isOldLayoutEligible: () => isOldLayoutEligible(settings),
     isFirstLaunchOnboardingPending: () => isFirstLaunchOnboardingPending(settings),

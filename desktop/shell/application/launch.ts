@@ -7,13 +7,13 @@ import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts
 
 const LINK_SCHEME = "kestrune"
 
-/** Must run before the app is ready. `started` settles when the first windows exist. */
-export function wireLaunches(windows: MainWindows, started: Promise<unknown>, isQuitting: () => boolean) {
+/** Must run before the app is ready. `windowsOpened` settles when the first windows exist. */
+export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknown>, isQuitting: () => boolean) {
   // The links wait here until the page fetches them, because it may still be loading, or may be reloaded by a sign-in.
   const waitingLinks = new WeakMap<BrowserWindow, string[]>()
 
-  async function present(values: readonly string[]) {
-    await started
+  async function handleLaunch(values: readonly string[]) {
+    await windowsOpened
     if (isQuitting()) return
     const window = windows.lastFocused() ?? windows.open()
     waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...values.filter(isLink)])
@@ -22,12 +22,12 @@ export function wireLaunches(windows: MainWindows, started: Promise<unknown>, is
   }
 
   if (app.isPackaged) app.setAsDefaultProtocolClient(LINK_SCHEME)
-  if (process.argv.some(isLink)) void present(process.argv)
-  app.on("second-instance", (_, values) => void present(values))
-  app.on("activate", () => void present([]))
+  if (process.argv.some(isLink)) void handleLaunch(process.argv)
+  app.on("second-instance", (_, values) => void handleLaunch(values))
+  app.on("activate", () => void handleLaunch([]))
   app.on("open-url", (event, url) => {
     event.preventDefault()
-    void present([url])
+    void handleLaunch([url])
   })
 
   return {

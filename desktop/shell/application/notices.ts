@@ -14,14 +14,14 @@ const LANGUAGE_WAIT_MS = 60_000
 
 type Notice = (window: BrowserWindow) => Promise<unknown>
 
-/** `target` returns the window for the notices, or undefined while the app quits. */
-export function createNotices(target: () => BrowserWindow | undefined, actions: RecoveryActions) {
+/** `currentWindow` returns the window for the notices, or undefined while the app quits. */
+export function createNotices(currentWindow: () => BrowserWindow | undefined, actions: RecoveryActions) {
   // Stores are read before the page has sent the user's language, so the notices wait.
-  let shown: Promise<unknown> | undefined
+  let lastNotice: Promise<unknown> | undefined
   function show(notice: Notice) {
-    shown = (shown ?? resolvesWithin(LANGUAGE_WAIT_MS, nativeTextsArrived))
+    lastNotice = (lastNotice ?? resolvesWithin(LANGUAGE_WAIT_MS, nativeTextsArrived))
       .then(() => {
-        const window = target()
+        const window = currentWindow()
         return window && notice(window)
       })
       .catch(logFailure("main", "failed to show a notice"))
@@ -52,7 +52,7 @@ export function createNotices(target: () => BrowserWindow | undefined, actions: 
       show((window) => {
         const message = nativeT("desktop.recovery.serverStopped")
         const detail = nativeT("desktop.recovery.serverStopped.detail", { code })
-        return showRecoveryDialog(window, { message, detail, otherwise: "close" }, actions)
+        return showRecoveryDialog(window, { message, detail, dismissAction: "close" }, actions)
       })
   }
 }

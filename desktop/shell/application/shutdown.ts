@@ -57,7 +57,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
 }
 
 /** Waits for all promises, and only then throws the first error, so that one failure doesn't interrupt the others. */
-export async function waitForAll(works: readonly unknown[]) {
-  await Promise.allSettled(works)
-  await Promise.all(works)
+export async function waitForAll(promises: readonly unknown[]) {
+  await Promise.allSettled(promises)
+  await Promise.all(promises)
 }

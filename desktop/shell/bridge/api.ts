@@ -15,25 +15,25 @@ interface Channels {
 }
 
 export function createApi(channels: Channels, getPathForFile: (file: File) => string) {
-  let lease: Promise<unknown> | undefined
-  const token = () =>
-    (lease ??= channels.invoke(REQUESTS["bridge.storageContext"].channel).catch((error: unknown) => {
-      lease = undefined
+  let tokenRequest: Promise<unknown> | undefined
+  const requestToken = () =>
+    (tokenRequest ??= channels.invoke(REQUESTS["bridge.storageContext"].channel).catch((error: unknown) => {
+      tokenRequest = undefined
       throw error
     }))
 
-  const takeLinks = async () => channels.invoke(REQUESTS["bridge.takeLinks"].channel, await token())
+  const takeLinks = async () => channels.invoke(REQUESTS["bridge.takeLinks"].channel, await requestToken())
   const members = new Map<string, unknown>([
     ["getPathForFile", getPathForFile],
     ["onDeepLink", createLinkRelay(channels, takeLinks)],
     ["updater.subscribe", createUpdaterRelay(channels)],
-    ["quorvel.writing.subscribe", followWriting(channels)],
+    ["quorvel.writing.subscribe", createWritingRelay(channels)],
     ["wslServers.subscribe", createWslRelay(channels)]
   ])
   for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
     members.set(name, async (...values: unknown[]) => {
       if (!scoped) return channels.invoke(channel, ...values)
-      const answer = await channels.invoke(channel, await token(), ...values)
+      const answer = await channels.invoke(channel, await requestToken(), ...values)
       if (isRecord(answer) && answer["isStorageExpired"] === true) throw new Error(STORAGE_EXPIRED)
       return answer
     })
@@ -41,17 +41,17 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
   for (const [name, { channel }] of Object.entries(EVENTS))
     members.set(name, (callback: (value: unknown) => void) => listen(channels, channel, callback))
 
-  const { bridge: _hidden, ...api } = group([...members])
+  const { bridge: _hidden, ...api } = nestMembers([...members])
   return api
 }
 
 /** Turns names with dots into nested objects. */
-function group(members: (readonly [name: string, member: unknown])[]): Record<string, unknown> {
+function nestMembers(members: (readonly [name: string, member: unknown])[]): Record<string, unknown> {
   const byHead = Map.groupBy(members, ([name]) => name.replace(/\..*/, ""))
   return Object.fromEntries(
     [...byHead].map(([head, rows]) => [
       head,
-      new Map(rows).get(head) ?? group(rows.map(([name, member]) => [name.slice(head.length + 1), member]))
+      new Map(rows).get(head) ?? nestMembers(rows.map(([name, member]) => [name.slice(head.length + 1), member]))
     ])
   )
 }
@@ -67,12 +67,12 @@ function listen<Value>(channels: Channels, channel: string, callback: (value: Va
 function createLinkRelay(channels: Channels, take: () => Promise<unknown>) {
   const callbacks = new Set<(links: string[]) => void>()
   /** Links that were fetched for a subscriber that has unsubscribed meanwhile. */
-  const fetched: string[] = []
+  const undeliveredLinks: string[] = []
 
   function deliver(answer: unknown) {
-    if (Array.isArray(answer)) fetched.push(...answer)
-    if (callbacks.size === 0 || fetched.length === 0) return
-    const links = fetched.splice(0)
+    if (Array.isArray(answer)) undeliveredLinks.push(...answer)
+    if (callbacks.size === 0 || undeliveredLinks.length === 0) return
+    const links = undeliveredLinks.splice(0)
     for (const callback of callbacks) callback(links)
   }
   const fetchLinks = () => void (callbacks.size > 0 && take().then(deliver, console.warn))
@@ -88,44 +88,44 @@ function createLinkRelay(channels: Channels, take: () => Promise<unknown>) {
 /** Shares one subscription in the main process among all subscribers of a page. */
 function createUpdaterRelay(channels: Channels) {
   const callbacks = new Set<(state: UpdaterState) => void>()
-  let last: UpdaterState | undefined
-  let shared: { requested: Promise<unknown>; stop: () => void } | undefined
+  let lastState: UpdaterState | undefined
+  let subscription: { requested: Promise<unknown>; stop: () => void } | undefined
 
   const publish = (state: UpdaterState) => {
-    last = state
+    lastState = state
     for (const callback of callbacks) callback(state)
   }
 
   return async (callback: (state: UpdaterState) => void) => {
     const unsubscribe = () => {
       if (!callbacks.delete(callback) || callbacks.size > 0) return
-      shared?.stop()
-      shared = undefined
+      subscription?.stop()
+      subscription = undefined
       channels.invoke(REQUESTS["bridge.updaterUnsubscribe"].channel).catch(console.warn)
     }
     callbacks.add(callback)
-    if (last) callback(last)
-    shared ??= {
+    if (lastState) callback(lastState)
+    subscription ??= {
       stop: listen(channels, EVENTS["bridge.onUpdaterState"].channel, publish),
       requested: channels.invoke(REQUESTS["bridge.updaterSubscribe"].channel).catch(console.warn)
     }
-    await shared.requested
+    await subscription.requested
     return unsubscribe
   }
 }
 
 /** Fetches the initial state, and ignores it if a newer one has been pushed meanwhile. */
-const followWriting =
+const createWritingRelay =
   (channels: Channels): WritingMembers["quorvel.writing.subscribe"] =>
-  (tell, labels) => {
+  (callback, labels) => {
     let isOutdated = false
     const stop = listen<WritingSelectionState>(channels, EVENTS["bridge.onWritingState"].channel, (state) => {
       isOutdated = true
-      tell(state)
+      callback(state)
     })
     channels
       .invoke(REQUESTS["bridge.followWriting"].channel, labels)
-      .then((state) => state && !isOutdated && tell(state as WritingSelectionState), console.warn)
+      .then((state) => state && !isOutdated && callback(state as WritingSelectionState), console.warn)
     return () => {
       isOutdated = true
       stop()
@@ -138,8 +138,8 @@ function createWslRelay(channels: Channels): WslMembers["wslServers.subscribe"] 
   const ask = (name: "bridge.wslSubscribe" | "bridge.wslUnsubscribe") =>
     channels.invoke(REQUESTS[name].channel).catch(console.warn)
 
-  return (tell) => {
-    const stop = listen(channels, EVENTS["bridge.onWslEvent"].channel, tell)
+  return (callback) => {
+    const stop = listen(channels, EVENTS["bridge.onWslEvent"].channel, callback)
     callbacks.add(stop)
     if (callbacks.size === 1) void ask("bridge.wslSubscribe")
     return () => {

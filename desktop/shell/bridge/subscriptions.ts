@@ -8,7 +8,7 @@ interface Caller {
  * Manages one subscription for each window. It ends when the page unsubscribes, when the window closes, or when a
  * reloaded page subscribes again.
  */
-export function windowSubscriptions(subscribe: (window: BrowserWindow) => () => void) {
+export function createWindowSubscriptions(subscribe: (window: BrowserWindow) => () => void) {
   const ends = new WeakMap<BrowserWindow, () => void>()
   const end = ({ window }: Caller) => ends.get(window)?.()
 

@@ -21,21 +21,21 @@ import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 type Resolve = (url: string) => Promise<string>
 
 /** Some systems search the network for proxy settings, which takes long if there are none. */
-const SEARCH_LIMIT_MS = 3000
+const SEARCH_TIMEOUT_MS = 3000
 const ANY_ADDRESS = "https://example.com/"
-const INTERVAL_MS = 10_000
+const CHECK_INTERVAL_MS = 10_000
 
 type Hop = { type: "DIRECT" } | { type: "PROXY" | "SOCKS"; hostname: string; port: number }
 
-const CONNECT_LIMIT_MS = 15_000
+const CONNECT_TIMEOUT_MS = 15_000
 
 /**
- * Does nothing if the user has set a proxy in the environment. `onLater` is called if the system's proxy is switched on
- * after the start.
+ * Does nothing if the user has set a proxy in the environment. `onProxyFound` is called if the system's proxy is switched
+ * on after the start.
  */
 export async function followSystemProxy(
   resolve: Resolve,
-  onLater: (address: string) => void,
+  onProxyFound: (address: string) => void,
   environment = process.env
 ) {
   if (proxyFor("http", environment) || proxyFor("https", environment)) return
@@ -45,20 +45,20 @@ export async function followSystemProxy(
       (relay) => {
         if (!relay) return
         clearInterval(timer)
-        onLater(proxyFor("http", environment))
+        onProxyFound(proxyFor("http", environment))
       },
       logFailure("main", "failed to follow the system's proxy")
     )
-  }, INTERVAL_MS).unref()
+  }, CHECK_INTERVAL_MS).unref()
 }
 
 /** Starts the relay and sets the variables. Returns undefined if the system has no proxy. */
 export async function relaySystemProxy(resolve: Resolve, environment = process.env) {
   let hasProxy = false
-  const asked = resolve(ANY_ADDRESS).then((route) => {
+  const lookup = resolve(ANY_ADDRESS).then((route) => {
     hasProxy = parseRoute(route)[0]?.type !== "DIRECT"
   })
-  await resolvesWithin(SEARCH_LIMIT_MS, asked)
+  await resolvesWithin(SEARCH_TIMEOUT_MS, lookup)
   if (!hasProxy) return undefined
 
   const relay = createServer((request, response) => {
@@ -78,9 +78,7 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
 /** Answers a CONNECT request, with which programs open an encrypted connection. */
 async function relayConnection({ url = "" }: IncomingMessage, client: Duplex, head: Buffer, resolve: Resolve) {
   const { hostname, port } = new URL(`https://${url}`)
-  const server = await firstThatWorks(await resolve(`https://${url}/`), (hop) =>
-    tunnel(hop, hostname, Number(port) || 443)
-  )
+  const server = await tryHops(await resolve(`https://${url}/`), (hop) => tunnel(hop, hostname, Number(port) || 443))
   server.on("error", () => client.destroy()).on("close", () => client.destroy())
   client.on("close", () => server.destroy())
   client.write("HTTP/1.1 200 Connection Established\r\n\r\n")
@@ -91,23 +89,23 @@ async function relayConnection({ url = "" }: IncomingMessage, client: Duplex, he
 /** Forwards an unencrypted request. A proxy expects the full URL in it, and a server only the path. */
 async function forwardRequest(request: IncomingMessage, response: ServerResponse, resolve: Resolve) {
   const url = new URL(request.url ?? "")
-  const { socket, path } = await firstThatWorks(await resolve(url.href), async (hop) =>
+  const { socket, path } = await tryHops(await resolve(url.href), async (hop) =>
     hop.type === "PROXY"
       ? { socket: await dial(hop.hostname, hop.port), path: url.href }
       : { socket: await tunnel(hop, url.hostname, Number(url.port) || 80), path: url.pathname + url.search }
   )
   // The connection isn't reused.
   const headers = { ...request.headers, connection: "close" }
-  const passed = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
-  passed.on("response", (answer) => {
+  const outgoingRequest = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
+  outgoingRequest.on("response", (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers)
     answer.pipe(response)
   })
-  passed.on("error", () => response.destroy())
-  request.pipe(passed)
+  outgoingRequest.on("error", () => response.destroy())
+  request.pipe(outgoingRequest)
 }
 
-async function firstThatWorks<Result>(route: string, attempt: (hop: Hop) => Promise<Result>) {
+async function tryHops<Result>(route: string, attempt: (hop: Hop) => Promise<Result>) {
   let failure: unknown
   for (const hop of parseRoute(route)) {
     try {
@@ -150,7 +148,7 @@ async function dial(hostname: string, port: number) {
 /** Waits for an event. After a time-out or an error, destroys the emitter. */
 async function onceInTime(emitter: Socket | ClientRequest, event: string): Promise<unknown[]> {
   try {
-    return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) })
+    return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) })
   } catch (error) {
     emitter.destroy()
     throw error
@@ -158,8 +156,8 @@ async function onceInTime(emitter: Socket | ClientRequest, event: string): Promi
 }
 
 async function connectThroughProxy(proxy: { hostname: string; port: number }, path: string) {
-  const asked = sendRequest({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
-  const [answer, socket] = (await onceInTime(asked, "connect")) as [IncomingMessage, Socket]
+  const connectRequest = sendRequest({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
+  const [answer, socket] = (await onceInTime(connectRequest, "connect")) as [IncomingMessage, Socket]
   if (answer.statusCode === 200) return socket
   socket.destroy()
   throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)

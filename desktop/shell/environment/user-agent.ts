@@ -1,2 +1,2 @@
 /** Removes the app's name from the user agent, because websites and sign-in pages reject unknown programs. */
-export const browserUserAgent = (usual: string) => usual.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/\S+/g, "")
+export const browserUserAgent = (userAgent: string) => userAgent.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/\S+/g, "")

@@ -11,13 +11,13 @@ export function checkAppExists(name: string) {
   return commandPaths(name).length > 0
 }
 
-export const resolveAppPath = (name: string) => windowsProgram(name, commandPaths(name))
+export const resolveAppPath = (name: string) => findWindowsProgram(name, commandPaths(name))
 
 /**
  * Returns the program to start. On Windows, editors put a script on PATH, which can't be started without a shell, so
  * this looks for the program behind it.
  */
-export function windowsProgram(name: string, candidates: readonly string[]) {
+export function findWindowsProgram(name: string, candidates: readonly string[]) {
   return (
     candidates.find(isExe) ??
     candidates.flatMap(scriptsOf).flatMap(scriptTargets)[0] ??
@@ -31,10 +31,10 @@ export function windowsProgram(name: string, candidates: readonly string[]) {
  * Searches PATH itself. The system's "where" command prints Chinese folder names in an old encoding, and most editors
  * are installed in the user's own folder.
  */
-export function commandPaths(name: string, search = process.env["PATH"] ?? "", platform = process.platform) {
-  const endings = platform === "win32" ? ["", ".exe", ".cmd", ".bat"] : [""]
-  const folders = search.split(delimiter).filter(isAbsolute)
-  return folders.flatMap((folder) => endings.map((ending) => join(folder, name + ending))).filter(existsSync)
+export function commandPaths(name: string, searchPath = process.env["PATH"] ?? "", platform = process.platform) {
+  const extensions = platform === "win32" ? ["", ".exe", ".cmd", ".bat"] : [""]
+  const folders = searchPath.split(delimiter).filter(isAbsolute)
+  return folders.flatMap((folder) => extensions.map((ending) => join(folder, name + ending))).filter(existsSync)
 }
 
 const isExe = (path: string) => /\.exe$/i.test(path)
@@ -45,7 +45,7 @@ function scriptsOf(candidate: string) {
 }
 
 function scriptTargets(script: string) {
-  return unlessUnreadable(() => readFileSync(script, "utf8").split('"'))
+  return readOrSkip(() => readFileSync(script, "utf8").split('"'))
     .map((piece) => piece.trim())
     .filter((piece) => /\.exe/i.test(piece))
     .map((piece) => {
@@ -61,11 +61,11 @@ function programsNear(candidate: string, name: string) {
   const isAlike = (stem: string) => key !== "" && stem !== "" && (stem.includes(key) || key.includes(stem))
   return ["..", "../..", "../../.."]
     .map((steps) => join(candidate, steps))
-    .flatMap((folder) => unlessUnreadable(() => readdirSync(folder)).map((file) => join(folder, file)))
+    .flatMap((folder) => readOrSkip(() => readdirSync(folder)).map((file) => join(folder, file)))
     .filter((path) => isExe(path) && isAlike(lettersAndDigits(parse(path).name)))
 }
 
-function unlessUnreadable(read: () => string[]) {
+function readOrSkip(read: () => string[]) {
   try {
     return read()
   } catch (error) {

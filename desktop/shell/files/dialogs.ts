@@ -11,10 +11,10 @@ export type FileDialogs = ReturnType<typeof createFileDialogs>
 
 const FOLDER_KEY = "lastChosenFolder"
 /** A network drive that can't be reached must not delay the dialog. */
-const FOLDER_LIMIT_MS = 1000
+const FOLDER_TIMEOUT_MS = 1000
 
 /** On Linux, the dialog may otherwise replace an existing file without asking. */
-const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
+const overwriteOptions = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
 
 export function createFileDialogs(settings: Store) {
   /** Completes a path that is missing or only a file name. */
@@ -22,31 +22,31 @@ export function createFileDialogs(settings: Store) {
     const { defaultPath = "" } = options
     const folder = settings.get(FOLDER_KEY)
     if (typeof folder !== "string" || isAbsolute(defaultPath)) return options
-    const isThere = await resolvesWithin(FOLDER_LIMIT_MS, stat(folder)).catch(() => false)
-    return isThere ? { ...options, defaultPath: join(folder, defaultPath) } : options
+    const exists = await resolvesWithin(FOLDER_TIMEOUT_MS, stat(folder)).catch(() => false)
+    return exists ? { ...options, defaultPath: join(folder, defaultPath) } : options
   }
 
   /** After the choice of a folder, the next dialog shows those beside it. */
-  const remember = (path: string | undefined) => path && settings.set(FOLDER_KEY, dirname(path))
+  const rememberFolder = (path: string | undefined) => path && settings.set(FOLDER_KEY, dirname(path))
 
   return {
     async showOpenDialog(window: BrowserWindow, options: OpenDialogOptions) {
       const choice = await dialog.showOpenDialog(window, await withDefaultFolder(options))
-      remember(choice.filePaths[0])
+      rememberFolder(choice.filePaths[0])
       return choice
     },
     async showSaveDialog(window: BrowserWindow, options: SaveDialogOptions) {
       const title = nativeT("desktop.dialog.saveFile")
       const choice = await dialog.showSaveDialog(
         window,
-        await withDefaultFolder({ ...askToReplace, title, ...options })
+        await withDefaultFolder({ ...overwriteOptions, title, ...options })
       )
-      remember(choice.filePath)
+      rememberFolder(choice.filePath)
       return choice
     }
   }
 }
 
 /** Electron itself remembers the folder of a download. */
-export const askBeforeDownloadsReplace = (session: Session) =>
-  session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))
+export const confirmDownloadOverwrites = (session: Session) =>
+  session.on("will-download", (_event, item) => item.setSaveDialogOptions(overwriteOptions))

@@ -4,27 +4,27 @@ import type { NativeTextKey } from "#common/native/bundle.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { checkAppExists, resolveAppPath } from "#desktop/shell/files/application.ts"
 import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
-import { openLocalFileURL, openOutside, openPath, revealPath } from "#desktop/shell/files/open.ts"
-import { createPickedFileAuthorizations } from "#desktop/shell/files/picked.ts"
+import { openExternally, openLocalFileURL, openPath, revealPath } from "#desktop/shell/files/open.ts"
+import { createPickedFileAuthorizations } from "#desktop/shell/files/picked-files.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
 export function fileHandlers(dialogs: FileDialogs) {
-  const picked = createPickedFileAuthorizations()
-  const choosing = new WeakSet<BrowserWindow>()
+  const pickedFiles = createPickedFileAuthorizations()
+  const windowsWithDialog = new WeakSet<BrowserWindow>()
 
   /** Ignores a second dialog while one is open, for example after a double click. It counts as cancelled. */
-  async function choose<Choice>(window: BrowserWindow, show: () => Promise<Choice>) {
-    if (choosing.has(window)) return undefined
-    choosing.add(window)
-    return show().finally(() => choosing.delete(window))
+  async function showSingleDialog<Choice>(window: BrowserWindow, show: () => Promise<Choice>) {
+    if (windowsWithDialog.has(window)) return undefined
+    windowsWithDialog.add(window)
+    return show().finally(() => windowsWithDialog.delete(window))
   }
 
   return {
     async openDirectoryPicker({ window }, options = {}) {
-      const choice = await choose(window, () =>
+      const choice = await showSingleDialog(window, () =>
         dialogs.showOpenDialog(window, {
-          ...titleAndPlace(options, "desktop.dialog.chooseFolder"),
-          properties: ["openDirectory", "createDirectory", ...selection(options)]
+          ...dialogOptions(options, "desktop.dialog.chooseFolder"),
+          properties: ["openDirectory", "createDirectory", ...selectionProperties(options)]
         })
       )
       if (!choice || choice.canceled) return null
@@ -32,25 +32,25 @@ export function fileHandlers(dialogs: FileDialogs) {
     },
     async openFilePicker({ window }, options = {}) {
       const extensions = [...(options.extensions ?? [])]
-      const choice = await choose(window, () =>
+      const choice = await showSingleDialog(window, () =>
         dialogs.showOpenDialog(window, {
-          ...titleAndPlace(options, "desktop.dialog.chooseFile"),
-          properties: ["openFile", ...selection(options)],
+          ...dialogOptions(options, "desktop.dialog.chooseFile"),
+          properties: ["openFile", ...selectionProperties(options)],
           filters: extensions.length > 0 ? [{ name: nativeT("desktop.dialog.files"), extensions }] : []
         })
       )
-      return !choice || choice.canceled ? null : picked.add(window.id, choice.filePaths)
+      return !choice || choice.canceled ? null : pickedFiles.add(window.id, choice.filePaths)
     },
     async saveFilePicker({ window }, options = {}) {
-      const choice = await choose(window, () =>
-        dialogs.showSaveDialog(window, titleAndPlace(options, "desktop.dialog.saveFile"))
+      const choice = await showSingleDialog(window, () =>
+        dialogs.showSaveDialog(window, dialogOptions(options, "desktop.dialog.saveFile"))
       )
       return !choice || choice.canceled ? null : choice.filePath
     },
-    readPickedFile: ({ window }, token, path) => picked.read(window.id, token, path),
-    releasePickedFiles: ({ window }, token) => picked.release(window.id, token),
+    readPickedFile: ({ window }, token, path) => pickedFiles.read(window.id, token, path),
+    releasePickedFiles: ({ window }, token) => pickedFiles.release(window.id, token),
 
-    openExternal: (_, url) => openOutside(url),
+    openExternal: (_, url) => openExternally(url),
     openLocalFile: (_, url) => openLocalFileURL(url),
     openPath: (_, path, application) => openPath(path, application),
     revealPath: (_, path) => revealPath(path),
@@ -64,9 +64,9 @@ export function fileHandlers(dialogs: FileDialogs) {
   } satisfies Partial<Handlers>
 }
 
-const titleAndPlace = ({ title, defaultPath }: PickerOptions, defaultTitle: NativeTextKey) => ({
+const dialogOptions = ({ title, defaultPath }: PickerOptions, defaultTitle: NativeTextKey) => ({
   title: title ?? nativeT(defaultTitle),
   ...(defaultPath && { defaultPath })
 })
 
-const selection = (options: PickerOptions) => (options.multiple ? (["multiSelections"] as const) : [])
+const selectionProperties = (options: PickerOptions) => (options.multiple ? (["multiSelections"] as const) : [])

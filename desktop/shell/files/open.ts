@@ -11,7 +11,7 @@ import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog } from "#desktop/shell/window/page/address.ts"
 
 /** Opens a link that the user has clicked. It never throws. */
-export async function openOutside(url: string) {
+export async function openExternally(url: string) {
   if (/^file:/i.test(url)) return openLocalFileURL(url)
   if (!isWebAddress(url)) return write("window", "blocked external target", { url: addressForLog(url) }, "warn")
   await shell

@@ -13,13 +13,13 @@ interface ArchiveEntry {
   bytes: Buffer
 }
 
-const WINDOW_MS = 3 * 24 * 60 * 60 * 1000
+const MAX_AGE_MS = 3 * 24 * 60 * 60 * 1000
 const MAX_FILE_BYTES = 50 * 1024 * 1024
 
-/** `run` is the log folder of the current run. */
-export function createDebugExport(run: string, serverLogFolders: () => string[]) {
-  const logs = dirname(run)
-  const netLogPath = join(run, "network.netlog")
+/** `runFolder` is the log folder of the current run. */
+export function createDebugExport(runFolder: string, serverLogFolders: () => string[]) {
+  const logs = dirname(runFolder)
+  const netLogPath = join(runFolder, "network.netlog")
   const startNetLog = () => netLog.startLogging(netLogPath, { maxFileSize: 20 * 1024 * 1024 })
 
   async function exportDebugLogs() {
@@ -30,7 +30,7 @@ export function createDebugExport(run: string, serverLogFolders: () => string[])
       const output = join(app.getPath("downloads"), `kestrune-debug-${timeStamp()}.zip`)
       write("main", "exporting debug logs", { output })
       await mkdir(dirname(output), { recursive: true })
-      await writeFile(output, await zip(await entries()), { mode: 0o600 })
+      await writeFile(output, await zip(await collectEntries()), { mode: 0o600 })
       shell.showItemInFolder(output)
       return output
     } finally {
@@ -38,7 +38,7 @@ export function createDebugExport(run: string, serverLogFolders: () => string[])
     }
   }
 
-  async function entries() {
+  async function collectEntries() {
     const serverLogs = serverLogFolders()
     const crashDumps = app.getPath("crashDumps")
     const manifest = {
@@ -52,7 +52,7 @@ export function createDebugExport(run: string, serverLogFolders: () => string[])
       uptime: process.uptime(),
       userData: app.getPath("userData"),
       logs,
-      currentRun: run,
+      currentRun: runFolder,
       crashDumps,
       serverLogs,
       netLog: netLogPath
@@ -76,7 +76,7 @@ async function collectFolder(folder: string, prefix: string) {
     if (!item.isFile() || item.name.endsWith(".heapsnapshot")) continue
     const path = join(item.parentPath, item.name)
     const { mtimeMs, size } = await stat(path)
-    if (mtimeMs < Date.now() - WINDOW_MS || size > MAX_FILE_BYTES) continue
+    if (mtimeMs < Date.now() - MAX_AGE_MS || size > MAX_FILE_BYTES) continue
     const bytes = await readFile(path)
     entries.push({
       name: `${prefix}/${relative(folder, path).replaceAll("\\", "/")}`,
@@ -97,23 +97,28 @@ async function zip(entries: readonly ArchiveEntry[]) {
     const name = Buffer.from(entry.name)
     const data = await promisify(deflateRaw)(entry.bytes)
     const header = Buffer.concat([
-      shorts(version, utf8Names, deflated, ...dosTime(new Date())),
-      longs(crc32(entry.bytes), data.length, entry.bytes.length),
-      shorts(name.length, 0)
+      uint16s(version, utf8Names, deflated, ...dosTime(new Date())),
+      uint32s(crc32(entry.bytes), data.length, entry.bytes.length),
+      uint16s(name.length, 0)
     ])
-    const file = Buffer.concat([longs(0x04034b50), header, name, data])
+    const file = Buffer.concat([uint32s(0x04034b50), header, name, data])
     files.push(file)
-    directory.push(longs(0x02014b50), shorts(version), header, shorts(0, 0, 0), longs(0, offset), name)
+    directory.push(uint32s(0x02014b50), uint16s(version), header, uint16s(0, 0, 0), uint32s(0, offset), name)
     offset += file.length
   }
   const index = Buffer.concat(directory)
-  const end = [longs(0x06054b50), shorts(0, 0, entries.length, entries.length), longs(index.length, offset), shorts(0)]
+  const end = [
+    uint32s(0x06054b50),
+    uint16s(0, 0, entries.length, entries.length),
+    uint32s(index.length, offset),
+    uint16s(0)
+  ]
   return Buffer.concat([...files, index, ...end])
 }
 
 // ZIP is little-endian, like all processors that the app runs on.
-const shorts = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
-const longs = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
+const uint16s = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
+const uint32s = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
 
 const dosTime = (now: Date) => [
   (now.getHours() << 11) | (now.getMinutes() << 5) | (now.getSeconds() >> 1),

@@ -10,18 +10,18 @@ type Level = "debug" | "info" | "warn" | "error"
 const MAX_FILE_BYTES = 5 * 1024 * 1024
 const RETENTION_MS = 14 * 24 * 60 * 60 * 1000
 
-let run: string | undefined
+let runFolder: string | undefined
 let toConsole = false
 const sizes = new Map<string, number>()
 
 /** Returns the folder of this run. */
 export function initLogging(root: string, options: { console: boolean }) {
-  run = join(root, `${timeStamp()}-${process.pid}`)
+  runFolder = join(root, `${timeStamp()}-${process.pid}`)
   sizes.clear()
   toConsole = options.console
   if (toConsole) process.stdout.on("error", closeConsole)
   deleteOldLogs(root)
-  return run
+  return runFolder
 }
 
 /** Never throws, so that a full disk doesn't stop the caller. */
@@ -29,9 +29,9 @@ export function write(scope: string, message: string, data?: unknown, level: Lev
   const details = data === undefined ? "" : ` ${inspect(data, { depth: 6, breakLength: Infinity, compact: true })}`
   const line = redact(`[${new Date().toISOString()}] [${level}] (${scope}) ${message}${details}\n`)
   if (toConsole && (level === "warn" || level === "error")) process.stdout.write(line)
-  if (run === undefined) return
+  if (runFolder === undefined) return
   try {
-    append(run, scope.replace(/[^\w-]/g, "_") || "main", line)
+    append(runFolder, scope.replace(/[^\w-]/g, "_") || "main", line)
   } catch (error) {
     if (!toConsole) console.error(line, String(error))
   }

@@ -9,18 +9,18 @@ import { developmentOrigin } from "#desktop/shell/window/page/address.ts"
 
 /** `page` may also be a view that is embedded in the window. */
 export function wireContextMenu(window: BrowserWindow, page = window.webContents) {
-  page.on("context-menu", (_, place) => {
-    const groups = entryGroups(page, place).filter((group) => group.length > 0)
+  page.on("context-menu", (_, params) => {
+    const groups = entryGroups(page, params).filter((group) => group.length > 0)
     const template = groups.flatMap((group) => [{ type: "separator" } as const, ...group]).slice(1)
     if (template.length > 0) Menu.buildFromTemplate(template).popup({ window })
   })
 }
 
-function entryGroups(page: WebContents, place: ContextMenuParams) {
-  const { isEditable, editFlags, misspelledWord, dictionarySuggestions, x, y } = place
+function entryGroups(page: WebContents, params: ContextMenuParams) {
+  const { isEditable, editFlags, misspelledWord, dictionarySuggestions, x, y } = params
   const isMisspelled = isEditable && misspelledWord !== ""
-  const isImage = place.mediaType === "image"
-  const copyLink = () => clipboard.writeText(place.linkURL).catch(logFailure("window", "failed to copy a link"))
+  const isImage = params.mediaType === "image"
+  const copyLink = () => clipboard.writeText(params.linkURL).catch(logFailure("window", "failed to copy a link"))
   const entry = (isShown: boolean, key: NativeTextKey, click: () => unknown, enabled = true) =>
     isShown ? [{ label: nativeT(key), click, enabled }] : []
 
@@ -33,17 +33,17 @@ function entryGroups(page: WebContents, place: ContextMenuParams) {
       )
     ],
     [
-      ...entry(isEditable || place.selectionText !== "", "desktop.menu.copy", () => page.copy(), editFlags.canCopy),
+      ...entry(isEditable || params.selectionText !== "", "desktop.menu.copy", () => page.copy(), editFlags.canCopy),
       ...entry(isEditable, "desktop.menu.cut", () => page.cut(), editFlags.canCut),
       ...entry(isEditable, "desktop.menu.paste", () => page.paste(), editFlags.canPaste),
       ...entry(isEditable, "desktop.contextMenu.pastePlainText", () => page.pasteAndMatchStyle(), editFlags.canPaste),
       ...entry(process.platform !== "darwin", "desktop.menu.selectAll", () => page.selectAll())
     ],
     [
-      ...entry(isImage, "desktop.contextMenu.saveImageAs", () => saveImage(page, place)),
+      ...entry(isImage, "desktop.contextMenu.saveImageAs", () => saveImage(page, params)),
       ...entry(isImage, "desktop.contextMenu.copyImage", () => page.copyImageAt(x, y))
     ],
-    entry(place.linkURL !== "", "desktop.contextMenu.copyLink", copyLink),
+    entry(params.linkURL !== "", "desktop.contextMenu.copyLink", copyLink),
     entry(developmentOrigin() !== undefined, "desktop.contextMenu.inspect", () => page.inspectElement(x, y))
   ]
 }

@@ -3,31 +3,31 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron"
 import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
-import { openOutside } from "#desktop/shell/files/open.ts"
+import { openExternally } from "#desktop/shell/files/open.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { UPDATER_ENABLED } from "#desktop/shell/update/updater.ts"
 
 /** Creates the menu, and recreates it when the language changes. */
-export function createMenu(target: () => BrowserWindow | undefined, application: ApplicationActions) {
+export function createMenu(currentWindow: () => BrowserWindow | undefined, application: ApplicationActions) {
   // On other systems, the page draws the menu. Electron's default menu is removed, because its Ctrl+W would close the
   // window.
   if (process.platform !== "darwin") return Menu.setApplicationMenu(null)
 
   function run({ command, action, href }: DesktopMenuItem) {
-    const window = target()
+    const window = currentWindow()
     if (command && window) pushEvent(window, "onMenuCommand", command)
     if (action) runDesktopMenuAction(window, action, application)
-    if (href) void openOutside(href)
+    if (href) void openExternally(href)
   }
-  const template = DESKTOP_MENU.filter(onMacos).map(({ labelKey, role, items }) => ({
+  const template = DESKTOP_MENU.filter(isVisibleOnMacos).map(({ labelKey, role, items }) => ({
     label: nativeT(labelKey),
-    ...(role ? { role } : { submenu: items.filter(onMacos).map((entry) => nativeItem(entry, run)) })
+    ...(role ? { role } : { submenu: items.filter(isVisibleOnMacos).map((entry) => nativeItem(entry, run)) })
   }))
   Menu.setApplicationMenu(Menu.buildFromTemplate(template))
 }
 
-const onMacos = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "macos")
+const isVisibleOnMacos = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "macos")
 
 function nativeItem(entry: DesktopMenuEntry, run: (item: DesktopMenuItem) => void): MenuItemConstructorOptions {
   if (entry.type === "separator") return { type: "separator" }

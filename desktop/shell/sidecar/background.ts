@@ -12,7 +12,7 @@ import { isLoopback } from "#common/loopback.ts"
 import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
-import type { Launch, Own } from "#desktop/shell/sidecar/supervisor.ts"
+import type { Launch, StartTracked } from "#desktop/shell/sidecar/supervisor.ts"
 import { workingDirectory } from "#desktop/shell/sidecar/working-directory.ts"
 import { type Account, accountStorage } from "#desktop/shell/storage/account/layout.ts"
 
@@ -42,27 +42,33 @@ export const SIDECAR_VERSION = process.env["SIDECAR_VERSION"]
 const PROGRAM = process.platform === "win32" ? "kestrune.exe" : "kestrune"
 
 export function startBackgroundCli({ packaged, resources, userDataPath, documents, secrets }: BackgroundInput): Launch {
-  return async (account, own) => {
-    const shipped = shippedCli(resources)
-    write("utility", "v2 CLI executable resolved", { path: shipped, packaged })
-    const version = await runCli(shipped, ["--version"])
-    const program = packaged ? await installCli(shipped, version, userDataPath) : shipped
-    const connection = await startAccountCli({ program, userDataPath, documents, account, secrets: secrets() }, own)
+  return async (account, startTracked) => {
+    const bundledCli = bundledCliPath(resources)
+    write("utility", "v2 CLI executable resolved", { path: bundledCli, packaged })
+    const version = await runCli(bundledCli, ["--version"])
+    const program = packaged ? await installCli(bundledCli, version, userDataPath) : bundledCli
+    const connection = await startAccountCli(
+      { program, userDataPath, documents, account, secrets: secrets() },
+      startTracked
+    )
     // The service already answers when `startAccountCli` returns.
-    return { connection, healthy: async () => undefined }
+    return { connection, waitUntilHealthy: async () => undefined }
   }
 }
 
 /** Starts the account's service. A running one is stopped first, even if an earlier run of the app has started it. */
-export async function startAccountCli({ program, userDataPath, documents, account, secrets }: ServiceInput, own: Own) {
+export async function startAccountCli(
+  { program, userDataPath, documents, account, secrets }: ServiceInput,
+  startTracked: StartTracked
+) {
   const storage = accountStorage(userDataPath, account)
   const { environment } = storage
   const folder = join(environment.XDG_STATE_HOME, "kestrune")
   const password = randomUUID()
   let isClosed = false
 
-  async function service(command: "start" | "status" | "stop", more = {}) {
-    const env = { ...process.env, ...environment, KESTRUNE_CLIENT: "desktop", ...more }
+  async function runServiceCommand(command: "start" | "status" | "stop", extraEnvironment = {}) {
+    const env = { ...process.env, ...environment, KESTRUNE_CLIENT: "desktop", ...extraEnvironment }
     const cwd = workingDirectory(documents, storage)
     const options = { cwd, env, timeout: COMMAND_TIMEOUT_MS, windowsHide: true }
     try {
@@ -74,28 +80,28 @@ export async function startAccountCli({ program, userDataPath, documents, accoun
   }
 
   async function shutDown() {
-    await service("stop")
-    if ((await service("status")) !== "stopped") throw new Error("Account background CLI has not stopped")
+    await runServiceCommand("stop")
+    if ((await runServiceCommand("status")) !== "stopped") throw new Error("Account background CLI has not stopped")
   }
 
   async function startUp() {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await shutDown()
-    refuseWhenClosed()
+    throwIfClosed()
     await writePassword(folder, password)
-    refuseWhenClosed()
-    const url = await service("start", secrets)
+    throwIfClosed()
+    const url = await runServiceCommand("start", secrets)
     if (!isClosed && isLocalAddress(url)) return url
     await shutDown()
-    refuseWhenClosed()
+    throwIfClosed()
     throw new Error("Account background CLI returned an invalid local endpoint")
   }
 
-  function refuseWhenClosed() {
+  function throwIfClosed() {
     if (isClosed) throw new Error("Account background CLI startup cancelled")
   }
 
-  const { started } = own(() => {
+  const { started } = startTracked(() => {
     const started = startUp()
     return {
       started,
@@ -124,7 +130,7 @@ export function isLocalAddress(address: string) {
 }
 
 /** `resources` is the resources folder of an installed app, or that of the build. */
-const shippedCli = (resources: string) => join(resources, PROGRAM)
+const bundledCliPath = (resources: string) => join(resources, PROGRAM)
 
 /** Runs a command of the program, and returns its output. */
 export async function runCli(program: string, args: string[]) {

@@ -36,17 +36,17 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
   const kill = () => void (hasExited || terminate())
   logOutput(child)
 
-  const ready = handshake(child, exited, entryPath).catch((error: unknown) => {
+  const ready = waitUntilReady(child, exited, entryPath).catch((error: unknown) => {
     kill()
     throw error
   })
   child.postMessage(command)
 
-  async function healthy() {
-    const gone = exited.then((code) => new Error(`Sidecar exited before health check passed with code ${code}`))
+  async function waitUntilHealthy() {
+    const exitError = exited.then((code) => new Error(`Sidecar exited before health check passed with code ${code}`))
     for (;;) {
       const probe = checkHealth(`http://${command.hostname}:${command.port}`, command.password)
-      const outcome = await Promise.race([gone, probe])
+      const outcome = await Promise.race([exitError, probe])
       if (outcome instanceof Error) throw outcome
       if (outcome) return
       await sleep(HEALTH_INTERVAL_MS)
@@ -56,10 +56,10 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
   const request = () => child.postMessage({ type: "stop" })
   const stop = () => (stopping ??= hasExited ? Promise.resolve() : stopSidecar({ exited, request, kill }))
 
-  return { ready, healthy, exited, stop, isStopping: () => stopping !== undefined }
+  return { ready, waitUntilHealthy, exited, stop, isStopping: () => stopping !== undefined }
 }
 
-async function handshake(child: Child, exited: Promise<number>, entryPath: string) {
+async function waitUntilReady(child: Child, exited: Promise<number>, entryPath: string) {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   child.on("message", (report) => {
     if (report?.type === "ready") resolve()

@@ -1,7 +1,7 @@
 // Runs the agent server as a process of this app, with its own port and password.
 
 import { randomUUID } from "node:crypto"
-import { freePort } from "#desktop/shell/free-port.ts"
+import { findFreePort } from "#desktop/shell/free-port.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import type { Sidecar } from "#desktop/shell/sidecar/child.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
@@ -17,13 +17,13 @@ export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Lau
   /** The last port, which the servers of later accounts use again. */
   let lastPort: number | undefined
 
-  return async (account, own) => {
+  return async (account, startTracked) => {
     const fixedPort = configuredPort()
     for (let attempt = 1; ; attempt++) {
-      const port = fixedPort ?? (attempt === 1 && lastPort ? lastPort : await freePort())
+      const port = fixedPort ?? (attempt === 1 && lastPort ? lastPort : await findFreePort())
       const url = `http://${HOSTNAME}:${port}`
       const password = randomUUID()
-      const sidecar = own(() => {
+      const sidecar = startTracked(() => {
         write("main", "spawning sidecar", { url })
         return spawn({ hostname: HOSTNAME, port, password }, account)
       })
@@ -31,7 +31,7 @@ export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Lau
         await sidecar.ready
         void sidecar.exited.then((code) => sidecar.isStopping() || onCrash(code))
         lastPort = port
-        return { connection: { url, username: USERNAME, password }, healthy: sidecar.healthy }
+        return { connection: { url, username: USERNAME, password }, waitUntilHealthy: sidecar.waitUntilHealthy }
       } catch (error) {
         await sidecar.stop()
         // Another program may take the free port before the child process has bound it.

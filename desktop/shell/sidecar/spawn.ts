@@ -11,11 +11,11 @@ import { pageOrigin } from "#desktop/shell/window/page/address.ts"
 
 const SIDECAR_SERVICE_NAME = "Quorvel agent server"
 
-const running = new Set<UtilityProcess>()
+const runningServers = new Set<UtilityProcess>()
 
 /** Tells running servers about a proxy that was just switched on. Later ones read it from the environment. */
 export function tellServersOfProxy(address: string) {
-  for (const child of running) child.postMessage({ type: "proxy", address } satisfies SidecarCommand)
+  for (const child of runningServers) child.postMessage({ type: "proxy", address } satisfies SidecarCommand)
 }
 
 /**
@@ -36,11 +36,11 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
       serviceName: SIDECAR_SERVICE_NAME,
       stdio: "pipe"
     })
-    running.add(child)
-    child.once("exit", () => running.delete(child))
+    runningServers.add(child)
+    child.once("exit", () => runningServers.delete(child))
     child.once("spawn", () => write("utility", "sidecar spawned", { pid: child.pid }))
-    const own = { pageOrigin: pageOrigin(), userDataPath, environment: secrets() }
-    const command = { type: "start", ...address, ...own } as const
+    const startOptions = { pageOrigin: pageOrigin(), userDataPath, environment: secrets() }
+    const command = { type: "start", ...address, ...startOptions } as const
     return startSidecar(child, () => terminate(child), command, entryPath)
   }
 }

@@ -14,11 +14,11 @@ afterEach(() => {
 })
 
 /** Each start uses the next behaviour in the list. A child that serves really binds its port. */
-function supervise(manners: Manner[], prepared: Promise<unknown> = Promise.resolve()) {
+function supervise(manners: Manner[], environmentReady: Promise<unknown> = Promise.resolve()) {
   const children: ReturnType<typeof standIn>[] = []
   const onCrash = vi.fn()
   const supervisor = createSupervisor({
-    prepared,
+    environmentReady,
     launch: createLaunch((address, account) => {
       const own = { pageOrigin: "mq://renderer", userDataPath: account?.userID ?? "signed out" }
       const command = { type: "start", ...address, ...own } as const

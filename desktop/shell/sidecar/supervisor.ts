@@ -6,11 +6,11 @@ import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
 
 /**
- * A way of running the server. Everything that must be stopped has to be started through `own`, so that a quit can
- * always stop it.
+ * A way of running the server. Everything that must be stopped has to be started through `startTracked`, so that a
+ * quit can always stop it.
  */
-export type Launch = (account: Account, own: Own) => Promise<Launched>
-export type Own = <Owned extends Listener>(start: () => Owned) => Owned
+export type Launch = (account: Account, startTracked: StartTracked) => Promise<Launched>
+export type StartTracked = <Owned extends Listener>(start: () => Owned) => Owned
 export type Supervisor = ReturnType<typeof createSupervisor>
 
 interface Listener {
@@ -21,40 +21,40 @@ interface Listener {
 interface Launched {
   connection: SidecarConnection
   /** Settles when the server answers for the first time. */
-  healthy: () => Promise<void>
+  waitUntilHealthy: () => Promise<void>
 }
 
 interface SupervisorInput {
-  prepared: Promise<unknown>
+  environmentReady: Promise<unknown>
   /** The account of the first server. By default, nobody is signed in. */
-  first?: Account
+  firstAccount?: Account
   launch: Launch
 }
 
 const HEALTH_TIMEOUT_MS = 30_000
 
-/** Starts the first server when `prepared` has settled, which means that the environment is complete. */
+/** Starts the first server when `environmentReady` has settled. */
 export function createSupervisor(input: SupervisorInput) {
-  let current: Listener | undefined
+  let currentServer: Listener | undefined
   let stopping = Promise.resolve()
   let isClosed = false
   let connection = pendingConnection()
 
   write("main", "sidecar connection started")
-  const first = input.prepared.then(() => launch(input.first ?? null))
-  first.then((server) => connection.resolve(server.connection), connection.reject)
-  first.then(reportHealth).catch(logFailure("main", "sidecar start failed"))
+  const firstServer = input.environmentReady.then(() => launch(input.firstAccount ?? null))
+  firstServer.then((server) => connection.resolve(server.connection), connection.reject)
+  firstServer.then(reportHealth).catch(logFailure("main", "sidecar start failed"))
 
-  const own: Own = (start) => {
+  const startTracked: StartTracked = (start) => {
     if (isClosed) throw new Error("The app is quitting")
     const listener = start()
-    current = listener
+    currentServer = listener
     return listener
   }
 
   async function launch(account: Account) {
     try {
-      return await input.launch(account, own)
+      return await input.launch(account, startTracked)
     } catch (error) {
       await stop()
       throw error
@@ -62,8 +62,8 @@ export function createSupervisor(input: SupervisorInput) {
   }
 
   function stop() {
-    if (current) stopping = current.stop()
-    current = undefined
+    if (currentServer) stopping = currentServer.stop()
+    currentServer = undefined
     return stopping
   }
 
@@ -72,16 +72,16 @@ export function createSupervisor(input: SupervisorInput) {
    * connection have to wait.
    */
   async function stopForSwitch() {
-    await first
+    await firstServer
     await stop()
     connection = pendingConnection()
   }
 
   async function startAccountServer(account: Account) {
-    if (current) throw new Error("Previous account service has not stopped")
+    if (currentServer) throw new Error("Previous account service has not stopped")
     try {
       const server = await launch(account)
-      const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, server.healthy())
+      const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, server.waitUntilHealthy())
       if (!isHealthy) throw new Error("Account service health check timed out")
       connection.resolve(server.connection)
     } catch (error) {
@@ -110,8 +110,8 @@ function pendingConnection() {
   return pending
 }
 
-async function reportHealth({ healthy }: Launched) {
-  const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, healthy())
+async function reportHealth({ waitUntilHealthy }: Launched) {
+  const isHealthy = await resolvesWithin(HEALTH_TIMEOUT_MS, waitUntilHealthy())
   if (!isHealthy) write("main", "sidecar health check failed", `no answer in ${HEALTH_TIMEOUT_MS} ms`, "error")
   write("main", "loading task finished")
 }

@@ -44,7 +44,7 @@ export function createDesktopDraftStore(file: string) {
 
   function set(key: string, value: string | null) {
     pending.set(key, value)
-    saver.later(FLUSH_DELAY_MS)
+    saver.saveLater(FLUSH_DELAY_MS)
   }
 
   return {
@@ -76,17 +76,17 @@ export function createDesktopDraftStore(file: string) {
 
 function openOrReplace(file: string) {
   try {
-    return open(file)
+    return openDatabase(file)
   } catch (error) {
     const code = isRecord(error) ? error["errcode"] : undefined
     if (code !== SQLITE_CORRUPT && code !== SQLITE_NOTADB) throw error
     const keptAt = renameDamagedFile(file)
     if (existsSync(`${file}-wal`)) moveSync(`${file}-wal`, `${keptAt}-wal`)
-    return open(file)
+    return openDatabase(file)
   }
 }
 
-function open(file: string) {
+function openDatabase(file: string) {
   // Created here, because SQLite would make the file readable for all users.
   appendFileSync(file, "", { mode: 0o600 })
   const database = new DatabaseSync(file)
@@ -115,18 +115,18 @@ function joinWindowTexts(database: DatabaseSync) {
   const read = (key: string) => parseJson(String(select.get(key)?.["value"]))
 
   for (const row of database.prepare("SELECT key FROM document WHERE key LIKE '%:prompt@'").all()) {
-    const besideKey = String(row["key"])
-    const key = besideKey.slice(0, -1)
+    const otherWindowKey = String(row["key"])
+    const key = otherWindowKey.slice(0, -1)
     const record = read(key)
-    const beside = read(besideKey)
-    if (!isRecord(record) || !isRecord(beside)) continue
-    const texts = Object.values(beside)
+    const otherWindowDraft = read(otherWindowKey)
+    if (!isRecord(record) || !isRecord(otherWindowDraft)) continue
+    const texts = Object.values(otherWindowDraft)
       .filter(isRecord)
       .flatMap(({ replaced, prompt }) => [isRecord(replaced) && replaced["prompt"], prompt])
     const displaced = [record["displaced"], texts].flat().filter(Array.isArray)
     database.exec("BEGIN")
     update.run(JSON.stringify({ ...record, displaced }), key)
-    remove.run(besideKey)
+    remove.run(otherWindowKey)
     database.exec("COMMIT")
   }
 }

@@ -11,44 +11,44 @@ import type { Storage } from "#desktop/shell/storage/storage.ts"
 export function storageHandlers(storage: Storage, windows: () => BrowserWindow[], dialogs: FileDialogs) {
   const { stores, drafts, workspaces } = storage
 
-  function tellOthers(caller: Caller, store: string, key: string, value: string | null) {
+  function notifyOtherWindows(caller: Caller, store: string, key: string, value: string | null) {
     for (const window of windows())
       if (window !== caller.window) pushEvent(window, "onStoreChanged", { store, key, value })
   }
 
   return {
-    "bridge.storageContext": () => storage.settled().then(storage.token),
-    getWindowId: ({ id }) => storage.settled().then(() => storage.windowId(id)),
+    "bridge.storageContext": () => storage.waitForSwitch().then(storage.token),
+    getWindowId: ({ id }) => storage.waitForSwitch().then(() => storage.windowId(id)),
 
     storeGet: ({ folder }, name, key) => stores.get(folder, name, key),
     storeKeys: ({ folder }, name) => stores.keys(folder, name),
     storeLength: async ({ folder }, name) => (await stores.keys(folder, name)).length,
     async storeSet(caller, name, key, value) {
       await stores.set(caller.folder, name, key, value)
-      tellOthers(caller, name, key, value)
+      notifyOtherWindows(caller, name, key, value)
     },
     async storeChange(caller, name, key, change) {
       const value = await stores.change(caller.folder, name, key, change)
-      tellOthers(caller, name, key, value)
+      notifyOtherWindows(caller, name, key, value)
       return value
     },
     async storeDelete(caller, name, key) {
       await stores.delete(caller.folder, name, key)
-      tellOthers(caller, name, key, null)
+      notifyOtherWindows(caller, name, key, null)
     },
     async storeClear(caller, name) {
-      for (const key of await stores.clear(caller.folder, name)) tellOthers(caller, name, key, null)
+      for (const key of await stores.clear(caller.folder, name)) notifyOtherWindows(caller, name, key, null)
     },
 
     draftGet: (_, key) => drafts().get(key),
-    draftSet: (_, key, value) => drafts().set(text(key), text(value)),
+    draftSet: (_, key, value) => drafts().set(requireText(key), requireText(value)),
     draftChange(caller, key, { base, next }) {
-      const value = drafts().change(text(key), { base: text(base), next: text(next) })
-      tellOthers(caller, DRAFT_STORAGE, key, value)
+      const value = drafts().change(requireText(key), { base: requireText(base), next: requireText(next) })
+      notifyOtherWindows(caller, DRAFT_STORAGE, key, value)
       return value
     },
     // The other windows aren't notified, because one that shows the text should keep it.
-    draftDelete: (_, key) => drafts().set(text(key), null),
+    draftDelete: (_, key) => drafts().set(requireText(key), null),
     draftBlobPut: (_, bytes) => drafts().putBlob(new Uint8Array(bytes)),
     draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
 
@@ -79,7 +79,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
  * Checks that a value is a string. Drafts are written in one transaction, so a value that SQLite rejects would block
  * all others.
  */
-function text(value: unknown) {
+function requireText(value: unknown) {
   if (typeof value !== "string") throw new Error("Invalid draft")
   return value
 }

@@ -5,7 +5,6 @@ import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { STORAGE_EXPIRED } from "#common/bridge.ts"
 import { storeName } from "#common/store-name.ts"
-import { moveAccountFolder, takeOverPlainStorage } from "#desktop/shell/storage/account/inherit.ts"
 import {
   type Account,
   type AccountStorage,
@@ -15,6 +14,7 @@ import {
   scopedWindowId,
   SIGNED_OUT
 } from "#desktop/shell/storage/account/layout.ts"
+import { migrateUnscopedStorage, moveAccountFolder } from "#desktop/shell/storage/account/migrate.ts"
 import { createAccountTransition, type ServerControl } from "#desktop/shell/storage/account/transition.ts"
 import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
 import { createPageStores } from "#desktop/shell/storage/store/page-stores.ts"
@@ -32,36 +32,36 @@ interface StorageInput {
   /** If set, each account has its own folder. Otherwise, everything is in the user data folder. */
   accounts?: ServerControl
   /** The account for which the first server is started. */
-  first?: Account
+  firstAccount?: Account
 }
 
-export function createStorage({ userDataPath, keyStore, windowIds, accounts, first = null }: StorageInput) {
+export function createStorage({ userDataPath, keyStore, windowIds, accounts, firstAccount = null }: StorageInput) {
   const stores = createPageStores(keyStore)
-  const transition = accounts && createAccountTransition(accounts, first)
-  let account = accounts && accountStorage(userDataPath, first)
+  const transition = accounts && createAccountTransition(accounts, firstAccount)
+  let account = accounts && accountStorage(userDataPath, firstAccount)
   let token = randomUUID()
   /** Opened at the first use, so that a damaged draft file can't keep the app from starting. */
   let drafts: ReturnType<typeof openDrafts> | undefined
   /** Set while an account change may be moving folders. */
-  let switching: Promise<unknown> | undefined
-  if (account) takeOverPlainStorage(userDataPath, account, windowIds())
+  let runningSwitch: Promise<unknown> | undefined
+  if (account) migrateUnscopedStorage(userDataPath, account, windowIds())
 
   const root = () => account?.root ?? userDataPath
   const directory = () => account?.preferences ?? userDataPath
   const windowId = (id: string) => scopedWindowId(id, account?.name)
 
-  async function adopt(next: AccountStorage, apply: () => Promise<void>) {
-    await stores.idle()
+  async function switchStorage(next: AccountStorage, apply: () => Promise<void>) {
+    await stores.waitUntilIdle()
     token = randomUUID()
     closeDrafts()
-    const inherited = isFirstSignIn(next) ? account : undefined
-    if (inherited) moveAccountFolder(inherited, next, windowIds())
+    const signedOutStorage = isFirstSignIn(next) ? account : undefined
+    if (signedOutStorage) moveAccountFolder(signedOutStorage, next, windowIds())
     try {
       drafts = openDrafts(next.root)
       await apply()
     } catch (error) {
       closeDrafts()
-      if (inherited) moveAccountFolder(next, inherited, windowIds())
+      if (signedOutStorage) moveAccountFolder(next, signedOutStorage, windowIds())
       throw error
     }
     account = next
@@ -86,11 +86,11 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     keepUnsaved: (title: string, text: string) => keepUnsavedText(root(), title, text),
     workspaces: () => createManagedWorkspaces(root()),
     /** Settles when no account change is moving folders. */
-    settled: async () => void (await switching),
+    waitForSwitch: async () => void (await runningSwitch),
     token: () => token,
     /** Returns the folder of the stores. Throws if the token is no longer valid. */
-    requireContext(given: unknown) {
-      if (given !== token) throw new Error(STORAGE_EXPIRED)
+    requireContext(pageToken: unknown) {
+      if (pageToken !== token) throw new Error(STORAGE_EXPIRED)
       return directory()
     },
     /** Returns whether both the storage and the agent server belong to this account. */
@@ -101,9 +101,9 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
       if (!transition) throw new Error("Account switching is off")
       const next = accountStorage(userDataPath, identity)
       await transition.switchTo(identity, () => {
-        const adopted = adopt(next, apply)
-        switching = Promise.allSettled([adopted])
-        return adopted
+        const done = switchStorage(next, apply)
+        runningSwitch = Promise.allSettled([done])
+        return done
       })
     },
     /** Saves pending changes, synchronously. */
@@ -111,7 +111,7 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     forgetWindow: (id: string) => stores.clear(directory, storeName("window", windowId(id))),
     async close() {
       await transition?.close()
-      await stores.idle()
+      await stores.waitUntilIdle()
       closeDrafts()
       closeStores()
     }

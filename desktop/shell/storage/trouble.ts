@@ -12,7 +12,7 @@ export const storageTrouble = new EventEmitter<{
 
 const RETRY_MS = 3000
 /** The files whose last write has failed. */
-const failing = new Set<string>()
+const failingFiles = new Set<string>()
 
 /** Renames an unreadable file, so that it isn't overwritten. */
 export function renameDamagedFile(file: string) {
@@ -29,32 +29,32 @@ export function renameDamagedFile(file: string) {
  */
 export function createSaver(file: string, save: () => void) {
   let timer: NodeJS.Timeout | undefined
-  const later = (delayMs: number) => void (timer ??= setTimeout(now, delayMs).unref())
+  const saveLater = (delayMs: number) => void (timer ??= setTimeout(saveNow, delayMs).unref())
 
-  function now() {
+  function saveNow() {
     clearTimeout(timer)
     timer = undefined
     try {
       save()
-      failing.delete(file)
+      failingFiles.delete(file)
     } catch (error) {
-      if (!failing.has(file)) write("storage", "failed to save", { file, error }, "error")
-      if (failing.size === 0) storageTrouble.emit("unwritable", error)
-      failing.add(file)
-      later(RETRY_MS)
+      if (!failingFiles.has(file)) write("storage", "failed to save", { file, error }, "error")
+      if (failingFiles.size === 0) storageTrouble.emit("unwritable", error)
+      failingFiles.add(file)
+      saveLater(RETRY_MS)
     }
   }
 
   return {
-    now,
-    later,
+    saveNow,
+    saveLater,
     /** Saves pending changes. */
-    flush: () => void (timer && now()),
+    flush: () => void (timer && saveNow()),
     /** Makes a last attempt to save, without further retries. */
     close() {
-      if (timer) now()
+      if (timer) saveNow()
       clearTimeout(timer)
-      failing.delete(file)
+      failingFiles.delete(file)
     }
   }
 }

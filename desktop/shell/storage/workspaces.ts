@@ -68,7 +68,7 @@ export function createManagedWorkspaces(root: string) {
     // Breadth first, so that files missing from the list of a huge folder are deep ones. Links count neither as files
     // nor as folders, so every path here is a real path.
     for (const { directory, depth } of folders) {
-      const entries = await unlessGone(directory, readdir(directory, { withFileTypes: true }))
+      const entries = await ignoreMissing(directory, readdir(directory, { withFileTypes: true }))
       if (!entries && depth === 0) throw new Error("Not a directory")
       const shown = (entries ?? []).filter(
         ({ name }) => !name.startsWith(".") && !SKIPPED_FOLDERS.has(name) && isPermitted(join(directory, name))
@@ -85,13 +85,13 @@ export function createManagedWorkspaces(root: string) {
   }
 
   async function describe(top: string, path: string): Promise<WorkspaceFile | undefined> {
-    const found = await unlessGone(path, stat(path))
+    const status = await ignoreMissing(path, stat(path))
     return (
-      found && {
+      status && {
         path: relative(top, path).replaceAll(sep, "/"),
         name: basename(path),
-        size: found.size,
-        modified: found.mtimeMs
+        size: status.size,
+        modified: status.mtimeMs
       }
     )
   }
@@ -106,7 +106,7 @@ export function createManagedWorkspaces(root: string) {
 }
 
 /** Returns undefined for a file that has been deleted meanwhile, for example by a compile. */
-async function unlessGone<Value>(path: string, reading: Promise<Value>) {
+async function ignoreMissing<Value>(path: string, reading: Promise<Value>) {
   try {
     return await reading
   } catch (error) {

@@ -11,21 +11,21 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
   const installed = await realpath(executable)
   const before = await stat(installed, { bigint: true })
   if (!before.isFile()) throw new Error("Invalid installed AppImage")
-  if (!(await isProgram(downloaded))) throw new Error("AppImage update file is missing")
+  if (!(await isElfFile(downloaded))) throw new Error("AppImage update file is missing")
 
   const folder = join(dirname(installed), `.${basename(installed)}.update`)
-  const copying = join(folder, "copying.AppImage")
-  const pending = join(folder, "pending.AppImage")
+  const copyingPath = join(folder, "copying.AppImage")
+  const pendingPath = join(folder, "pending.AppImage")
   const cleanUp = async () => {
-    await Promise.allSettled([copying, pending].map((file) => rm(file, { force: true })))
+    await Promise.allSettled([copyingPath, pendingPath].map((file) => rm(file, { force: true })))
     await rmdir(folder).catch(() => undefined)
   }
 
   await privateUpdateDirectory(folder)
   try {
-    await rm(copying, { force: true })
-    await copyProgram(downloaded, copying, Number(before.mode & 0o777n))
-    await rename(copying, pending)
+    await rm(copyingPath, { force: true })
+    await copyProgram(downloaded, copyingPath, Number(before.mode & 0o777n))
+    await rename(copyingPath, pendingPath)
   } catch (error) {
     await cleanUp()
     throw error
@@ -33,9 +33,12 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
 
   return async () => {
     try {
-      const isSame = await realpath(executable).then((path) => path === installed && isUnchanged(path, before), no)
+      const isSame = await realpath(executable).then(
+        (path) => path === installed && isUnchanged(path, before),
+        returnFalse
+      )
       if (!isSame) throw new Error("Installed AppImage changed while the update was staged")
-      await rename(pending, installed)
+      await rename(pendingPath, installed)
     } finally {
       await cleanUp()
     }
@@ -46,7 +49,7 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
  * Checks that the file is a program, because a feed may list another file by mistake. If an archive replaced the app,
  * it could no longer start.
  */
-async function isProgram(path: string) {
+async function isElfFile(path: string) {
   await using file = await open(path)
   const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)
   return buffer.toString("latin1") === "\x7fELF"
@@ -55,8 +58,8 @@ async function isProgram(path: string) {
 /** Checks that no other user can write to the folder, because its files will be executed. */
 async function privateUpdateDirectory(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const found = await lstat(folder)
-  if (found.isDirectory() && found.uid === process.getuid?.() && (found.mode & 0o077) === 0) return
+  const status = await lstat(folder)
+  if (status.isDirectory() && status.uid === process.getuid?.() && (status.mode & 0o077) === 0) return
   throw new Error("Unsafe update staging directory")
 }
 
@@ -67,4 +70,4 @@ async function isUnchanged(path: string, before: Status) {
   return (["dev", "ino", "size", "mtimeNs"] as const).every((name) => now[name] === before[name])
 }
 
-const no = () => false
+const returnFalse = () => false

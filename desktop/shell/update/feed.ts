@@ -11,8 +11,8 @@ import type { UpdateTarget } from "#desktop/shell/update/updates.ts"
 import { validDesktopVersion } from "#desktop/shell/update/version.ts"
 
 /** On Electron, the client would wait forever on a connection that has died silently, and block all later checks. */
-const SILENCE_MS = 2 * 60_000
-const MAC_LIMIT_MS = 30 * 60_000
+const STALL_TIMEOUT_MS = 2 * 60_000
+const MAC_TIMEOUT_MS = 30 * 60_000
 
 interface FeedInput {
   downloads: string
@@ -26,7 +26,7 @@ export type Feed = Awaited<ReturnType<typeof connectFeed>>
 export async function connectFeed({ downloads, channel, appImage, onProgress }: FeedInput) {
   // Imported late, because the package has half a megabyte, and builds without a feed don't need it.
   const { autoUpdater: client } = await import("electron-updater")
-  let swap: (() => Promise<void>) | undefined
+  let replaceAppImage: (() => Promise<void>) | undefined
 
   const log = (level: "info" | "warn" | "error") => (message: unknown) =>
     write("update", String(message), undefined, level)
@@ -49,13 +49,13 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
 
   async function probe(): Promise<UpdateTarget | undefined> {
     const checking = client.checkForUpdates()
-    if (!(await resolvesWithin(SILENCE_MS, checking))) throw new Error("The update feed does not answer")
-    const found = await checking
-    if (!found?.isUpdateAvailable) return undefined
-    const { version, releaseNotes } = found.updateInfo
+    if (!(await resolvesWithin(STALL_TIMEOUT_MS, checking))) throw new Error("The update feed does not answer")
+    const result = await checking
+    if (!result?.isUpdateAvailable) return undefined
+    const { version, releaseNotes } = result.updateInfo
     if (!validDesktopVersion(version, true)) throw new Error("Invalid update version")
     const notes = typeof releaseNotes === "string" ? releaseNotes : ""
-    return { version, notes, prepare: () => prepare(found.cancellationToken) }
+    return { version, notes, prepare: () => prepare(result.cancellationToken) }
   }
 
   async function prepare(token: CancellationToken | undefined) {
@@ -63,7 +63,7 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
     const [file] = await download(client, token)
     if (appImage === undefined) return
     if (!file) throw new Error("AppImage update file is missing")
-    swap = await stageAppImageUpdate(appImage, file)
+    replaceAppImage = await stageAppImageUpdate(appImage, file)
   }
 
   return {
@@ -72,35 +72,35 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
      * Replaces the installed AppImage by the staged one. On other systems, the client installs the update itself after
      * the app has quit.
      */
-    apply: async () => swap?.(),
-    holdBack: () => void (client.autoInstallOnAppQuit = false)
+    apply: async () => replaceAppImage?.(),
+    postponeInstall: () => void (client.autoInstallOnAppQuit = false)
   }
 }
 
 async function download(client: AppUpdater, token: CancellationToken | undefined) {
   const stalled = Promise.withResolvers<never>()
-  const silence = setTimeout(() => {
+  const stallTimer = setTimeout(() => {
     token?.cancel()
     stalled.reject(new Error("The download has stalled"))
-  }, SILENCE_MS)
-  const keepWaiting = () => void silence.refresh()
-  client.on("download-progress", keepWaiting)
+  }, STALL_TIMEOUT_MS)
+  const resetStallTimer = () => void stallTimer.refresh()
+  client.on("download-progress", resetStallTimer)
   try {
     return await Promise.race([client.downloadUpdate(token), stalled.promise])
   } finally {
-    clearTimeout(silence)
-    client.off("download-progress", keepWaiting)
+    clearTimeout(stallTimer)
+    client.off("download-progress", resetStallTimer)
   }
 }
 
 /** On macOS, the system takes over the update, and is ready only some time after the download. */
 async function downloadOnMac(client: AppUpdater, token: CancellationToken | undefined) {
   const { autoUpdater: system } = await import("electron")
-  const waiting = new AbortController()
-  const signal = AbortSignal.any([waiting.signal, AbortSignal.timeout(MAC_LIMIT_MS)])
+  const controller = new AbortController()
+  const signal = AbortSignal.any([controller.signal, AbortSignal.timeout(MAC_TIMEOUT_MS)])
   try {
     await Promise.all([download(client, token), once(system, "update-downloaded", { signal })])
   } finally {
-    waiting.abort()
+    controller.abort()
   }
 }

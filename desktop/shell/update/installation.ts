@@ -3,7 +3,7 @@
 import { accessSync, constants, realpathSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 
-interface Surroundings {
+interface InstallationInput {
   platform: NodeJS.Platform
   /** The path of the AppImage, if the app runs from one. */
   appImage: string | undefined
@@ -12,7 +12,7 @@ interface Surroundings {
   hasBundleUpdater: boolean
 }
 
-export function installationOf({ platform, appImage, environment, isStoreBuild, hasBundleUpdater }: Surroundings) {
+export function installationOf({ platform, appImage, environment, isStoreBuild, hasBundleUpdater }: InstallationInput) {
   return {
     automatic:
       platform === "linux"

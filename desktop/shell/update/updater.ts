@@ -28,7 +28,7 @@ export function setupAutoUpdater() {
   async function probe(): Promise<UpdateTarget | undefined> {
     if (!downloads || !release) return undefined
     if (!automatic || replacesBundle) return readManifest(downloads, (url, init) => net.fetch(url, init))
-    feed ??= await connectFeed({ downloads, channel: release.channel, appImage, onProgress: updates.progress })
+    feed ??= await connectFeed({ downloads, channel: release.channel, appImage, onProgress: updates.setProgress })
     return feed.probe()
   }
 
@@ -55,13 +55,13 @@ export function setupAutoUpdater() {
      * Postpones the update to the next quit. On Windows, the installer would otherwise end the relaunched app, together
      * with everything that the user has started there.
      */
-    holdBack: () => feed?.holdBack(),
+    postponeInstall: () => feed?.postponeInstall(),
     /** Stops the services, and only then replaces the files that they run from. */
     async finishQuit(stop: () => Promise<unknown>) {
       try {
         await stop()
       } catch (error) {
-        feed?.holdBack()
+        feed?.postponeInstall()
         throw error
       }
       if (updates.getState().status === "ready") await feed?.apply()

@@ -55,15 +55,15 @@ test("concurrent checks share one request, and a downloaded update stays ready",
   const download = Promise.withResolvers<void>()
   let probes = 0
   const target = { version: "2.0.0", notes: "", prepare: () => download.promise }
-  const { check, progress, ...rest } = updates(async () => (probes++, target))
+  const { check, setProgress, ...rest } = updates(async () => (probes++, target))
   const both = [check(), check()]
-  progress(20)
+  setProgress(20)
   await expect.poll(rest.statuses).toContain("downloading")
-  for (const percent of [40, Number.NaN, 150]) progress(percent)
+  for (const percent of [40, Number.NaN, 150]) setProgress(percent)
   download.resolve()
   const ready = { status: "ready", automatic: true, version: "2.0.0", available: "2.0.0", notes: "" }
   expect(await Promise.all(both)).toEqual([ready, ready])
-  progress(1)
+  setProgress(1)
   expect([await check(), probes]).toEqual([ready, 1])
   expect(rest.seen.flatMap(({ percent }) => percent ?? [])).toEqual([40, 100])
   expect(rest.statuses()).toEqual(["idle", "checking", "downloading", "downloading", "downloading", "ready"])

@@ -28,20 +28,20 @@ export function createDesktopUpdates(input: UpdatesInput) {
   const { automatic } = input
   const listeners = new Set<Listener>()
   let state: UpdaterState = { status: input.enabled ? "idle" : "disabled", automatic }
-  let running: Promise<UpdaterState> | undefined
+  let runningCheck: Promise<UpdaterState> | undefined
 
   function publish(next: Omit<UpdaterState, "automatic">) {
     state = { ...next, automatic }
     for (const listener of listeners) listener(state)
   }
 
-  async function search() {
+  async function runCheck() {
     publish({ status: "checking", ...offerOf(state) })
     try {
       const target = await input.probe()
       if (!target || compareDesktopVersions(target.version, input.currentVersion) <= 0)
         publish({ status: "up-to-date" })
-      else await take(target)
+      else await prepareUpdate(target)
     } catch (error) {
       input.onError(error)
       const messageKey =
@@ -53,7 +53,7 @@ export function createDesktopUpdates(input: UpdatesInput) {
     return state
   }
 
-  async function take({ version, notes, prepare }: UpdateTarget) {
+  async function prepareUpdate({ version, notes, prepare }: UpdateTarget) {
     if (!prepare) return publish({ status: "idle", available: version, notes })
     const offer = { version, available: version, notes }
     publish({ status: "downloading", ...offer })
@@ -67,14 +67,14 @@ export function createDesktopUpdates(input: UpdatesInput) {
     async check() {
       // A downloaded update stays ready until the app quits.
       if (state.status === "disabled" || state.status === "ready") return state
-      return (running ??= search().finally(() => (running = undefined)))
+      return (runningCheck ??= runCheck().finally(() => (runningCheck = undefined)))
     },
     /** Quits the app, which applies the update. */
     async install() {
       if (state.status !== "ready") throw new Error("Update is not ready")
       input.quit()
     },
-    progress(percent: number) {
+    setProgress(percent: number) {
       if (state.status !== "downloading" || !Number.isFinite(percent)) return
       publish({ ...state, percent: Math.min(100, Math.max(0, percent)) })
     },

@@ -1,6 +1,6 @@
 // Compares versions such as "1.2.3", and test builds such as "1.2.3-test.4.5".
 
-const FORM = /^(\d+)\.(\d+)\.(\d+)(?:-test\.(\d+)\.(\d+))?$/
+const VERSION_PATTERN = /^(\d+)\.(\d+)\.(\d+)(?:-test\.(\d+)\.(\d+))?$/
 
 /** `production` selects releases or test builds. Without it, both are valid. */
 export function validDesktopVersion(value: unknown, production?: boolean): value is string {
@@ -24,7 +24,7 @@ function orderOf(value: unknown) {
 }
 
 function parse(value: unknown) {
-  const found = typeof value === "string" ? FORM.exec(value) : null
+  const found = typeof value === "string" ? VERSION_PATTERN.exec(value) : null
   const numbers = found?.slice(1).map((digits = "0") => Number(digits))
   return found && numbers?.every(Number.isSafeInteger) ? { numbers, isProduction: found[4] === undefined } : undefined
 }

@@ -9,41 +9,41 @@ import { fitInto } from "#desktop/shell/window/fit.ts"
 export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }
 /** The height of a title bar. */
-const CASCADE = 32
+const CASCADE_OFFSET = 32
 const SAVE_DELAY_MS = 500
 
 /** The normal position and size of windows that are currently small. */
-const workbenches = new WeakMap<BrowserWindow, ReturnType<typeof geometryOf>>()
+const workbenchGeometries = new WeakMap<BrowserWindow, ReturnType<typeof geometryOf>>()
 
 export const geometryKey = (id: string) => `windowState:${id}`
 
 export function savedGeometry(settings: Store, id: string, previous: BrowserWindow | undefined) {
   const saved = settings.get(geometryKey(id))
   if (!isRecord(saved) || !isRectangle(saved["bounds"]))
-    return { bounds: previous ? boundsBelow(previous) : firstSize(), maximized: false }
+    return { bounds: previous ? boundsBelow(previous) : defaultSize(), maximized: false }
   // The display may have been disconnected or replaced by a smaller one.
   const { workArea } = screen.getDisplayMatching(saved["bounds"])
   return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
 }
 
 /** Limits the default size to the display, since small laptops have less space. The system chooses the position. */
-function firstSize() {
+function defaultSize() {
   const { width, height } = screen.getPrimaryDisplay().workAreaSize
   return { width: Math.min(DEFAULT_SIZE.width, width), height: Math.min(DEFAULT_SIZE.height, height) }
 }
 
 /** Places a new window so that the title bar of the previous one stays visible. */
 function boundsBelow(previous: BrowserWindow) {
-  const { bounds } = workbenches.get(previous) ?? geometryOf(previous)
+  const { bounds } = workbenchGeometries.get(previous) ?? geometryOf(previous)
   const { workArea } = screen.getDisplayMatching(bounds)
-  return fitInto(workArea, { x: bounds.x + CASCADE, y: bounds.y + CASCADE, ...DEFAULT_SIZE })
+  return fitInto(workArea, { x: bounds.x + CASCADE_OFFSET, y: bounds.y + CASCADE_OFFSET, ...DEFAULT_SIZE })
 }
 
-export function keepGeometry(window: BrowserWindow, settings: Store, id: string) {
+export function saveGeometryOnChange(window: BrowserWindow, settings: Store, id: string) {
   let timer: NodeJS.Timeout | undefined
   const save = () => {
     clearTimeout(timer)
-    if (!window.isDestroyed()) settings.set(geometryKey(id), workbenches.get(window) ?? geometryOf(window))
+    if (!window.isDestroyed()) settings.set(geometryKey(id), workbenchGeometries.get(window) ?? geometryOf(window))
   }
   const saveSoon = () => {
     clearTimeout(timer)
@@ -55,7 +55,7 @@ export function keepGeometry(window: BrowserWindow, settings: Store, id: string)
 export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
   if (window.isDestroyed()) return
   if (stage === "workbench") return restoreWorkbench(window)
-  if (!workbenches.has(window)) workbenches.set(window, geometryOf(window))
+  if (!workbenchGeometries.has(window)) workbenchGeometries.set(window, geometryOf(window))
   if (window.isMaximized()) window.unmaximize()
   // Some systems ignore a new size for a window that can't be resized.
   window.setResizable(true)
@@ -69,7 +69,7 @@ export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
  * so that an error message has enough space.
  */
 export function startInWelcomeSize(window: BrowserWindow, maximized: boolean) {
-  workbenches.set(window, { bounds: window.getNormalBounds(), maximized })
+  workbenchGeometries.set(window, { bounds: window.getNormalBounds(), maximized })
   makeSmall(window, "welcome")
 }
 
@@ -81,9 +81,9 @@ function makeSmall(window: BrowserWindow, stage: Exclude<EntryStage, "workbench"
 }
 
 function restoreWorkbench(window: BrowserWindow) {
-  const workbench = workbenches.get(window)
+  const workbench = workbenchGeometries.get(window)
   if (!workbench) return
-  workbenches.delete(window)
+  workbenchGeometries.delete(window)
   window.setResizable(true)
   window.setMaximizable(true)
   window.setMinimumSize(MINIMUM_SIZE.minWidth, MINIMUM_SIZE.minHeight)

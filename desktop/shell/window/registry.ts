@@ -16,7 +16,7 @@ const FORGET_DELAY_MS = 500
 export function createWindowRegistry<Window>(persistence: Persistence) {
   const windows = new Map<string, Window>()
   /** Windows that were closed within the delay while others were still open. */
-  const leaving = new Set<string>()
+  const closedIds = new Set<string>()
   let lastFocusedId: string | undefined
   let isQuitting = false
 
@@ -26,7 +26,7 @@ export function createWindowRegistry<Window>(persistence: Persistence) {
   }
 
   function forget(id: string) {
-    if (!leaving.delete(id)) return
+    if (!closedIds.delete(id)) return
     persistence.write(persisted().filter((other) => other !== id))
     persistence.cleanUp(id)
   }
@@ -36,7 +36,7 @@ export function createWindowRegistry<Window>(persistence: Persistence) {
     all: () => [...windows].map(([id, window]) => ({ id, window })),
     setQuitting(quitting = true) {
       isQuitting = quitting
-      for (const id of leaving) forget(id)
+      for (const id of closedIds) forget(id)
     },
     register(id: string, window: Window) {
       windows.set(id, window)
@@ -48,8 +48,8 @@ export function createWindowRegistry<Window>(persistence: Persistence) {
     closed(id: string) {
       windows.delete(id)
       if (lastFocusedId === id) [lastFocusedId] = windows.keys()
-      if (isQuitting || windows.size === 0) return leaving.clear()
-      leaving.add(id)
+      if (isQuitting || windows.size === 0) return closedIds.clear()
+      closedIds.add(id)
       setTimeout(forget, FORGET_DELAY_MS, id)
     }
   }

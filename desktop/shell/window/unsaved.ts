@@ -19,17 +19,17 @@ export const registerSaver = (saver: Saver) => void savers.add(saver)
  * closing.
  */
 export function saveUnsavedTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
-  const works = new Map<BrowserWindow, Promise<unknown>[]>()
+  const savingByWindow = new Map<BrowserWindow, Promise<unknown>[]>()
   for (const window of windows) {
     const isDue = Date.now() - (savedAt.get(window) ?? 0) >= GRACE_MS
     const saving = isDue ? [...savers].flatMap((save) => save(window) ?? []) : []
-    if (saving.length > 0) works.set(window, saving)
+    if (saving.length > 0) savingByWindow.set(window, saving)
   }
-  if (works.size === 0) return undefined
+  if (savingByWindow.size === 0) return undefined
   // All windows get the same time. Otherwise, the first could already be due again when the last has ended, and the
   // quit would never finish.
-  return Promise.allSettled([...works.values()].flat()).then(() => {
-    for (const window of works.keys()) savedAt.set(window, Date.now())
+  return Promise.allSettled([...savingByWindow.values()].flat()).then(() => {
+    for (const window of savingByWindow.keys()) savedAt.set(window, Date.now())
   })
 }
 

@@ -9,9 +9,9 @@ import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { frameOptions } from "#desktop/shell/window/frame.ts"
 import {
   geometryKey,
-  keepGeometry,
   MINIMUM_SIZE,
   savedGeometry,
+  saveGeometryOnChange,
   startInWelcomeSize
 } from "#desktop/shell/window/geometry.ts"
 import { pageUrl } from "#desktop/shell/window/page/address.ts"
@@ -19,7 +19,7 @@ import { wireNavigationPolicy } from "#desktop/shell/window/page/policy.ts"
 import type { RecoveryActions } from "#desktop/shell/window/recovery/dialog.ts"
 import { wireWindowRecovery } from "#desktop/shell/window/recovery/watch.ts"
 import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
-import { reportShown } from "#desktop/shell/window/shown.ts"
+import { reportShown } from "#desktop/shell/window/report-shown.ts"
 import { delayCloseWhileSaving } from "#desktop/shell/window/unsaved.ts"
 import { wireZoom } from "#desktop/shell/window/zoom.ts"
 
@@ -45,7 +45,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
       onForget(id)
     }
   })
-  const living = () => registry.all().filter(({ window }) => !window.isDestroyed())
+  const liveWindows = () => registry.all().filter(({ window }) => !window.isDestroyed())
 
   function createMainWindow(id: string = randomUUID(), signedOut = false) {
     const { bounds, maximized } = savedGeometry(settings, id, registry.lastFocused())
@@ -72,7 +72,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     wireWindowRecovery(window, id, recovery)
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)
-    keepGeometry(window, settings, id)
+    saveGeometryOnChange(window, settings, id)
     delayCloseWhileSaving(window)
 
     registry.register(id, window)
@@ -98,9 +98,9 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
   return {
     restore,
     /** Opens a window. If none is open, which happens on macOS, it restores the last one with its tabs. */
-    open: () => createMainWindow(living().length === 0 ? registry.persisted()[0] : undefined),
-    all: () => living().map(({ window }) => window),
-    owner: (page: WebContents) => living().find(({ window }) => window.webContents === page),
+    open: () => createMainWindow(liveWindows().length === 0 ? registry.persisted()[0] : undefined),
+    all: () => liveWindows().map(({ window }) => window),
+    owner: (page: WebContents) => liveWindows().find(({ window }) => window.webContents === page),
     lastFocused: registry.lastFocused,
     ids: registry.persisted,
     setQuitting: registry.setQuitting

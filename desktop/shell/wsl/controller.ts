@@ -33,18 +33,18 @@ export function createWslServersController({ settings, version, packaged, instal
   const running = createRunningServers(packaged, state.setRuntime)
   const closing = new AbortController()
   const { signal } = closing
-  let last: Promise<unknown> = Promise.resolve()
+  let lastJob: Promise<unknown> = Promise.resolve()
 
   /** Ignores errors that were caused by quitting the app. */
-  function unlessQuitting(error: unknown) {
+  function rethrowUnlessQuitting(error: unknown) {
     if (!signal.aborted) throw error
     return undefined
   }
 
   /** Runs jobs one after another. Jobs that are requested while the app quits are not started. */
   function enqueue<Result>(run: () => Promise<Result>) {
-    const turn = last.then(() => (signal.aborted ? undefined : run().catch(unlessQuitting)))
-    last = turn.catch(() => undefined)
+    const turn = lastJob.then(() => (signal.aborted ? undefined : run().catch(rethrowUnlessQuitting)))
+    lastJob = turn.catch(() => undefined)
     return turn
   }
 
@@ -119,7 +119,7 @@ export function createWslServersController({ settings, version, packaged, instal
           kestruneChecks: pick(kestruneChecks, (name) => added.has(name))
         })
       })
-      const online = await listing.catch(unlessQuitting)
+      const online = await listing.catch(rethrowUnlessQuitting)
       if (online) state.update({ online })
     },
 
@@ -222,5 +222,5 @@ function requireSuccess(result: CommandResult, message: string) {
   if (result.code !== 0) throw new Error(failureReason(result) || message)
 }
 
-const pick = <Value>(record: Record<string, Value>, isMeant: (name: string) => boolean) =>
-  Object.fromEntries(Object.entries(record).filter(([name]) => isMeant(name)))
+const pick = <Value>(record: Record<string, Value>, matches: (name: string) => boolean) =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => matches(name)))

@@ -31,9 +31,9 @@ export function installWslRuntimeElevated(options?: RunOptions) {
 }
 
 function runPowerShell(script: string, options?: RunOptions) {
-  const readable = "[Console]::OutputEncoding = [Text.Encoding]::UTF8"
+  const utf8Output = "[Console]::OutputEncoding = [Text.Encoding]::UTF8"
   const program = systemProgram("powershell.exe", "WindowsPowerShell/v1.0")
-  return runCommand(program, ["-NoProfile", "-NonInteractive", "-Command", `${readable}; ${script}`], options)
+  return runCommand(program, ["-NoProfile", "-NonInteractive", "-Command", `${utf8Output}; ${script}`], options)
 }
 
 /** Installs a distribution without launching it. It would otherwise ask for a user name in a hidden console. */
@@ -46,7 +46,7 @@ export const installWslDistro = (distro: string, options?: RunOptions) =>
 /** Downloads the install script, and runs it only if its checksum is the published one. */
 export function installWslKestrune(version: string, distro: string, installer: Installer, options?: RunOptions) {
   const { installScript, installScriptChecksum } = installer
-  const line = [
+  const commands = [
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
     // Redirects must not lead to an unencrypted connection, on which both files could be changed.
     "fetch='curl -fsSL --proto-redir =https'",
@@ -59,7 +59,7 @@ export function installWslKestrune(version: string, distro: string, installer: I
   ]
   return runInteractiveCommand(
     systemProgram("wsl.exe"),
-    distroArguments(distro, "bash", "-lc", line.join("; ")),
+    distroArguments(distro, "bash", "-lc", commands.join("; ")),
     options
   )
 }

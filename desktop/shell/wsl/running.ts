@@ -22,10 +22,10 @@ export function createRunningServers(packaged: boolean, onRuntime: (id: string, 
     const attempt = { abort, sidecar }
     attempts.set(id, attempt)
     const isCurrent = () => attempts.get(id) === attempt
-    function fail(what: string, message: string, details?: object) {
+    function fail(event: string, message: string, details?: object) {
       if (!isCurrent()) return
       attempts.delete(id)
-      write("wsl", what, { id, distro, message, ...details }, "error")
+      write("wsl", event, { id, distro, message, ...details }, "error")
       onRuntime(id, { kind: "failed", message })
     }
 

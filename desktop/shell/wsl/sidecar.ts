@@ -4,7 +4,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process"
 import { randomUUID } from "node:crypto"
 import { createInterface } from "node:readline"
 import { setTimeout as sleep } from "node:timers/promises"
-import { freePort } from "#desktop/shell/free-port.ts"
+import { findFreePort } from "#desktop/shell/free-port.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
@@ -58,15 +58,19 @@ export async function spawnWslSidecar(distro: string, options: StartOptions) {
 /** Starts the server on a free port. If that fails, no process is left behind. */
 async function start(distro: string, program: string, options: StartOptions) {
   const { packaged, healthTimeoutMs = 30_000, signal, onLine } = options
-  const port = await freePort(nativeT("desktop.wsl.error.failedPort"))
+  const port = await findFreePort(nativeT("desktop.wsl.error.failedPort"))
   signal.throwIfAborted()
 
   const url = `http://127.0.0.1:${port}`
   const password = randomUUID()
   const server = launch(distro, startScript({ program, port, password, packaged }), onLine)
-  const waiting = new AbortController()
+  const controller = new AbortController()
   try {
-    const outcome = Promise.race([untilHealthy(url, password, waiting.signal), server.failed, rejectsOnAbort(signal)])
+    const outcome = Promise.race([
+      waitUntilHealthy(url, password, controller.signal),
+      server.failed,
+      rejectOnAbort(signal)
+    ])
     if (await resolvesWithin(healthTimeoutMs, outcome))
       return { url, username: USERNAME, password, exited: server.exited, stop: server.stop }
     throw new Error(nativeT("desktop.wsl.error.healthTimeout", { distro, timeout: healthTimeoutMs }))
@@ -74,7 +78,7 @@ async function start(distro: string, program: string, options: StartOptions) {
     await server.stop()
     throw error
   } finally {
-    waiting.abort()
+    controller.abort()
   }
 }
 
@@ -93,11 +97,11 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
   // An error is expected if the program ends before it has read the script.
   child.stdin.on("error", () => undefined).write(script)
 
-  const recent: string[] = []
+  const recentLines: string[] = []
   forwardLines(child, (line) => {
     if (!line.text.trim()) return
-    recent.push(`[${line.stream}] ${line.text}`)
-    recent.splice(0, recent.length - RECENT_LINES)
+    recentLines.push(`[${line.stream}] ${line.text}`)
+    recentLines.splice(0, recentLines.length - RECENT_LINES)
     onLine?.(line)
   })
 
@@ -108,7 +112,7 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
   // The "close" event comes after all output has been read.
   const failed = new Promise<never>((_, reject) => {
     child.once("error", reject)
-    child.once("close", (code, signal) => reject(new Error([exitMessage({ code, signal }), ...recent].join("\n"))))
+    child.once("close", (code, signal) => reject(new Error([exitMessage({ code, signal }), ...recentLines].join("\n"))))
   })
   failed.catch(() => undefined)
 
@@ -149,10 +153,10 @@ ${watch} & exec ${program} </dev/null
 `
 }
 
-async function untilHealthy(url: string, password: string, signal: AbortSignal) {
+async function waitUntilHealthy(url: string, password: string, signal: AbortSignal) {
   while (!signal.aborted && !(await checkHealth(url, password)))
     await sleep(HEALTH_INTERVAL_MS, undefined, { signal }).catch(() => undefined)
 }
 
-const rejectsOnAbort = (signal: AbortSignal) =>
+const rejectOnAbort = (signal: AbortSignal) =>
   new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason), { once: true }))

@@ -13,21 +13,21 @@ import type { Store } from "#desktop/shell/storage/store/store.ts"
 const WSL_SERVERS_KEY = "wslServers"
 
 /** The state of all distributions and servers. Subscribers get the complete state after every change. */
-export function createWslState(added: WslServerConfig[] = []) {
+export function createWslState(configs: WslServerConfig[] = []) {
   let state: WslServersState = {
     installed: [],
     online: [],
     distroProbes: {},
     kestruneChecks: {},
     pendingRestart: false,
-    servers: added.map((config) => ({ config, runtime: { kind: "stopped" } })),
+    servers: configs.map((config) => ({ config, runtime: { kind: "stopped" } })),
     job: null
   }
   const subscribers = new Set<(event: WslServersEvent) => void>()
 
   function update(change: Partial<WslServersState>) {
     state = { ...state, ...change }
-    for (const tell of subscribers) tell({ type: "state", state })
+    for (const subscriber of subscribers) subscriber({ type: "state", state })
   }
 
   return {
@@ -43,9 +43,9 @@ export function createWslState(added: WslServerConfig[] = []) {
       ...state.kestruneChecks,
       ...Object.fromEntries(checks.map((check) => [check.distro, check]))
     }),
-    subscribe(tell: (event: WslServersEvent) => void) {
-      subscribers.add(tell)
-      return () => void subscribers.delete(tell)
+    subscribe(subscriber: (event: WslServersEvent) => void) {
+      subscribers.add(subscriber)
+      return () => void subscribers.delete(subscriber)
     }
   }
 }

@@ -27,7 +27,7 @@ export function registerDesktopActivity({ userID, post, isMainWindow }: Activity
   function observe(window: BrowserWindow | null, page?: WebContents) {
     if (isStopped || !window || window.isDestroyed() || !isMainWindow(window)) return
     if (!window.isVisible() || window.isMinimized()) return
-    if (page && page !== window.webContents && !shows(window.contentView, page)) return
+    if (page && page !== window.webContents && !showsPage(window.contentView, page)) return
     void recorder.observe(userID(), Date.now())
   }
 
@@ -49,8 +49,8 @@ export function registerDesktopActivity({ userID, post, isMainWindow }: Activity
   return () => observe(BrowserWindow.getFocusedWindow())
 }
 
-const shows = (view: View, page: WebContents): boolean =>
+const showsPage = (view: View, page: WebContents): boolean =>
   view.children.some(
     (child) =>
-      child.getVisible() && ((child instanceof WebContentsView && child.webContents === page) || shows(child, page))
+      child.getVisible() && ((child instanceof WebContentsView && child.webContents === page) || showsPage(child, page))
   )

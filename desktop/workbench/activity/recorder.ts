@@ -24,7 +24,7 @@ export function createDesktopActivityRecorder(report: Report) {
   const pending = new Map<string, Activity>()
   let currentUserID: string | undefined
 
-  function track(userID: string | undefined) {
+  function setCurrentUser(userID: string | undefined) {
     if (userID !== currentUserID) pending.clear()
     currentUserID = userID
   }
@@ -35,8 +35,8 @@ export function createDesktopActivityRecorder(report: Report) {
     activity.retryAt = now + activity.retryDelayMs
     activity.retryDelayMs = Math.min(activity.retryDelayMs * 2, MAX_RETRY_MS)
     try {
-      const counted = await report(userID, activity.observedAt)
-      if (counted !== day || pending.get(day) !== activity) return
+      const recordedDate = await report(userID, activity.observedAt)
+      if (recordedDate !== day || pending.get(day) !== activity) return
       pending.delete(day)
       reported.set(day, (reported.get(day) ?? new Set<string>()).add(userID))
     } catch (error) {
@@ -48,7 +48,7 @@ export function createDesktopActivityRecorder(report: Report) {
 
   return {
     async observe(userID: string | undefined, now: number) {
-      track(userID)
+      setCurrentUser(userID)
       const day = shanghaiDate(now)
       if (!userID || reported.get(day)?.has(userID)) return
       const activity = pending.get(day) ?? {
@@ -63,7 +63,7 @@ export function createDesktopActivityRecorder(report: Report) {
     },
 
     async retry(userID: string | undefined, now: number) {
-      track(userID)
+      setCurrentUser(userID)
       const oldest = now - MAX_ACTIVITY_AGE_MS
       for (const day of reported.keys()) if (day < shanghaiDate(oldest)) reported.delete(day)
       for (const [day, { observedAt }] of pending) if (observedAt < oldest) pending.delete(day)

@@ -8,7 +8,7 @@ import {
   findAll,
   isElement,
   matches,
-  member,
+  readProperty,
   rectsOf,
   shownText,
   tagOf,
@@ -35,8 +35,8 @@ const browserApprovalDOM: Injected<"approval-surface"> = (ref) => {
   return {
     kind: "browser",
     identity: JSON.stringify([location.href, target, digests, dialogs]),
-    title: member(Document, document, "title"),
-    text: shownText(member(Document, document, "body")).slice(0, MAX_TEXT),
+    title: readProperty(Document, document, "title"),
+    text: shownText(readProperty(Document, document, "body")).slice(0, MAX_TEXT),
     ...(target && { target }),
     dialogs,
     sensitiveForm: digests.some(([, , digest]) => digest === SENSITIVE)
@@ -49,11 +49,11 @@ const SENSITIVE = "sensitive"
 const isShown = (element: Element) =>
   rectsOf(element).length > 0 && !withAncestors(element).some((outer) => isElement(outer) && isMarkedHidden(outer))
 
-function describe(element: Element, known: string, fields: Element[]): SurfaceTarget {
+function describe(element: Element, refLabel: string, fields: Element[]): SurfaceTarget {
   const text = shownText(element)
   // A click on an element within a link follows the link.
   const link = withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "a")
-  const label = attribute(element, "aria-label") || attribute(element, "placeholder") || text || known
+  const label = attribute(element, "aria-label") || attribute(element, "placeholder") || text || refLabel
   const isSearch =
     [element, ...fields].some((field) => matches(field, SEARCH_FIELD)) ||
     matches(element, "[role=search] *") ||
@@ -68,10 +68,10 @@ function describe(element: Element, known: string, fields: Element[]): SurfaceTa
 }
 
 function fieldsAround(element: Element) {
-  const own = "form" in element ? (element as HTMLInputElement).form : null
-  const form = own ?? withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "form")
+  const ownForm = "form" in element ? (element as HTMLInputElement).form : null
+  const form = ownForm ?? withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "form")
   if (!form) return []
-  const elements = member(HTMLFormElement, form as HTMLFormElement, "elements")
+  const elements = readProperty(HTMLFormElement, form as HTMLFormElement, "elements")
   return [...elements].filter((field) => /^(input|textarea|select)$/.test(tagOf(field)))
 }
 

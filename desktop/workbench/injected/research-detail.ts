@@ -1,6 +1,13 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 import { isField, labelsOf, nameOf, typeOf, valueOf } from "#desktop/workbench/injected/research/control.ts"
-import { attribute, boxOf, originOf, shownText, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import {
+  attribute,
+  boxOf,
+  collapseWhitespace,
+  originOf,
+  shownText,
+  tagOf
+} from "#desktop/workbench/injected/research/dom.ts"
 import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 const MAX_TEXT = 4000
@@ -22,7 +29,7 @@ const detail: Injected<"research-detail"> = (ref) => {
     text: isField(target) ? "" : shownText(target).slice(0, MAX_TEXT),
     value: isField(target) ? valueOf(target) : "",
     url: link,
-    options: options.slice(0, MAX_OPTIONS).map(({ text }) => tidy(text))
+    options: options.slice(0, MAX_OPTIONS).map(({ text }) => collapseWhitespace(text))
   }
   const nonEmpty = Object.entries(members).filter(([, value]) => value?.length)
   const bounds = [origin.x + x, origin.y + y, width, height].map(Math.round)

@@ -23,18 +23,21 @@ const point: Injected<"research-point"> = (ref) => {
   if (!isVisible(target)) return { fault: "hidden" }
   // A link over several lines has several rectangles, and other elements between them.
   const origin = originOf(target)
-  const places = rectsOf(target)
+  const points = rectsOf(target)
     .filter(({ width, height }) => width > 0 && height > 0)
     .map(({ x, y, width, height }) => ({ x: origin.x + x + width / 2, y: origin.y + y + height / 2 }))
-  const free = places.find(({ x, y }) => reaches(elementAt(x, y), target))
-  if (free) return free
-  const above = places[0] && elementAt(places[0].x, places[0].y)
-  return { fault: "covered", by: above ? `${tagOf(above)} ${shownText(above).slice(0, 60)}` : "" }
+  const freePoint = points.find(({ x, y }) => receivesClick(elementAt(x, y), target))
+  if (freePoint) return freePoint
+  const coveringElement = points[0] && elementAt(points[0].x, points[0].y)
+  return {
+    fault: "covered",
+    by: coveringElement ? `${tagOf(coveringElement)} ${shownText(coveringElement).slice(0, 60)}` : ""
+  }
 }
 export default point
 
 /** Whether a click on `found` reaches the target: it is the target itself, a part of it, or its label. */
-function reaches(found: Element | null, target: Element) {
+function receivesClick(found: Element | null, target: Element) {
   if (!found) return false
   return withAncestors(found).some(
     (outer) =>

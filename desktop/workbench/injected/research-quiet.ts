@@ -1,7 +1,7 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 const QUIET_MS = 300
-const LIMIT_MS = 2000
+const TIMEOUT_MS = 2000
 
 /** Waits for a pause between DOM changes, because pages render fetched data in several steps. */
 const quiet: Injected<"research-quiet"> = () =>
@@ -12,7 +12,7 @@ const quiet: Injected<"research-quiet"> = () =>
       clearTimeout(pause)
       resolve()
     }
-    const limit = setTimeout(end, LIMIT_MS)
+    const limit = setTimeout(end, TIMEOUT_MS)
     let pause = setTimeout(end, QUIET_MS)
     const observer = new MutationObserver(() => {
       clearTimeout(pause)

@@ -25,7 +25,8 @@ const FIELDS = {
   arxiv: ["citation_arxiv_id"],
   pdf_url: ["citation_pdf_url"]
 }
-const FILE = /\.(pdf|caj|epub|docx?)([?#]|$)|\/pdf(\/|$)|\bpdf\b|全文下载|下载全文|整本下载|caj ?下载|full[- ]text/i
+const FILE_LINK =
+  /\.(pdf|caj|epub|docx?)([?#]|$)|\/pdf(\/|$)|\bpdf\b|全文下载|下载全文|整本下载|caj ?下载|full[- ]text/i
 const MAX_FILES = 8
 const MAX_AUTHORS = 30
 
@@ -43,17 +44,17 @@ function academicResearchHints(): AcademicHints {
   })
   return {
     ...(values.has("citation_title") && { paper: Object.fromEntries(paper) }),
-    files: files(),
+    files: findFileLinks(),
     verification: verificationHints()
   }
 }
 
-function files() {
+function findFileLinks() {
   const found = new Map<string, string>()
   for (const link of findAll("a[href]")) {
     const { href } = link as HTMLAnchorElement
     if (found.size === MAX_FILES) break
-    if (!/^https?:/.test(href) || found.has(href) || !FILE.test(`${attribute(link, "href")} ${link.textContent}`))
+    if (!/^https?:/.test(href) || found.has(href) || !FILE_LINK.test(`${attribute(link, "href")} ${link.textContent}`))
       continue
     if (isVisible(link)) found.set(href, shownText(link).slice(0, 60))
   }

@@ -2,7 +2,7 @@ import type { Injected } from "#desktop/workbench/injected/contract.ts"
 import { elementAt, isElement, withAncestors } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
-const SHARE = 0.8
+const SCROLL_SHARE = 0.8
 const STEPS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const
 
 const scroll: Injected<"research-scroll"> = (direction, ref) => {
@@ -11,15 +11,19 @@ const scroll: Injected<"research-scroll"> = (direction, ref) => {
   if (ref !== undefined && !from) return { fault: "gone" }
 
   // On many sites, only a part of the page can be scrolled. So the elements from the middle outwards are tried.
-  const around = from ? withAncestors(from).filter(isElement) : []
-  for (const part of [...around, document.scrollingElement ?? document.documentElement]) {
+  const containers = from ? withAncestors(from).filter(isElement) : []
+  for (const part of [...containers, document.scrollingElement ?? document.documentElement]) {
     const before = [part.scrollLeft, part.scrollTop]
-    part.scrollBy({ left: x * part.clientWidth * SHARE, top: y * part.clientHeight * SHARE, behavior: "instant" })
+    part.scrollBy({
+      left: x * part.clientWidth * SCROLL_SHARE,
+      top: y * part.clientHeight * SCROLL_SHARE,
+      behavior: "instant"
+    })
     if (part.scrollLeft === before[0] && part.scrollTop === before[1]) continue
-    const [at, all] = y
+    const [position, total] = y
       ? [part.scrollTop + part.clientHeight, part.scrollHeight]
       : [part.scrollLeft + part.clientWidth, part.scrollWidth]
-    return { moved: true, percent: Math.min(Math.round((at / all) * 100), 100) }
+    return { moved: true, percent: Math.min(Math.round((position / total) * 100), 100) }
   }
   return { moved: false }
 }

@@ -1,6 +1,6 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 import { valueOf } from "#desktop/workbench/injected/research/control.ts"
-import { matches, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import { collapseWhitespace, matches, tagOf } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
 const select: Injected<"research-select"> = (ref, wanted) => {
@@ -11,13 +11,13 @@ const select: Injected<"research-select"> = (ref, wanted) => {
 
   const field = target as HTMLSelectElement
   const options = [...field.options].filter((option) => !option.disabled)
-  const names = options.map(({ text }) => tidy(text))
-  const name = tidy(wanted)
-  const partly = options.filter((_, index) => names[index]!.includes(name))
+  const names = options.map(({ text }) => collapseWhitespace(text))
+  const name = collapseWhitespace(wanted)
+  const partialMatches = options.filter((_, index) => names[index]!.includes(name))
   const option =
     options[names.indexOf(name)] ??
     options.find(({ value }) => value === name) ??
-    (partly.length === 1 ? partly[0] : undefined)
+    (partialMatches.length === 1 ? partialMatches[0] : undefined)
   if (!option || !name) return { fault: "no option", options: names.slice(0, 100) }
 
   field.focus()

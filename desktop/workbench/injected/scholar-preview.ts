@@ -14,27 +14,27 @@ const DEFAULT_TOP = 56
 const MINIMUM_HEIGHT = 100
 
 const draw: Injected<"scholar-preview"> = (preview) => {
-  if (!isItsPage(preview.conversation_id)) return
-  if (preview.status !== "running" && preview.status !== "pending") return leave()
+  if (!isRoundtablePage(preview.conversation_id)) return
+  if (preview.status !== "running" && preview.status !== "pending") return removePreview()
 
   const region = document.getElementById(ID) ?? createRegion()
   const [heading, , transcript] = region.children
   const header = document.querySelector("header, [role=banner]")?.getBoundingClientRect()
   const top = header ? Math.max(0, Math.min(header.bottom, innerHeight - MINIMUM_HEIGHT)) : DEFAULT_TOP
   region.style.top = `${top}px`
-  write(heading, preview.topic || "学者分身问答")
+  setText(heading, preview.topic || "学者分身问答")
   hideMain()
-  if (transcript) list(transcript, rowsOf(preview))
+  if (transcript) updateTranscript(transcript, rowsOf(preview))
 }
 export default draw
 
-function isItsPage(conversationID: string) {
+function isRoundtablePage(conversationID: string) {
   const shown = new URLSearchParams(location.search).get("c")
   const isPage = location.pathname === "/scholar/roundtable" || location.pathname === `/chat/${conversationID}`
   return isPage && (shown === null || shown === conversationID)
 }
 
-function leave() {
+function removePreview() {
   document.getElementById(ID)?.remove()
   for (const element of document.querySelectorAll<HTMLElement>(`[${HIDDEN}]`)) {
     element.hidden = false
@@ -43,12 +43,12 @@ function leave() {
 }
 
 function createRegion() {
-  const region = Object.assign(element("section"), { id: ID, role: "region", ariaLabel: "Agent 实时学者讨论" })
-  const note = element("p", "note")
+  const region = Object.assign(createElement("section"), { id: ID, role: "region", ariaLabel: "Agent 实时学者讨论" })
+  const note = createElement("p", "note")
   note.textContent = "AI 分身讨论 · 主 Agent 正在执行 · 发言不代表本人观点"
-  const transcript = element("div")
+  const transcript = createElement("div")
   transcript.role = "list"
-  region.append(element("h2"), note, transcript)
+  region.append(createElement("h2"), note, transcript)
   const main = document.querySelector("main")
   if (main) main.before(region)
   else document.body.append(region)
@@ -64,8 +64,8 @@ function hideMain() {
 }
 
 function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
-  const alone = { turn: 0, name: "学者 AI 分身", content: answer, live: true }
-  const spoken = speakers.length > 0 ? speakers : [alone]
+  const singleAnswer = { turn: 0, name: "学者 AI 分身", content: answer, live: true }
+  const speakerRows = speakers.length > 0 ? speakers : [singleAnswer]
   const userTurns = interjections.map(({ message_id, text, before_turn }) => ({
     key: `user:${message_id}`,
     turn: before_turn,
@@ -74,7 +74,7 @@ function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
     live: false
   }))
   // The user's interjections come before the turn with the same number, because the sort is stable.
-  return [...userTurns, ...spoken.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort(
+  return [...userTurns, ...speakerRows.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort(
     (a, b) => a.turn - b.turn
   )
 }
@@ -82,7 +82,7 @@ function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
 /**
  * Updates the list with each new word. Unchanged elements are kept, because the user may have selected text in them.
  */
-function list(transcript: Element, rows: Row[]) {
+function updateTranscript(transcript: Element, rows: Row[]) {
   const known = new Map([...transcript.children].map((entry) => [entry.getAttribute("data-key"), entry]))
   const entries = rows.map((row) => fill(known.get(row.key) ?? createEntry(row.key), row))
   const isInOrder = entries.every((entry, index) => transcript.children[index] === entry)
@@ -90,27 +90,27 @@ function list(transcript: Element, rows: Row[]) {
 }
 
 function createEntry(key: string) {
-  const entry = element("div")
+  const entry = createElement("div")
   entry.role = "listitem"
   entry.dataset["key"] = key
-  entry.append(element("div", "name"), element("div", "speech"))
+  entry.append(createElement("div", "name"), createElement("div", "speech"))
   return entry
 }
 
 function fill(entry: Element, { name, content, live }: Row) {
-  write(entry.children[0], name)
-  write(entry.children[1], content || "正在整理观点…")
+  setText(entry.children[0], name)
+  setText(entry.children[1], content || "正在整理观点…")
   entry.toggleAttribute("data-live", live)
   entry.ariaLabel = `${name}${live ? "正在发言" : "发言"}`
   return entry
 }
 
-function write(element: Element | undefined, text: string) {
+function setText(element: Element | undefined, text: string) {
   if (element && element.textContent !== text) element.textContent = text
 }
 
-function element(tag: string, part?: string) {
-  const made = document.createElement(tag)
-  if (part) made.dataset["part"] = part
-  return made
+function createElement(tag: string, part?: string) {
+  const created = document.createElement(tag)
+  if (part) created.dataset["part"] = part
+  return created
 }

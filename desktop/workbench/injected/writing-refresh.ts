@@ -12,17 +12,17 @@ interface CollaborationSession {
 /** Updates a document in the cheapest way that the page supports. Never replaces one that others are editing. */
 const refresh: Injected<"writing-refresh"> = (documentID, onlyCanvas) => {
   if (new URLSearchParams(location.search).get("doc") !== documentID) return "inactive"
-  if (ask("lambrek-canvas:refresh-request", documentID)) return "canvas"
+  if (requestRefresh("lambrek-canvas:refresh-request", documentID)) return "canvas"
   if (onlyCanvas) return "inactive"
 
   const sessions = globalThis.__lambrekCollab
   const session = sessions instanceof Map ? sessions.get(documentID) : Object(sessions)[documentID]
   if (typeof session?.status !== "function") return "legacy"
-  ask("lambrek-pending-review:refresh-request", documentID)
+  requestRefresh("lambrek-pending-review:refresh-request", documentID)
   return "collaborative"
 }
 export default refresh
 
 /** Dispatches a request to the page, and returns whether it was handled. */
-const ask = (name: string, documentId: string) =>
+const requestRefresh = (name: string, documentId: string) =>
   !dispatchEvent(new CustomEvent(name, { cancelable: true, detail: { documentId } }))

@@ -42,46 +42,46 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
   root.dataset["qvLambrek"] = ""
 
   const controls = new Set<Element>()
-  const pressed = new WeakSet<Element>()
-  const installed = new AbortController()
-  const { signal } = installed
+  const pressedButtons = new WeakSet<Element>()
+  const controller = new AbortController()
+  const { signal } = controller
   let isFolded = true
   let showsTools = readTools()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function layOut() {
+  function updateLayout() {
     timer = undefined
     root.dataset["qvFiles"] = isFolded ? "folded" : "shown"
     root.dataset["qvTools"] = showsTools ? "shown" : "folded"
     if (location.pathname === "/latex") document.querySelector(LATEX_SIDEBAR)?.classList.add("qv-latex-sidebar")
-    document.querySelectorAll(SIDEBARS).forEach(equipSidebar)
+    document.querySelectorAll(SIDEBARS).forEach(addSidebarButtons)
     // The product may have stored its own list as collapsed.
     if (!isFolded) pressOnce(EXPAND_BUTTON)
 
     for (const toolbar of document.querySelectorAll(TOOLBARS)) {
-      add(toolbar, "qv-editor-tools-toggle", labels.tools, "up", toggleTools)
-      add(toolbar.parentElement, "qv-editor-tools-restore", labels.tools, "down", toggleTools)
+      addButton(toolbar, "qv-editor-tools-toggle", labels.tools, "up", toggleTools)
+      addButton(toolbar.parentElement, "qv-editor-tools-restore", labels.tools, "down", toggleTools)
     }
     const strip = document.querySelector(".lambrek-tabs")
-    add(strip, "qv-editor-tools-reopen", labels.tools, "down", toggleTools)
-    add(strip, "qv-lambrek-close", labels.back, "cross", requestClose)
-    add(strip, "qv-lambrek-back", labels.back, "left", goBack)
+    addButton(strip, "qv-editor-tools-reopen", labels.tools, "down", toggleTools)
+    addButton(strip, "qv-lambrek-close", labels.back, "cross", requestClose)
+    addButton(strip, "qv-lambrek-back", labels.back, "left", goBack)
     // Ignores the changes that were made here.
     observer.takeRecords()
   }
 
-  function equipSidebar(sidebar: Element) {
+  function addSidebarButtons(sidebar: Element) {
     sidebar.ariaLabel ??= labels.title
     const buttons = sidebar.querySelectorAll(COLLAPSE_BUTTONS)
-    if (buttons.length === 0) add(sidebar, "qv-files-fallback", labels.collapse, "left")
+    if (buttons.length === 0) addButton(sidebar, "qv-files-fallback", labels.collapse, "left")
     for (const button of [...buttons, ...sidebar.querySelectorAll(".qv-files-fallback")])
       button.toggleAttribute(COLLAPSE, true)
-    add(sidebar, "qv-files-toggle", labels.expand, "right")
+    addButton(sidebar, "qv-files-toggle", labels.expand, "right")
   }
 
-  function add(host: Element | null, name: string, label = "", icon: Icon, act?: () => void) {
+  function addButton(host: Element | null, name: string, label = "", icon: Icon, act?: () => void) {
     if (!host || host.querySelector(`:scope > .${name}`)) return
-    const button = control(name, label, icon)
+    const button = createButton(name, label, icon)
     if (act) button.addEventListener("click", act)
     host.prepend(button)
     controls.add(button)
@@ -90,13 +90,13 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
   function toggleTools() {
     showsTools = !showsTools
     storeTools(showsTools)
-    layOut()
+    updateLayout()
   }
 
   function pressOnce(selector: string) {
     const button = document.querySelector<HTMLElement>(selector)
-    if (!button || pressed.has(button)) return
-    pressed.add(button)
+    if (!button || pressedButtons.has(button)) return
+    pressedButtons.add(button)
     button.click()
   }
 
@@ -106,11 +106,11 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
     event.preventDefault()
     event.stopImmediatePropagation()
     isFolded = button.hasAttribute(COLLAPSE)
-    layOut()
+    updateLayout()
   }
 
   function remove() {
-    installed.abort()
+    controller.abort()
     observer.disconnect()
     clearTimeout(timer)
     for (const button of controls) button.remove()
@@ -120,13 +120,13 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
   }
 
   const observer = new MutationObserver((records) => {
-    if (records.some(isStructural)) timer ??= setTimeout(layOut, DEBOUNCE_MS)
+    if (records.some(isStructural)) timer ??= setTimeout(updateLayout, DEBOUNCE_MS)
   })
   observer.observe(document.body, { childList: true, subtree: true })
   root.addEventListener(CLEANUP, remove, { signal })
   addEventListener("pagehide", remove, { signal })
   document.addEventListener("click", foldFiles, { capture: true, signal })
-  layOut()
+  updateLayout()
 }
 export default installSidebar
 
@@ -154,26 +154,26 @@ function storeTools(areShown: boolean) {
 }
 
 const ICONS = { chevron: "m6 15 6-6 6 6", cross: "M6 6l12 12M18 6 6 18" }
-const TURNS = { up: 0, right: 90, down: 180, left: 270 }
+const ROTATIONS = { up: 0, right: 90, down: 180, left: 270 }
 
-type Icon = keyof typeof TURNS | "cross"
+type Icon = keyof typeof ROTATIONS | "cross"
 
-function control(name: string, label: string, icon: Icon) {
+function createButton(name: string, label: string, icon: Icon) {
   const button = document.createElement("button")
   button.type = "button"
   button.className = `qv-control ${name}`
   button.ariaLabel = button.title = label
-  button.append(picture(icon))
+  button.append(createIcon(icon))
   return button
 }
 
-function picture(icon: Icon) {
+function createIcon(icon: Icon) {
   const svg = document.createElementNS("http://www.w3.org/2000/svg", "svg")
   const path = document.createElementNS("http://www.w3.org/2000/svg", "path")
   const attributes = { viewBox: "0 0 24 24", fill: "none", stroke: "currentColor", "stroke-width": "1.75" }
   for (const [name, value] of Object.entries(attributes)) svg.setAttribute(name, value)
   svg.ariaHidden = "true"
-  if (icon !== "cross") svg.style.rotate = `${TURNS[icon]}deg`
+  if (icon !== "cross") svg.style.rotate = `${ROTATIONS[icon]}deg`
   path.setAttribute("d", icon === "cross" ? ICONS.cross : ICONS.chevron)
   svg.append(path)
   return svg

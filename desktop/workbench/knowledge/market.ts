@@ -7,10 +7,10 @@ import {
   type MarketOrder
 } from "#common/cloud/knowledge.ts"
 import { recordOf } from "#common/json.ts"
-import { isWhole, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { isIntegerBetween, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { DIRECTORY_PAGE_SIZE, directoryOf, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
-import { folderOf, marketItem, workOf } from "#desktop/workbench/knowledge/rows.ts"
+import { folderOf, marketDocumentOf, marketItem } from "#desktop/workbench/knowledge/rows.ts"
 
 const PAGE_SIZE = 24
 
@@ -19,7 +19,7 @@ export async function listMarket(
   page: number,
   order: MarketOrder
 ): Promise<KnowledgeMarketPage> {
-  if (!isWhole(page, 1, 1000) || !MARKET_ORDERS.includes(order)) throw new Error("Invalid market page")
+  if (!isIntegerBetween(page, 1, 1000) || !MARKET_ORDERS.includes(order)) throw new Error("Invalid market page")
   const query = new URLSearchParams({
     page: String(page),
     page_size: String(PAGE_SIZE),
@@ -41,19 +41,19 @@ export async function browseMarket(
   folder_id?: string,
   page = 1
 ): Promise<KnowledgeMarketListing> {
-  if (!isResourceID(kb_id) || (folder_id && !isResourceID(folder_id)) || !isWhole(page, 1, 10_000))
+  if (!isResourceID(kb_id) || (folder_id && !isResourceID(folder_id)) || !isIntegerBetween(page, 1, 10_000))
     throw new Error("Invalid market directory")
-  const ask = (route: string, payload: object) =>
+  const browse = (route: string, payload: object) =>
     client.request("POST", `/subscription/browse/${route}`, { payload: { kb_id, ...payload } })
   const [folders, documents] = await Promise.all([
-    ask("folders", {}),
+    browse("folders", {}),
     // The service returns all documents of a folder at once.
-    folder_id ? ask("docs-folder", { folder_id }) : ask("docs-root", { page, page_size: DIRECTORY_PAGE_SIZE })
+    folder_id ? browse("docs-folder", { folder_id }) : browse("docs-root", { page, page_size: DIRECTORY_PAGE_SIZE })
   ])
   const { data, total } = directoryOf(documents)
   return {
     folders: recordsOf(resourceRows(folders, "folders", "data")).map(folderOf),
-    documents: data.map(workOf),
+    documents: data.map(marketDocumentOf),
     total
   }
 }

@@ -22,13 +22,13 @@ interface KnowledgeRuntime extends SignedIn {
 const MAX_ORIGINAL_BYTES = 100 * 1024 * 1024
 const ORIGINAL_TIMEOUT_MS = 120_000
 
-export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
+export function knowledgeOperations(pendingRuntime: Promise<KnowledgeRuntime>) {
   const serve =
     <Values extends unknown[], Value>(
       work: (client: QuorvelClient, options: { userID: string }, ...values: Values) => Promise<Value>
     ) =>
     async (_: unknown, ...values: Values) => {
-      const runtime = await started
+      const runtime = await pendingRuntime
       return runAsAccount(runtime, ({ userID }) => work(runtime.client, { userID }, ...values))
     }
 
@@ -36,7 +36,7 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
   const serveMarket =
     <Values extends unknown[], Value>(work: (client: QuorvelClient, ...values: Values) => Promise<Value>) =>
     async (_: unknown, ...values: Values) => {
-      const { client } = await started
+      const { client } = await pendingRuntime
       return resultOf(() => work(client, ...values))
     }
 

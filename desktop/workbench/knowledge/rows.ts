@@ -39,7 +39,7 @@ export const folderOf = ({ id, name, folder_name, parent_id, parent_folder_id }:
 })
 
 /** The properties that documents in the market have too. */
-export const workOf = ({ id, title, doc_name, name, author, publish_year: year }: JsonRecord) => ({
+export const marketDocumentOf = ({ id, title, doc_name, name, author, publish_year: year }: JsonRecord) => ({
   id: firstText(id),
   name: firstText(title, doc_name, name, id),
   authors: Array.isArray(author) ? author.filter((each) => typeof each === "string") : [],
@@ -54,7 +54,7 @@ const STATES = new Map<unknown, KnowledgeDocument["state"]>([
 ])
 
 export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
-  ...workOf(row),
+  ...marketDocumentOf(row),
   ...(row["title_is_file_name"] === true && { isFileName: true }),
   journal: firstText(row["journal"]),
   publisher: firstText(row["publisher"]),

@@ -28,22 +28,22 @@ export async function exportProject(scope: Scope, projectID: string, format: Lat
   if (!Object.hasOwn(CAPABILITIES, format)) throw new Error("Invalid export format")
   // The account can change while the dialog is open or the download runs.
   const generation = adoption.generation()
-  const check = () => {
+  const requireSameAccount = () => {
     if (adoption.generation() !== generation) throw new Error("Account changed")
   }
 
   const { title } = await client.latexProject(projectID, { userID })
-  check()
+  requireSameAccount()
   const options = {
     defaultPath: `${fileNameOf(title)}.${format}`,
     filters: [{ name: format.toUpperCase(), extensions: [format] }]
   }
   const { canceled, filePath } = await dialog.showSaveDialog(window, options)
-  check()
+  requireSameAccount()
   if (canceled || !filePath) return { cancelled: true }
 
   const response = await client.ecosystemFile(CAPABILITIES[format], { project_id: projectID }, { userID })
-  await saveResponse(response, filePath, check)
+  await saveResponse(response, filePath, requireSameAccount)
   return { cancelled: false }
 }
 

@@ -46,11 +46,11 @@ const hideErrorCode: Rules = () => ({ failed: () => "unavailable" })
 /** Fails if the account changes while the sign-in is confirmed. */
 const requireSameAccount: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
 
-export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDialog) {
+export function latexOperations(pendingRuntime: Promise<LatexRuntime>, dialog: SaveDialog) {
   const serve =
     <Values extends unknown[], Value>(work: (scope: Scope, ...values: Values) => Promise<Value>, rules?: Rules) =>
     async ({ window }: Pick<Caller, "window">, ...values: Values) => {
-      const runtime = await started
+      const runtime = await pendingRuntime
       const scopeOf = (userID: string): Scope => ({
         ...runtime,
         window,
@@ -62,9 +62,12 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
     }
 
   /** A handler that calls a capability with the project's id and further parameters. */
-  const named = <Values extends unknown[] = []>(name: CapabilityName, more?: (...values: Values) => object) =>
+  const serveCapability = <Values extends unknown[] = []>(
+    name: CapabilityName,
+    parametersOf?: (...values: Values) => object
+  ) =>
     serve(
-      ({ call }, project_id: string, ...values: Values) => call(name, { project_id, ...more?.(...values) }),
+      ({ call }, project_id: string, ...values: Values) => call(name, { project_id, ...parametersOf?.(...values) }),
       reportErrorCode
     )
 
@@ -79,7 +82,7 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
 
     "quorvel.latex.projects": serve(({ client, userID }, slice) => client.latexProjects(slice, { userID })),
     "quorvel.latex.project": serve(({ client, userID }, id) => client.latexProject(id, { userID })),
-    "quorvel.latex.setMain": named("latex.set_main", (main_file) => ({ main_file })),
+    "quorvel.latex.setMain": serveCapability("latex.set_main", (main_file) => ({ main_file })),
     "quorvel.latex.updateEngine": serve(
       ({ client, userID }, id, engine) => client.updateLatexEngine(id, engine, userID),
       requireSameAccount
@@ -99,22 +102,25 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
       const { storage_url: url, size } = recordOf(await client.latexRead(id, path, { userID }))
       return new Uint8Array((await client.readLatexAsset(id, { url, size })).bytes)
     }),
-    "quorvel.latex.save": named("latex.write", (path, content, expected_version) => ({
+    "quorvel.latex.save": serveCapability("latex.write", (path, content, expected_version) => ({
       path,
       content,
       expected_version
     })),
-    "quorvel.latex.createFile": named("latex.create_file", (path) => ({ path: requireNewPath(path), content: "" })),
+    "quorvel.latex.createFile": serveCapability("latex.create_file", (path) => ({
+      path: requireNewPath(path),
+      content: ""
+    })),
     "quorvel.latex.createFolder": serve(({ client }, id, path, account) => client.createLatexFolder(id, path, account)),
     "quorvel.latex.uploadFile": serve(({ client }, id, file, account) => client.uploadLatexFile(id, file, account)),
-    "quorvel.latex.renameFile": named("latex.rename_file", (old_path, path, version?) => ({
+    "quorvel.latex.renameFile": serveCapability("latex.rename_file", (old_path, path, version?) => ({
       old_path,
       new_path: requireNewPath(path),
       expected_version: version ?? undefined
     })),
-    "quorvel.latex.deleteFile": named("latex.delete_file", (path) => ({ path })),
-    "quorvel.latex.trash": named("latex.trash", (offset) => ({ offset, limit: LATEX_TRASH_PAGE_SIZE })),
-    "quorvel.latex.restoreFile": named("latex.restore_file", (file_id) => ({ file_id })),
+    "quorvel.latex.deleteFile": serveCapability("latex.delete_file", (path) => ({ path })),
+    "quorvel.latex.trash": serveCapability("latex.trash", (offset) => ({ offset, limit: LATEX_TRASH_PAGE_SIZE })),
+    "quorvel.latex.restoreFile": serveCapability("latex.restore_file", (file_id) => ({ file_id })),
     "quorvel.latex.collaboration": (caller, fileID) =>
       /^[0-9a-f-]{20,}$/i.test(fileID) ? ticket(caller, fileID) : failure("unavailable"),
 
@@ -145,7 +151,7 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
       client.latexSynctexView(id, source, textOf(job))
     ),
 
-    "quorvel.latex.pending": named("latex.pending"),
+    "quorvel.latex.pending": serveCapability("latex.pending"),
     "quorvel.latex.reviewEdits": serve(({ client }, id, selection, action, accountID) =>
       client.reviewLatexEdits(id, { selection, action, accountID })
     ),

@@ -78,13 +78,13 @@ export async function logout(runtime: DesktopRuntime): Promise<DesktopResult<nul
 async function signIn(runtime: DesktopRuntime, parent: BrowserWindow) {
   const { sync, cookies, local } = runtime
   // After a failed account switch, the cookies are already there.
-  const present = await sync.ensureAnew().catch(logFailure("auth", "the earlier sign-in is of no use"))
-  if (present) return present
+  const earlierAccount = await sync.recheckAccount().catch(logFailure("auth", "the earlier sign-in is of no use"))
+  if (earlierAccount) return earlierAccount
 
   if (local) await cookies.write(await local.signIn())
   else await askUser(runtime, parent)
   runtime.adoption.forgetFailure()
-  const account = await sync.ensureAnew()
+  const account = await sync.recheckAccount()
   if (!account) throw new QuorvelError("login", "请先登录")
   return account
 }
@@ -94,9 +94,9 @@ async function askUser({ cookies, partition, products, client }: DesktopRuntime,
   if (!authOrigin) throw new Error("The address of the sign-in pages is not set")
   const { authURL } = client.config
   // Ignores a session that could not be refreshed. It would close the sign-in window at once.
-  const useless = (await cookies.read())?.refresh_token
-  const hasSession = async () => ![undefined, useless].includes((await cookies.read())?.refresh_token)
-  const related = [...Object.values(urls), ...(authURL ? [authURL] : [])]
-  if (!(await showSignInWindow({ partition, authOrigin, related, parent, hasSession })))
+  const refusedToken = (await cookies.read())?.refresh_token
+  const hasSession = async () => ![undefined, refusedToken].includes((await cookies.read())?.refresh_token)
+  const relatedURLs = [...Object.values(urls), ...(authURL ? [authURL] : [])]
+  if (!(await showSignInWindow({ partition, authOrigin, relatedURLs, parent, hasSession })))
     throw new QuorvelError("login", "请先登录")
 }

@@ -7,7 +7,7 @@ import { endpoint } from "#desktop/cloud/settings.ts"
 import { confirmAccount, failure } from "#desktop/workbench/run-as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
-const CHECK_LIMIT_MS = 10_000
+const CHECK_TIMEOUT_MS = 10_000
 
 export function checkConnection({ sync, client }: DesktopRuntime) {
   const { gateway } = client.config
@@ -25,11 +25,11 @@ export async function checkDesktopConnection(
   restore: () => Promise<unknown>,
   probe: (signal: AbortSignal) => Promise<unknown>
 ): Promise<{ ok: true } | DesktopFailure> {
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(new QuorvelError("timeout", "连接超时")), CHECK_LIMIT_MS)
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(new QuorvelError("timeout", "连接超时")), CHECK_TIMEOUT_MS)
   try {
-    if (!(await withinDeadline(restore(), limit.signal))) return failure("login")
-    await withinDeadline(probe(limit.signal), limit.signal)
+    if (!(await withinDeadline(restore(), controller.signal))) return failure("login")
+    await withinDeadline(probe(controller.signal), controller.signal)
     return { ok: true }
   } catch (error) {
     // The client converts all network errors to `QuorvelError`.

@@ -26,34 +26,36 @@ export function createDesktopDocumentImport<Window extends ImportWindow>(
   pendingRuntime: Promise<SignedIn & { client: QuorvelClient }>,
   dialog: ImportDialogs<Window>
 ) {
-  const busy = new WeakSet<Window>()
+  const busyWindows = new WeakSet<Window>()
 
   async function run(window: Window, mode: DocumentImportMode, abort: AbortSignal): Promise<DocumentImportResult> {
     const runtime = await pendingRuntime
     const accountID = runtime.adoption.current()?.userID
     if (!accountID) return { status: "login" }
-    const isOwner = () => runtime.adoption.current()?.userID === accountID
-    const mayGoOn = () => !window.isDestroyed() && isOwner()
+    const isSameAccount = () => runtime.adoption.current()?.userID === accountID
+    const canContinue = () => !window.isDestroyed() && isSameAccount()
 
-    const { canceled, filePaths: paths } = await dialog.showOpenDialog(window, choice(mode))
+    const { canceled, filePaths: paths } = await dialog.showOpenDialog(window, openDialogOptions(mode))
     if (canceled || paths.length === 0 || window.isDestroyed()) return { status: "cancelled" }
     if (!(await confirmAccount(runtime).catch(logFailure("auth", "failed to confirm the sign-in"))))
       return { status: "login" }
-    if (!isOwner()) return { status: "account-changed" }
+    if (!isSameAccount()) return { status: "account-changed" }
 
     const approve = async (name: string, files: string[]) =>
-      mayGoOn() && (await dialog.showMessageBox(window, question(name, files))).response === IMPORT && mayGoOn()
+      canContinue() &&
+      (await dialog.showMessageBox(window, confirmationOptions(name, files))).response === IMPORT &&
+      canContinue()
     const { importSelectedDocuments } = await import("#desktop/cloud/import/batch.ts")
     const batch = await importSelectedDocuments(runtime.client, { paths, mode, accountID, abort }, approve)
-    return isOwner() ? { status: "complete", ...batch } : { status: "account-changed" }
+    return isSameAccount() ? { status: "complete", ...batch } : { status: "account-changed" }
   }
 
   return async (window: Window, mode: DocumentImportMode): Promise<DocumentImportResult> => {
     if (mode !== "files" && mode !== "latex-folder") return { status: "unavailable" }
-    if (busy.has(window)) return { status: "busy" }
+    if (busyWindows.has(window)) return { status: "busy" }
     const closing = new AbortController()
     const onClosed = () => closing.abort()
-    busy.add(window)
+    busyWindows.add(window)
     window.once("closed", onClosed)
     try {
       return await run(window, mode, closing.signal)
@@ -61,13 +63,13 @@ export function createDesktopDocumentImport<Window extends ImportWindow>(
       logFailure("import", "failed to import documents")(error)
       return { status: "unavailable" }
     } finally {
-      busy.delete(window)
+      busyWindows.delete(window)
       window.off("closed", onClosed)
     }
   }
 }
 
-function choice(mode: DocumentImportMode): OpenDialogOptions {
+function openDialogOptions(mode: DocumentImportMode): OpenDialogOptions {
   if (mode === "latex-folder") return { title: nativeT("desktop.dialog.chooseFolder"), properties: ["openDirectory"] }
   return {
     title: nativeT("desktop.dialog.chooseFile"),
@@ -77,7 +79,7 @@ function choice(mode: DocumentImportMode): OpenDialogOptions {
   }
 }
 
-const question = (name: string, files: string[]): MessageBoxOptions => ({
+const confirmationOptions = (name: string, files: string[]): MessageBoxOptions => ({
   type: "question",
   message: nativeT("desktop.documents.confirmImport", { name }),
   detail: [

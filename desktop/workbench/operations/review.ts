@@ -26,15 +26,15 @@ const SECTIONS: ReadonlyMap<ReviewSection, CapabilityName> = new Map([
   ["comparison", "orrinford.journal_comparison"]
 ])
 
-export function reviewOperations(started: Promise<ReviewRuntime>, app: App) {
+export function reviewOperations(pendingRuntime: Promise<ReviewRuntime>, app: App) {
   let reviews: ReturnType<typeof createDesktopWordReview> | undefined
-  const open = async () => {
-    const runtime = await started
+  const getReviews = async () => {
+    const runtime = await pendingRuntime
     return (reviews ??= createDesktopWordReview(runtime, app))
   }
 
   const call = async (name: CapabilityName, parameters: object) => {
-    const runtime = await started
+    const runtime = await pendingRuntime
     return runAsAccount(runtime, ({ userID }) => runtime.client.ecosystem(name, parameters, { userID }), {
       unconfirmed: () => "login",
       failed: () => "unavailable"
@@ -42,10 +42,12 @@ export function reviewOperations(started: Promise<ReviewRuntime>, app: App) {
   }
 
   return {
-    "quorvel.review.fromWord": async (_, review) => (await open()).fromWord(review),
-    "quorvel.review.fromLatex": async (_, review) => (await open()).fromLatex(review),
-    "quorvel.review.wordRecord": async (_, documentID, accountID) => (await open()).wordRecord(documentID, accountID),
-    "quorvel.review.latexRecord": async (_, projectID, accountID) => (await open()).latexRecord(projectID, accountID),
+    "quorvel.review.fromWord": async (_, review) => (await getReviews()).fromWord(review),
+    "quorvel.review.fromLatex": async (_, review) => (await getReviews()).fromLatex(review),
+    "quorvel.review.wordRecord": async (_, documentID, accountID) =>
+      (await getReviews()).wordRecord(documentID, accountID),
+    "quorvel.review.latexRecord": async (_, projectID, accountID) =>
+      (await getReviews()).latexRecord(projectID, accountID),
 
     "quorvel.review.task": (_, task_id) => call("orrinford.review_task", { task_id }),
     "quorvel.review.submit": (_, project_id) => call("orrinford.evaluate", { project_id }),
@@ -61,15 +63,15 @@ function createDesktopWordReview(runtime: ReviewRuntime, app: App) {
   const latex = createLatexManuscriptReviewService(runtime.client)
   app.once("will-quit", () => void Promise.all([word.dispose(), latex.dispose()]))
   const isConfigured = reviewBase(runtime.client) !== undefined
-  const as = <Value>(userID: string, work: () => Promise<Value>) =>
+  const runAs = <Value>(userID: string, work: () => Promise<Value>) =>
     runAsAccount(runtime, work, { expected: { userID } })
 
   return {
     fromWord: (review: WordReviewRequest) =>
-      isConfigured ? as(review.accountID, () => word.start(review)) : failure("unconfigured"),
+      isConfigured ? runAs(review.accountID, () => word.start(review)) : failure("unconfigured"),
     fromLatex: (review: LatexReviewRequest) =>
-      isConfigured ? as(review.accountID, () => latex.start(review)) : failure("unconfigured"),
-    wordRecord: (documentID: string, accountID: string) => as(accountID, () => word.restore(documentID, accountID)),
-    latexRecord: (projectID: string, accountID: string) => as(accountID, () => latex.restore(projectID, accountID))
+      isConfigured ? runAs(review.accountID, () => latex.start(review)) : failure("unconfigured"),
+    wordRecord: (documentID: string, accountID: string) => runAs(accountID, () => word.restore(documentID, accountID)),
+    latexRecord: (projectID: string, accountID: string) => runAs(accountID, () => latex.restore(projectID, accountID))
   }
 }

@@ -18,20 +18,20 @@ type WithoutID<Event> = Event extends unknown ? Omit<Event, "id"> : never
 
 const MAX_PROMPT_LENGTH = 20_000
 
-export function taskOperations(started: Promise<TaskRuntime>) {
-  const running = new WeakMap<Window, Map<string, AbortController>>()
+export function taskOperations(pendingRuntime: Promise<TaskRuntime>) {
+  const runningTasks = new WeakMap<Window, Map<string, AbortController>>()
 
   async function start(window: Window, task: TaskRequest) {
-    const tasks = running.get(window) ?? new Map<string, AbortController>()
+    const tasks = runningTasks.get(window) ?? new Map<string, AbortController>()
     if (!isTask(task) || tasks.has(task.id)) return failure("unavailable")
-    const stop = new AbortController()
-    const cancel = () => stop.abort()
-    running.set(window, tasks.set(task.id, stop))
+    const controller = new AbortController()
+    const cancel = () => controller.abort()
+    runningTasks.set(window, tasks.set(task.id, controller))
     window.once("closed", cancel)
     try {
-      const runtime = await started
+      const runtime = await pendingRuntime
       const work = ({ userID }: { userID: string }) =>
-        answer(runtime.client, window, task, { userID, signal: stop.signal })
+        streamAnswer(runtime.client, window, task, { userID, signal: controller.signal })
       return await runAsAccount(runtime, work, { unconfirmed: () => "login", failed: () => "unavailable" })
     } finally {
       tasks.delete(task.id)
@@ -41,11 +41,11 @@ export function taskOperations(started: Promise<TaskRuntime>) {
 
   return {
     "quorvel.tasks.start": ({ window }, task) => start(window, task),
-    "quorvel.tasks.cancel": ({ window }, id) => running.get(window)?.get(id)?.abort()
+    "quorvel.tasks.cancel": ({ window }, id) => runningTasks.get(window)?.get(id)?.abort()
   } satisfies Pick<Handlers, keyof typeof TASK_REQUESTS>
 }
 
-async function answer(
+async function streamAnswer(
   client: TaskRuntime["client"],
   window: Window,
   { id, prompt, conversationID, collections }: TaskRequest,

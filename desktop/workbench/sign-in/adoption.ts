@@ -43,20 +43,20 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     const { userID, account } = sessionAccount(session)
     const identity = { userID, backend: client.backend }
     const tokens = { access: session.access_token, refresh: session.refresh_token }
-    await open(identity, async () => void (await client.adopt({ account, userID, ...tokens })))
+    await openAccount(identity, async () => void (await client.adopt({ account, userID, ...tokens })))
     const adopted = { ...identity, account, name: current?.name ?? "" }
-    announce(adopted)
+    setCurrent(adopted)
     if (profileToken !== tokens.access) void readName(userID, tokens.access)
     return adopted
   }
 
   async function signedOut() {
-    await open(null, async () => void (await client.logout()))
-    announce(null)
+    await openAccount(null, async () => void (await client.logout()))
+    setCurrent(null)
     return null
   }
 
-  async function open(identity: AccountScope | null, apply: () => Promise<void>) {
+  async function openAccount(identity: AccountScope | null, apply: () => Promise<void>) {
     if (accounts.isOpen(identity)) return apply()
     const userID = identity?.userID
     if (failedSwitch && failedSwitch.userID === userID && Date.now() < failedSwitch.retryAt) throw failedSwitch.error
@@ -75,7 +75,7 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     if (previous && !identity) broadcast(null)
   }
 
-  function announce(next: DesktopAccount | null) {
+  function setCurrent(next: DesktopAccount | null) {
     const hasChanged = JSON.stringify(next) !== JSON.stringify(current)
     current = next
     if (hasChanged) broadcast(next)
@@ -85,7 +85,7 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     profileToken = accessToken
     try {
       const name = await profileName(userID, accessToken)
-      if (current?.userID === userID && name !== undefined) announce({ ...current, name })
+      if (current?.userID === userID && name !== undefined) setCurrent({ ...current, name })
     } catch (error) {
       profileToken = undefined
       write("auth", "failed to read the profile", { error }, "warn")

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
+import { isSignInAddress, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
 
 test.each([
   ["https://auth.example.test/callback?code=1", true],
@@ -10,7 +10,7 @@ test.each([
   ["blob:https://auth.example.test/1", false],
   ["file:///etc/passwd", false]
 ])("%s is allowed in the sign-in window: %s", (address, expected) => {
-  expect(isWithinSignIn(address, ["https://auth.example.test/auth/v1"])).toBe(expected)
+  expect(isSignInAddress(address, ["https://auth.example.test/auth/v1"])).toBe(expected)
 })
 
 test("self_redirect is only set for the QR page, and only if it isn't set yet", () => {

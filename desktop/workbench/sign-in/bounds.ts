@@ -2,7 +2,7 @@
 
 export const WECHAT_ORIGIN = "https://open.weixin.qq.com"
 
-export function isWithinSignIn(address: string, allowed: readonly string[]) {
+export function isSignInAddress(address: string, allowed: readonly string[]) {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return false
   return [WECHAT_ORIGIN, ...allowed].some((other) => URL.parse(other)?.origin === url.origin)

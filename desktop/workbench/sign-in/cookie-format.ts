@@ -6,7 +6,7 @@
 
 import { hash } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
-import { asSession, type SharedSession, slimSession } from "#desktop/workbench/sign-in/session.ts"
+import { type SharedSession, slimSession, toSession } from "#desktop/workbench/sign-in/session.ts"
 
 export interface Cookie {
   name: string
@@ -23,7 +23,7 @@ const MAX_ENCODED_BYTES = 3900
 export function readSharedSession(cookies: readonly Cookie[], name: string) {
   const jar = new Map(cookies.map((cookie) => [cookie.name, decodeCookie(cookie.value)]))
   const [versioned, legacy] = [versionedText(jar, name), legacyText(jar, name)].map((text) =>
-    asSession(parseJson(text ?? ""))
+    toSession(parseJson(text ?? ""))
   )
   const expiry = (session: SharedSession) => Number(session["expires_at"]) || 0
   return legacy && (!versioned || expiry(legacy) > expiry(versioned)) ? legacy : versioned

@@ -36,8 +36,8 @@ export function createSharedCookies(store: CookieStore, settings: CookieSettings
   const set = (cookie: Cookie, expirationDate: number) =>
     store.set({ ...cookie, url, ...(domain && { domain }), path: "/", secure: true, sameSite: "lax", expirationDate })
 
-  async function removeAll(fits: (name: string) => boolean) {
-    const names = (await store.get({ url })).map(({ name }) => name).filter(fits)
+  async function removeAll(matches: (name: string) => boolean) {
+    const names = (await store.get({ url })).map(({ name }) => name).filter(matches)
     await Promise.all(names.map((name) => store.remove(url, name)))
     await store.flushStore()
   }

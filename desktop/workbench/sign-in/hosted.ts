@@ -1,25 +1,25 @@
 // Signs in to a cloud: shows its sign-in pages in a window until they have written the shared cookies.
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
-import { openOutside } from "#desktop/shell/files/open.ts"
+import { openExternally } from "#desktop/shell/files/open.ts"
 import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
-import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
-import { ABORTED } from "#desktop/workbench/view/embedded.ts"
+import { isSignInAddress, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
+import { ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
 
 interface HostedSignIn {
   partition: Session
   authOrigin: string
   /** Other allowed addresses, of the sign-in service and the products. */
-  related: readonly string[]
+  relatedURLs: readonly string[]
   parent: BrowserWindow
   /** Whether the cookies contain a complete session. */
   hasSession: () => Promise<boolean>
 }
 
 /** Returns false if the user has closed the window. Rejects if the pages can't be loaded. */
-export async function showSignInWindow({ partition, authOrigin, related, parent, hasSession }: HostedSignIn) {
+export async function showSignInWindow({ partition, authOrigin, relatedURLs, parent, hasSession }: HostedSignIn) {
   if (await hasSession()) return true
   if (parent.isDestroyed()) return false
   const window = new BrowserWindow({
@@ -35,17 +35,20 @@ export async function showSignInWindow({ partition, authOrigin, related, parent,
   const settle = (otherwise?: () => void) =>
     void hasSession().then((found) => (found ? outcome.resolve(true) : otherwise?.()), outcome.reject)
   const fail = (reason: string) => settle(() => outcome.reject(new Error(`The sign-in page failed: ${reason}`)))
-  const look = () => settle()
+  const checkCookies = () => settle()
   const close = () => window.isDestroyed() || window.destroy()
 
   const page = window.webContents
-  keepInBounds(page, [authOrigin, ...related])
+  restrictNavigation(page, [authOrigin, ...relatedURLs])
   wireContextMenu(window)
-  page.on("did-fail-load", (_event, code, reason, _url, isMainFrame) => isMainFrame && code !== ABORTED && fail(reason))
+  page.on(
+    "did-fail-load",
+    (_event, code, reason, _url, isMainFrame) => isMainFrame && code !== ERROR_ABORTED && fail(reason)
+  )
   page.on("render-process-gone", (_event, { reason }) => fail(reason))
   window.once("closed", () => settle(() => outcome.resolve(false)))
   parent.once("closed", close)
-  partition.cookies.on("changed", look)
+  partition.cookies.on("changed", checkCookies)
   // Changes requests instead of navigations, because the QR page is usually in a frame.
   partition.webRequest.onBeforeRequest({ urls: [`${WECHAT_ORIGIN}/*`] }, ({ url }, answer) => {
     const redirectURL = wechatSelfRedirect(url)
@@ -59,34 +62,34 @@ export async function showSignInWindow({ partition, authOrigin, related, parent,
     return true
   } finally {
     partition.webRequest.onBeforeRequest(null)
-    partition.cookies.off("changed", look)
+    partition.cookies.off("changed", checkCookies)
     parent.off("closed", close)
     close()
   }
 }
 
 /** Blocks other sites. The window has no address bar, so the user couldn't recognize a fake password form. */
-function keepInBounds(page: WebContents, allowed: readonly string[]) {
+function restrictNavigation(page: WebContents, allowed: readonly string[]) {
   page.setWindowOpenHandler(({ url }) => {
-    if (isWithinSignIn(url, allowed)) load(page, url)
-    else openOutsideOrBlock(url)
+    if (isSignInAddress(url, allowed)) load(page, url)
+    else openExternallyOrBlock(url)
     return { action: "deny" }
   })
   page.on("will-navigate", (event) => {
-    if (isWithinSignIn(event.url, allowed)) return
+    if (isSignInAddress(event.url, allowed)) return
     event.preventDefault()
-    openOutsideOrBlock(event.url)
+    openExternallyOrBlock(event.url)
   })
   page.on("will-redirect", (event) => {
-    if (!event.isMainFrame || isWithinSignIn(event.url, allowed)) return
+    if (!event.isMainFrame || isSignInAddress(event.url, allowed)) return
     event.preventDefault()
     write("sign-in", "blocked a redirect", { origin: URL.parse(event.url)?.origin }, "warn")
   })
 }
 
 /** Opens web addresses in the user's browser, but no others: a web page must not open local files. */
-function openOutsideOrBlock(url: string) {
-  if (isWebAddress(url)) void openOutside(url)
+function openExternallyOrBlock(url: string) {
+  if (isWebAddress(url)) void openExternally(url)
   else write("sign-in", "blocked navigation", { scheme: URL.parse(url)?.protocol }, "warn")
 }
 

@@ -10,19 +10,19 @@ type LeaseCookie = SharedCookies["lease"]
 
 const LEASE_MS = 15_000
 const RENEWAL_MS = 5000
-const WAIT_LIMIT_MS = 30_000
+const WAIT_TIMEOUT_MS = 30_000
 const RETRY_MS = 250
 const CONFIRMATION_MS = 80
 
 export async function withRefreshLock<Value>(cookie: LeaseCookie, work: () => Promise<Value>) {
   const owner = `desktop:${Date.now()}:${randomSuffix()}`
-  const deadline = Date.now() + WAIT_LIMIT_MS
+  const deadline = Date.now() + WAIT_TIMEOUT_MS
   while (!(await claim(cookie, owner))) {
     await pause(RETRY_MS)
     if (Date.now() >= deadline) throw new Error("Refresh lock timeout")
   }
   const renewal = setInterval(
-    () => void take(cookie, owner).catch(logFailure("auth", "failed to renew the refresh lease")),
+    () => void writeLease(cookie, owner).catch(logFailure("auth", "failed to renew the refresh lease")),
     RENEWAL_MS
   )
   try {
@@ -39,12 +39,12 @@ export async function withRefreshLock<Value>(cookie: LeaseCookie, work: () => Pr
  */
 async function claim(cookie: LeaseCookie, owner: string) {
   if ((await readLease(cookie)).expiresAt > Date.now()) return false
-  await take(cookie, owner)
+  await writeLease(cookie, owner)
   await pause(CONFIRMATION_MS + randomInt(CONFIRMATION_MS))
   return (await readLease(cookie)).owner === owner
 }
 
-function take(cookie: LeaseCookie, owner: string) {
+function writeLease(cookie: LeaseCookie, owner: string) {
   const expiresAt = Date.now() + LEASE_MS
   return cookie.write(JSON.stringify({ owner, expiresAt }), expiresAt)
 }

@@ -3,7 +3,7 @@
 import { isRecord, parseJson } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { accountBase, tokenURL } from "#desktop/cloud/settings.ts"
-import { asSession, expiryOf, type SharedSession } from "#desktop/workbench/sign-in/session.ts"
+import { expiryOf, type SharedSession, toSession } from "#desktop/workbench/sign-in/session.ts"
 
 export type SignInService = ReturnType<typeof createSignInService>
 
@@ -38,7 +38,7 @@ export function createSignInService({ authURL, publicKey, send }: SignInServiceS
         if (LOST_SESSION_CODES.includes(failureCode(answer))) return undefined
         throw new Error("Auth refresh unavailable")
       }
-      const session = asSession(answer)
+      const session = toSession(answer)
       if (!session) throw new Error("Invalid refresh")
       return { ...session, expires_at: expiryOf(session) }
     },

@@ -8,7 +8,7 @@ export interface SharedSession extends JsonRecord {
 }
 
 /** Returns undefined unless the value has both tokens. */
-export function asSession(value: unknown): SharedSession | undefined {
+export function toSession(value: unknown): SharedSession | undefined {
   if (!isRecord(value)) return undefined
   const { access_token, refresh_token } = value
   return isFilled(access_token) && isFilled(refresh_token) ? { ...value, access_token, refresh_token } : undefined

@@ -116,7 +116,7 @@ test("pages are notified once of an account, its name and its sign-out, and neve
 test("ten minutes before its end the session is refreshed once, and cookies of old revisions are removed", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 600))
   desk.jar.set("N.old.0", "x").set("other", "x")
-  await finish(Promise.all([desk.sync.ensure(), desk.sync.ensureAnew()]))
+  await finish(Promise.all([desk.sync.ensure(), desk.sync.recheckAccount()]))
   expect(await desk.outcome()).toMatchObject({ spent: ["r1"], saved: "r2", cookies: "r2", switches: [] })
   expect([...desk.jar.keys()].sort()).toEqual([
     "N",
@@ -258,8 +258,8 @@ test("cookie events of its own refresh don't make the desktop refresh a short-li
   const desk = setUp("A", sessionOf("A", "r1", 0))
   desk.onRefresh = () => Response.json(sessionOf("A", "r2", 60))
   await desk.ensure()
-  await finish(desk.sync.followCookies())
+  await finish(desk.sync.handleCookieChange())
   desk.put(sessionOf("B", "r9"))
-  await finish(desk.sync.followCookies())
+  await finish(desk.sync.handleCookieChange())
   expect(await desk.outcome()).toMatchObject({ spent: ["r1"], open: "B" })
 })

@@ -16,10 +16,10 @@ interface SyncInput {
   adoption: Pick<AccountAdoption, "adopt" | "signedOut">
   refresh: SignInService["refresh"]
   /** The cookies are not read before this has settled. Must not reject. */
-  prepared?: Promise<unknown> | undefined
+  cookiesRestored?: Promise<unknown> | undefined
 }
 
-type Rule = (session: SharedSession) => boolean
+type SessionTest = (session: SharedSession) => boolean
 
 const REFRESH_MARGIN_SECONDS = 600
 const REFUSAL_INTERVAL_MS = 60_000
@@ -27,8 +27,8 @@ const CHECK_INTERVAL_MS = 60_000
 /** A session consists of several cookies, each of which triggers an event. */
 const COOKIE_DEBOUNCE_MS = 500
 
-export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncInput) {
-  const withinRun = new AsyncLocalStorage<{ isOver: boolean }>()
+export function createSignInSync({ cookies, adoption, refresh, cookiesRestored }: SyncInput) {
+  const runContext = new AsyncLocalStorage<{ isOver: boolean }>()
   let pending: Promise<DesktopAccount | null> | undefined
   /** Set during a sign-out. A sync that is running then drops its result. */
   let signingOut: Promise<unknown> | undefined
@@ -40,17 +40,17 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   /** Returns the signed-in account, or rejects if it can't be confirmed. Concurrent callers share one run. */
   const ensure = () => run(isExpiring)
 
-  async function run(needsRefresh: Rule): Promise<DesktopAccount | null> {
-    refuseWithinRun()
+  async function run(needsRefresh: SessionTest): Promise<DesktopAccount | null> {
+    throwIfWithinRun()
     if (signingOut) return signingOut.then(ensure)
     return (pending ??= runMarked(() => synchronize(needsRefresh)).finally(() => (pending = undefined)))
   }
 
-  function refuseWithinRun() {
-    if (withinRun.getStore()?.isOver === false) throw new Error("The sign-in sync would wait for itself")
+  function throwIfWithinRun() {
+    if (runContext.getStore()?.isOver === false) throw new Error("The sign-in sync would wait for itself")
   }
 
-  async function synchronize(needsRefresh: Rule) {
+  async function synchronize(needsRefresh: SessionTest) {
     const session = await sharedSession()
     if (session && needsRefresh(session)) return withRefreshLock(cookies.lease, () => renew(needsRefresh))
     const account = await adoptSession(session)
@@ -59,17 +59,17 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   }
 
   /** Refreshes the session. Must be called with the lock. */
-  async function renew(needsRefresh: Rule) {
+  async function renew(needsRefresh: SessionTest) {
     // Another client may have refreshed the session before this one got the lock.
     const session = await sharedSession()
     if (!session || !needsRefresh(session) || signingOut) return adoptSession(session)
 
-    const spent = session.refresh_token
-    const fresh = await refresh(spent)
-    if (!fresh) return adoptSession(await clearRefusedSession(spent))
+    const usedToken = session.refresh_token
+    const refreshed = await refresh(usedToken)
+    if (!refreshed) return adoptSession(await clearRefusedSession(usedToken))
 
     // The old token is invalid now, so nothing that can fail may come before this line.
-    unwritten = { session: fresh, replaces: [...(unwritten?.replaces ?? []), spent, fresh.refresh_token] }
+    unwritten = { session: refreshed, replaces: [...(unwritten?.replaces ?? []), usedToken, refreshed.refresh_token] }
     refreshedAt = Date.now()
     try {
       return await adoptSession(await sharedSession())
@@ -105,7 +105,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   }
 
   async function sharedSession() {
-    await prepared
+    await cookiesRestored
     const stored = await cookies.read()
     if (stored && unwritten?.replaces.includes(stored.refresh_token)) return unwritten.session
     // The cookies were changed by a web product.
@@ -119,29 +119,29 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
    */
   function runMarked<Value>(work: () => Promise<Value>) {
     const mark = { isOver: false }
-    return withinRun.run(mark, work).finally(() => (mark.isOver = true))
+    return runContext.run(mark, work).finally(() => (mark.isOver = true))
   }
 
-  const settled = () => Promise.allSettled([pending])
+  const waitForRun = () => Promise.allSettled([pending])
 
   return {
     ensure,
     sharedSession,
-    settled,
+    waitForRun,
 
     /**
      * Starts a new run even if one is pending. Needed after cookies were written, which the pending run may not have
      * read.
      */
-    ensureAnew: () => settled().then(ensure),
+    recheckAccount: () => waitForRun().then(ensure),
 
     /**
      * Refreshes the session after a service has refused its token, although it is still valid by its expiry date. Not
      * twice a minute, because a service may refuse every token.
      */
     async renewRefused(access: string) {
-      refuseWithinRun()
-      await settled()
+      throwIfWithinRun()
+      await waitForRun()
       return run((session) => session.access_token === access && Date.now() - refreshedAt > REFUSAL_INTERVAL_MS)
     },
 
@@ -149,9 +149,9 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
      * Called when cookies have changed. Ignores changes by the desktop itself, which could otherwise refresh a
      * short-lived session in a loop.
      */
-    async followCookies() {
+    async handleCookieChange() {
       // After a crash, a used refresh token must not be read from disk.
-      await Promise.all([settled(), cookies.flush().catch(logFailure("auth", "failed to flush the cookies"))])
+      await Promise.all([waitForRun(), cookies.flush().catch(logFailure("auth", "failed to flush the cookies"))])
       const session = await sharedSession()
       if (!session || !lastAdopted || fingerprint(session) !== fingerprint(lastAdopted)) await ensure()
     },
@@ -159,7 +159,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     /** Signs out. `clear` deletes the data of the web products. Other calls wait until the end. */
     signOut(clear: () => Promise<void>) {
       const done = runMarked(async () => {
-        await settled()
+        await waitForRun()
         lastAdopted = undefined
         await adoption.signedOut()
         await clear()
@@ -175,7 +175,7 @@ const fingerprint = (session: SharedSession) => [session.access_token, session.r
 const logWriteFailure = logFailure("auth", "failed to store the refreshed session; the next sync tries again")
 
 interface WatchInput {
-  sync: Pick<SignInSync, "ensure" | "followCookies">
+  sync: Pick<SignInSync, "ensure" | "handleCookieChange">
   /** Whether the user is signing in or out. */
   isBusy: () => boolean
 }
@@ -193,7 +193,7 @@ export function watchSignIn({ sync, isBusy }: WatchInput) {
     check,
     cookiesChanged() {
       clearTimeout(debounce)
-      debounce = setTimeout(inBackground(sync.followCookies), COOKIE_DEBOUNCE_MS)
+      debounce = setTimeout(inBackground(sync.handleCookieChange), COOKIE_DEBOUNCE_MS)
     },
     stop() {
       clearInterval(interval)

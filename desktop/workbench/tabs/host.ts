@@ -16,32 +16,32 @@ import { createWritingSelectionRelay } from "#desktop/workbench/writing-page/sel
 import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
 
 /** How long closing a window, quitting or switching accounts waits for unsaved changes. */
-const LEAVE_LIMIT_MS = 10_000
+const SAVE_TIMEOUT_MS = 10_000
 
-export function workspaceTabs(started: Promise<DesktopRuntime>) {
+export function workspaceTabs(pendingRuntime: Promise<DesktopRuntime>) {
   const windows = new Map<BrowserWindow, WindowTabs>()
 
   /** Returns undefined if the request fails. */
-  async function ask<Value>(work: (client: QuorvelClient, userID: string) => Promise<Value>) {
-    const runtime = await started
+  async function runForAccount<Value>(work: (client: QuorvelClient, userID: string) => Promise<Value>) {
+    const runtime = await pendingRuntime
     const answer = await runAsAccount(runtime, ({ userID }) => work(runtime.client, userID))
     return answer.ok ? { value: answer.value } : undefined
   }
 
   const writingDocument = async (documentID: string) =>
-    (await ask((client, userID) => client.writingDocument(documentID, { userID })))?.value
+    (await runForAccount((client, userID) => client.writingDocument(documentID, { userID })))?.value
 
   async function reviewTitle(projectID: string) {
-    const projects = await ask((client, userID) => client.reviewProjects({ userID }))
+    const projects = await runForAccount((client, userID) => client.reviewProjects({ userID }))
     return projects?.value.find(({ id }) => id === projectID)?.name
   }
 
   const selection = createWritingSelection({
     load: writingDocument,
-    select: async (documentID) => (await ask((client) => client.writingSelection(documentID))) !== undefined
+    select: async (documentID) => (await runForAccount((client) => client.writingSelection(documentID))) !== undefined
   })
   /** The window that has shown a document last. */
-  let current: BrowserWindow | undefined
+  let currentWindow: BrowserWindow | undefined
   const relay = createWritingSelectionRelay<BrowserWindow>({
     load: writingDocument,
     emit: (window, event) => pushEvent(window, "quorvel.workspaceTabs.subscribe", event),
@@ -53,21 +53,21 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     if (known) return known
     const tabs = createWindowTabs(window, {
       async prepare() {
-        const runtime = await started
+        const runtime = await pendingRuntime
         if (!(await signedInAccount(runtime)) || runtime.isBusy()) throw new Error("Login required")
         return runtime
       },
       emit: (event) => pushEvent(window, "quorvel.workspaceTabs.subscribe", event),
       onDocument(documentID) {
         // Ignores a window that stops showing a document if another one still shows one.
-        if (!documentID && current !== window) return
-        current = window
+        if (!documentID && currentWindow !== window) return
+        currentWindow = window
         selection.update(documentID)
       },
       titleOf: async ({ module, targetID }) =>
         module === "review" ? reviewTitle(targetID) : textOf((await writingDocument(targetID))?.["title"]),
       onUnsaved: (title, text) =>
-        started
+        pendingRuntime
           .then(({ accounts }) => accounts.keepUnsaved(title, text))
           .catch(logFailure("tabs", "failed to keep the text of a page")),
       onInstruction: (...instruction) => relay.submit(window, ...instruction)
@@ -75,17 +75,17 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     windows.set(window, tabs)
     window.once("closed", () => {
       windows.delete(window)
-      void tabs.end()
+      void tabs.closeAll()
     })
     return tabs
   }
 
-  registerSaver((window) => windows.get(window)?.save(LEAVE_LIMIT_MS))
-  started.then(
+  registerSaver((window) => windows.get(window)?.save(SAVE_TIMEOUT_MS))
+  pendingRuntime.then(
     (runtime) =>
       runtime.beforeSwitch.add(async () => {
-        await Promise.all([...windows.values()].map((tabs) => tabs.save(LEAVE_LIMIT_MS)))
-        await Promise.all([...windows.values()].map((tabs) => tabs.end()))
+        await Promise.all([...windows.values()].map((tabs) => tabs.save(SAVE_TIMEOUT_MS)))
+        await Promise.all([...windows.values()].map((tabs) => tabs.closeAll()))
       }),
     () => "reported when the agent server starts"
   )

@@ -18,7 +18,7 @@ import {
   type NativeModule,
   targetOf
 } from "#desktop/workbench/tabs/target.ts"
-import { ABORTED, EMBEDDED } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES, ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
 import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
@@ -34,20 +34,21 @@ export interface TabPageInput {
   /** Called when the page wants to open another document or project. */
   onOpen(targetID: string, title?: string): void
   /** Called after a navigation within the product. */
-  onArrive(targetID: string | undefined): void
+  onNavigate(targetID: string | undefined): void
   /** Resolves with true if the conversation has accepted the instruction. */
   onInstruction(documentID: string, instruction: unknown): Promise<boolean>
-  /** `isAsked` is false if the page has closed itself. */
-  onGone(isAsked: boolean): void
+  /** `wasRequested` is false if the page has closed itself. */
+  onClose(wasRequested: boolean): void
 }
 
 /** Logs a failure without the error, which contains the address and can have a token. */
-const logPageFailure = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
+const logPageFailure = (action: string) => () =>
+  write("tabs", `failed to ${action} a product's page`, undefined, "warn")
 const MAX_TITLE_LENGTH = 200
-const SAVE_LIMIT_MS = 300_000
-const READ_LIMIT_MS = 1000
+const SAVE_TIMEOUT_MS = 300_000
+const READ_TIMEOUT_MS = 1000
 /** Reads the text of all editable elements. Nested ones are skipped, because their text is part of the outer one. */
-const EDITED_TEXT = `Array.from(
+const READ_EDITED_TEXT = `Array.from(
   document.querySelectorAll(":read-write:not(:read-write *, input)"),
   (field) => field.value ?? field.innerText
 ).join("\\n\\n")`
@@ -60,15 +61,15 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       session: partition,
       preload: join(import.meta.dirname, "product-preload.cjs"),
       additionalArguments: [TARGET_ARGUMENT + (targetID ?? "")],
-      ...EMBEDDED
+      ...EMBEDDED_PREFERENCES
     }
   })
   const page = view.webContents
-  const saving = createPageSaver(page)
+  const saver = createPageSaver(page)
   let isClosing = false
 
   /** Whether the page shows its product. False on the sign-in pages, whose messages are ignored. */
-  const isAtHome = () => isProductPage(products.urls, module, page.getURL())
+  const showsProduct = () => isProductPage(products.urls, module, page.getURL())
   const shownTarget = () => targetOf(products.urls, module, page.getURL())
   const documentID = () => (module === "writing" ? shownTarget() : undefined)
 
@@ -76,26 +77,26 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   page.on("did-stop-loading", () => change({ loading: false }))
   page.on(
     "did-fail-load",
-    (_event, code, _reason, _url, isMainFrame) => void (isMainFrame && code !== ABORTED && fail())
+    (_event, code, _reason, _url, isMainFrame) => void (isMainFrame && code !== ERROR_ABORTED && fail())
   )
   page.on("render-process-gone", fail)
   page.on("did-navigate", () => view.setVisible(true))
-  page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
+  page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && handleNavigation()))
   page.on("did-finish-load", () => void adapt().catch(logPageFailure("adapt")))
   page.on("page-title-updated", (_event, title) => {
     if (module === "review" && !state.targetID) change({ title })
   })
-  page.once("destroyed", () => input.onGone(isClosing))
-  keepInProduct(page, { products, module, shown: () => state.targetID, onOpen: input.onOpen })
+  page.once("destroyed", () => input.onClose(isClosing))
+  restrictNavigation(page, { products, module, shown: () => state.targetID, onOpen: input.onOpen })
 
   page.ipc.on(FROM_PAGE.state, (_, message: unknown) => {
     const { dirty, title } = recordOf(message)
-    if (isAtHome() && typeof dirty === "boolean") change({ dirty })
-    if (isAtHome() && typeof title === "string") change({ title: title.slice(0, MAX_TITLE_LENGTH) })
+    if (showsProduct() && typeof dirty === "boolean") change({ dirty })
+    if (showsProduct() && typeof title === "string") change({ title: title.slice(0, MAX_TITLE_LENGTH) })
   })
-  page.ipc.on(FROM_PAGE.open, (_, asked: unknown) => {
-    const { targetID, title } = recordOf(asked)
-    if (isAtHome() && isTargetID(targetID)) input.onOpen(targetID, textOf(title)?.slice(0, MAX_TITLE_LENGTH))
+  page.ipc.on(FROM_PAGE.open, (_, message: unknown) => {
+    const { targetID, title } = recordOf(message)
+    if (showsProduct() && isTargetID(targetID)) input.onOpen(targetID, textOf(title)?.slice(0, MAX_TITLE_LENGTH))
   })
   page.ipc.handle(FROM_PAGE.selectionInput, (_, instruction: unknown) => {
     const shown = documentID()
@@ -109,24 +110,24 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
 
   /** Hides the view until it has a document again, so that the app's error message is visible. */
   function fail() {
-    saving.end()
+    saver.cancel()
     view.setVisible(false)
     change({ loading: false, failed: true })
   }
 
-  function arrive() {
-    if (!isAtHome()) return
+  function handleNavigation() {
+    if (!showsProduct()) return
     const targetID = shownTarget()
     // A writing tab keeps its document while the product shows the list of documents.
     const hasMoved = targetID !== state.targetID && (targetID || module === "review")
     if (hasMoved) change({ targetID, title: undefined })
-    input.onArrive(targetID)
+    input.onNavigate(targetID)
   }
 
   /** Must be called after each load, because style sheets and scripts are lost with the document. */
   async function adapt() {
-    if (!isAtHome()) return
-    arrive()
+    if (!showsProduct()) return
+    handleNavigation()
     if (module === "review") return void (await insertStyles(page, "review"))
     page.send(TO_PAGE.labels, self.labels)
     await adaptWritingPage(page, self.labels)
@@ -151,7 +152,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     load,
 
     /** Updates the canvas of a page that becomes visible again. */
-    catchUp() {
+    refreshCanvas() {
       const shown = documentID()
       if (shown && !state.loading && !state.failed)
         refreshWritingPage(page, shown, true).catch(logPageFailure("refresh"))
@@ -168,9 +169,9 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     },
 
     /** Resolves with true if everything is saved. Saves a second time if the user has typed meanwhile. */
-    async save(limitMs = SAVE_LIMIT_MS) {
-      const end = Date.now() + limitMs
-      return (await saving.save(limitMs)) && (!state.dirty || saving.save(end - Date.now()))
+    async save(timeoutMs = SAVE_TIMEOUT_MS) {
+      const end = Date.now() + timeoutMs
+      return (await saver.save(timeoutMs)) && (!state.dirty || saver.save(end - Date.now()))
     },
 
     name: () => state.title || page.getTitle(),
@@ -178,13 +179,13 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     /** Returns the user's text as it is in the page, or an empty string if the page doesn't respond. */
     async readText() {
       if (page.isDestroyed() || page.isCrashed()) return ""
-      const reading = evaluateInWorld<string>(page, "writing", EDITED_TEXT)
-      const isRead = await resolvesWithin(READ_LIMIT_MS, reading).catch(logPageFailure("read"))
+      const reading = evaluateInWorld<string>(page, "writing", READ_EDITED_TEXT)
+      const isRead = await resolvesWithin(READ_TIMEOUT_MS, reading).catch(logPageFailure("read"))
       return isRead ? await reading : ""
     },
 
     /** Cancels waiting for the page. Pending calls of `save` get false. */
-    stopSaving: saving.end,
+    stopSaving: saver.cancel,
 
     /** Resolves with false if the page prevents closing. It can't do so with `discard`. */
     async close(discard: boolean) {
@@ -199,7 +200,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   return self
 }
 
-interface Guarded {
+interface NavigationInput {
   products: ProductSettings
   module: NativeModule
   shown: () => string | undefined
@@ -207,7 +208,7 @@ interface Guarded {
 }
 
 /** Restricts the page to its document or project. Others open in new tabs, and all other sites are blocked. */
-function keepInProduct(page: WebContents, { products, module, shown, onOpen }: Guarded) {
+function restrictNavigation(page: WebContents, { products, module, shown, onOpen }: NavigationInput) {
   const isAllowed = (address: string) => productNavigation(address, products) === "embed"
   const otherTarget = (address: string) => {
     const targetID = targetOf(products.urls, module, address)

@@ -9,7 +9,7 @@ test.each([
   ["takes its time", FROM_PAGE.saving, 300_000]
 ])(
   "saving fails after a time limit, which is longer for a slow page than for one that hangs: it %s",
-  async (_, answer, limitMs) => {
+  async (_, answer, timeoutMs) => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const ipc = new EventEmitter()
@@ -19,7 +19,7 @@ test.each([
     void createPageSaver(page as unknown as WebContents)
       .save(300_000)
       .then(settled)
-    await vi.advanceTimersByTimeAsync(limitMs - 1)
+    await vi.advanceTimersByTimeAsync(timeoutMs - 1)
     expect(settled).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
     expect(settled).toHaveBeenCalledExactlyOnceWith(false)

@@ -6,41 +6,41 @@ import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
 /** Needed because Electron detects that a page hangs only after the user clicks or types in it. */
-const SILENCE_LIMIT_MS = 10_000
+const RESPONSE_TIMEOUT_MS = 10_000
 
 export function createPageSaver(page: WebContents) {
-  let asked: { requestID: string; answer: PromiseWithResolvers<boolean>; silence: NodeJS.Timeout } | undefined
+  let request: { requestID: string; answer: PromiseWithResolvers<boolean>; timer: NodeJS.Timeout } | undefined
 
-  function ask() {
+  function requestSave() {
     const requestID = randomUUID()
     page.send(TO_PAGE.save, requestID)
-    return { requestID, answer: Promise.withResolvers<boolean>(), silence: setTimeout(end, SILENCE_LIMIT_MS) }
+    return { requestID, answer: Promise.withResolvers<boolean>(), timer: setTimeout(cancel, RESPONSE_TIMEOUT_MS) }
   }
 
   function settle(isSaved: boolean) {
-    clearTimeout(asked?.silence)
-    asked?.answer.resolve(isSaved)
-    asked = undefined
+    clearTimeout(request?.timer)
+    request?.answer.resolve(isSaved)
+    request = undefined
   }
-  const end = () => settle(false)
+  const cancel = () => settle(false)
 
   page.ipc.on(FROM_PAGE.saving, (_, requestID: unknown) => {
-    if (asked?.requestID === requestID) clearTimeout(asked?.silence)
+    if (request?.requestID === requestID) clearTimeout(request?.timer)
   })
   page.ipc.on(FROM_PAGE.saved, (_, requestID: unknown, isSaved: unknown) => {
-    if (asked && asked.requestID === requestID) settle(isSaved === true)
+    if (request && request.requestID === requestID) settle(isSaved === true)
   })
   // In these cases, the document can't answer any more.
-  page.on("did-navigate", end).on("unresponsive", end).on("render-process-gone", end).once("destroyed", end)
+  page.on("did-navigate", cancel).on("unresponsive", cancel).on("render-process-gone", cancel).once("destroyed", cancel)
 
   return {
     /** Cancels the request, for example if the user doesn't want to wait. */
-    end,
+    cancel,
     /** Resolves with true if the page has saved everything, and with false if it has no handler. */
-    async save(limitMs: number) {
+    async save(timeoutMs: number) {
       if (page.isDestroyed() || page.isCrashed()) return false
-      const { answer } = (asked ??= ask())
-      if (!(await resolvesWithin(limitMs, answer.promise)) && asked?.answer === answer) end()
+      const { answer } = (request ??= requestSave())
+      if (!(await resolvesWithin(timeoutMs, answer.promise)) && request?.answer === answer) cancel()
       return answer.promise
     }
   }

@@ -24,14 +24,14 @@ const PRODUCTS = { writing: "lambrek", review: "orrinford" } as const
 
 export const isTargetID = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
 
-export function checkedTab(tab: NativeTab): CheckedTab {
+export function parseTab(tab: NativeTab): CheckedTab {
   const { id, module, targetID, title } = recordOf(tab)
   if (!isTargetID(id) || (module !== "writing" && module !== "review")) throw new Error("Invalid workspace tab")
   if (targetID && !isTargetID(targetID)) throw new Error("Invalid workspace target")
   return { id, module, targetID: isTargetID(targetID) ? targetID : undefined, title: textOf(title) }
 }
 
-export function checkedLabels(labels: TabLabels): TabLabels {
+export function parseLabels(labels: TabLabels): TabLabels {
   const { title, expand, collapse, back, tools, inputFailed } = recordOf(labels)
   const isLabel = (value: unknown): value is string => typeof value === "string" && value.length <= MAX_LABEL_LENGTH
   if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))

@@ -5,7 +5,7 @@ import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { NativeTab, TabLabels, WorkspaceTabEvent } from "#common/bridge/tabs.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { createTabPage, type TabPage, type TabPageInput } from "#desktop/workbench/tabs/page.ts"
-import { checkedLabels, type CheckedTab, checkedTab, type TabTarget } from "#desktop/workbench/tabs/target.ts"
+import { type CheckedTab, parseLabels, parseTab, type TabTarget } from "#desktop/workbench/tabs/target.ts"
 import { type Claim, stageOf } from "#desktop/workbench/view/stage.ts"
 import { registerWritingThemeView } from "#desktop/workbench/writing-page/theme.ts"
 
@@ -45,10 +45,10 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
   const idsOf = (page: TabPage) => [...pages.keys()].filter((id) => pages.get(id) === page)
   const isShown = (page: TabPage) => stage.holds(page.view)
 
-  async function open(given: NativeTab, bounds: PageBounds, givenLabels: TabLabels) {
-    const tab = checkedTab(given)
-    const labels = checkedLabels(givenLabels)
-    const known = pages.get(tab.id) ?? takeOver(tab)
+  async function open(tabInput: NativeTab, bounds: PageBounds, labelsInput: TabLabels) {
+    const tab = parseTab(tabInput)
+    const labels = parseLabels(labelsInput)
+    const known = pages.get(tab.id) ?? reusePage(tab)
     if (known) {
       known.labels = labels
       input.emit({ tabID: tab.id, patch: known.state })
@@ -84,11 +84,11 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     const wasShown = isShown(page)
     if (!claim.place(page.view, () => input.onDocument(undefined))) return false
     input.onDocument(page.documentID())
-    if (!wasShown) page.catchUp()
+    if (!wasShown) page.refreshCanvas()
     return true
   }
 
-  function takeOver({ id, module, targetID }: CheckedTab) {
+  function reusePage({ id, module, targetID }: CheckedTab) {
     const page = targetID && all().find((page) => page.module === module && page.state.targetID === targetID)
     if (!page) return undefined
     orphans.delete(page)
@@ -106,18 +106,18 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
         openedAt = Date.now()
         input.emit({ tabID: currentID, open: { module, targetID, ...(title && { title }) } })
       },
-      async onArrive(targetID) {
+      async onNavigate(targetID) {
         if (isShown(page)) input.onDocument(page.documentID())
         const title = targetID && (await input.titleOf({ module, targetID }))
         if (title && page.state.targetID === targetID) page.change({ title })
       },
       onInstruction: async (documentID, instruction) =>
         isShown(page) && input.onInstruction(currentID, documentID, instruction),
-      onGone(isAsked) {
+      onClose(wasRequested) {
         if (isShown(page)) stage.hide("tab")
         for (const tabID of idsOf(page)) {
           pages.delete(tabID)
-          if (!isAsked) input.emit({ tabID, patch: { dirty: false, loading: false, failed: true } })
+          if (!wasRequested) input.emit({ tabID, patch: { dirty: false, loading: false, failed: true } })
         }
         orphans.delete(page)
       }
@@ -162,15 +162,15 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     },
 
     /** Saves all pages before they are closed. Returns undefined if there are no unsaved changes. */
-    save(limitMs: number) {
+    save(timeoutMs: number) {
       const unsaved = all().filter((page) => page.state.dirty)
-      const leave = async (page: TabPage) => {
-        if (!(await page.save(limitMs))) await input.onUnsaved(page.name(), await page.readText())
+      const saveOrKeepText = async (page: TabPage) => {
+        if (!(await page.save(timeoutMs))) await input.onUnsaved(page.name(), await page.readText())
       }
-      return unsaved.length > 0 ? Promise.all(unsaved.map(leave)) : undefined
+      return unsaved.length > 0 ? Promise.all(unsaved.map(saveOrKeepText)) : undefined
     },
     /** Closes all pages without saving, and cancels opening new ones. */
-    end() {
+    closeAll() {
       stage.hide("tab")
       return Promise.all(all().map((page) => page.close(true)))
     }

@@ -1,5 +1,5 @@
 /** The web preferences for embedded web pages: sandboxed, and with their own zoom. */
-export const EMBEDDED = {
+export const EMBEDDED_PREFERENCES = {
   sandbox: true,
   contextIsolation: true,
   nodeIntegration: false,
@@ -8,4 +8,4 @@ export const EMBEDDED = {
 } as const
 
 /** Chromium's error code for an aborted load, for example by another navigation. It is not a failure. */
-export const ABORTED = -3
+export const ERROR_ABORTED = -3

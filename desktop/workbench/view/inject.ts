@@ -20,14 +20,14 @@ export function runInWorld<Script extends Name>(
 
 /** Returns the script and its call as one expression, without global variables. */
 export function injectedCode<Script extends Name>(name: Script, ...values: Parameters<InjectedScripts[Script]>) {
-  return `(() => {${builtText(`${name}.js`)}\nreturn run(...${JSON.stringify(values)})})()`
+  return `(() => {${readBuiltFile(`${name}.js`)}\nreturn run(...${JSON.stringify(values)})})()`
 }
 
 /** Must be called after each load, because the styles are lost with the document. */
-export const insertStyles = (page: WebContents, name: StyleSheet) => page.insertCSS(builtText(`${name}.css`))
+export const insertStyles = (page: WebContents, name: StyleSheet) => page.insertCSS(readBuiltFile(`${name}.css`))
 
 /** In the build, these files are in a folder beside the bundle. */
-function builtText(name: string) {
+function readBuiltFile(name: string) {
   const text = texts.get(name) ?? readFileSync(new URL(`injected/${name}`, import.meta.url), "utf8")
   texts.set(name, text)
   return text

@@ -6,7 +6,7 @@ import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
 
-const READY_LIMIT_MS = 15_000
+const READY_TIMEOUT_MS = 15_000
 const CHECK_INTERVAL_MS = 150
 
 export function knowledgeSource(address: string): KnowledgeSource | undefined {
@@ -23,7 +23,7 @@ export function closesKnowledgeSource(requested: string, next: string) {
 
 /** Returns false after a time limit, or if the page is no longer wanted. */
 export async function waitKnowledge(page: WebContents, source: KnowledgeSource, isWanted: () => boolean) {
-  const end = Date.now() + READY_LIMIT_MS
+  const end = Date.now() + READY_TIMEOUT_MS
   while (isWanted() && Date.now() < end) {
     // The script fails if the page navigates, and gets no result if the page hangs.
     const isReady = runInWorld(page, "knowledge", "knowledge-ready", source).catch(() => false)

@@ -7,7 +7,7 @@ import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
-import { EMBEDDED } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
 import { managerAddress, managerSelection } from "#desktop/workbench/view/selection.ts"
 import { isViewAlive, stageOf } from "#desktop/workbench/view/stage.ts"
@@ -20,13 +20,13 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
   const home = products.urls.lambrek
   let current: { view: WebContentsView; product: ManagerProduct; address: string } | undefined
 
-  async function show(product: ManagerProduct, bounds: PageBounds, asked?: ManagerSelection) {
+  async function show(product: ManagerProduct, bounds: PageBounds, selection?: ManagerSelection) {
     if (isBusy() || (product !== "writing" && product !== "latex")) return
-    const address = managerAddress(home, product, asked)
-    const selected = (at: string) => JSON.stringify(managerSelection(home, at, product))
+    const address = managerAddress(home, product, selection)
+    const selectionJson = (at: string) => JSON.stringify(managerSelection(home, at, product))
     // While the page is loading for the first time, `getURL` returns an empty string.
     const shown = current?.product === product && (current.view.webContents.getURL() || current.address)
-    if (shown && selected(shown) === selected(address)) return stage.resize("manager", bounds)
+    if (shown && selectionJson(shown) === selectionJson(address)) return stage.resize("manager", bounds)
 
     const view = createView(product)
     current = { view, product, address }
@@ -47,13 +47,13 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     const view = new WebContentsView({
       webPreferences: {
         session: partition,
-        ...EMBEDDED
+        ...EMBEDDED_PREFERENCES
       }
     })
     const page = view.webContents
     const isCurrent = () => current?.view === view && !page.isDestroyed()
-    const leave = () => current?.view === view && stage.hide("manager")
-    function report() {
+    const hideView = () => current?.view === view && stage.hide("manager")
+    function publishSelection() {
       if (!isCurrent()) return
       pushEvent(window, "quorvel.projectManager.subscribe", {
         product,
@@ -67,15 +67,15 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     page.setWindowOpenHandler(() => ({ action: "deny" }))
     page.on("will-navigate", (event) => guard(event, event.url))
     page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
-    page.on("did-navigate-in-page", (_event, _url, isMainFrame) => isMainFrame && report())
+    page.on("did-navigate-in-page", (_event, _url, isMainFrame) => isMainFrame && publishSelection())
     page.on("did-finish-load", async () => {
       await insertStyles(page, "manager").catch(logFailure("view", "failed to lay out the project manager"))
       if (!isCurrent()) return
       view.setVisible(true)
-      report()
+      publishSelection()
     })
-    page.on("render-process-gone", leave)
-    page.once("destroyed", leave)
+    page.on("render-process-gone", hideView)
+    page.once("destroyed", hideView)
     wireContextMenu(window, page)
     registerWritingThemeView(window, page, home)
     return view

@@ -14,7 +14,7 @@ interface Views {
   manager: ProjectManager
 }
 
-export function viewOperations(started: Promise<DesktopRuntime>, writing: WritingViews) {
+export function viewOperations(pendingRuntime: Promise<DesktopRuntime>, writing: WritingViews) {
   const windows = new Map<BrowserWindow, Views>()
 
   function viewsOf(window: BrowserWindow, runtime: DesktopRuntime) {
@@ -32,18 +32,18 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
   const serve =
     <Values extends unknown[], Answer>(operation: (views: Views, ...values: Values) => Answer | Promise<Answer>) =>
     async ({ window }: Pick<Caller, "window">, ...values: Values): Promise<Answer> => {
-      const runtime = await started
+      const runtime = await pendingRuntime
       if (window.isDestroyed()) throw new Error("The window has closed")
       return operation(viewsOf(window, runtime), ...values)
     }
 
   async function closeViews() {
     for (const { products, manager } of windows.values()) {
-      products.end()
+      products.closeAll()
       manager.hide()
     }
   }
-  started.then(
+  pendingRuntime.then(
     (runtime) => runtime.beforeSwitch.add(closeViews),
     () => "reported when the agent server starts"
   )
@@ -56,7 +56,7 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
     "quorvel.occlude": ({ window }, active, readyID) => stageOf(window).occlude(active, readyID),
     "quorvel.focusView": ({ window }) => stageOf(window).focus(),
 
-    "quorvel.scholarPreview": serve(({ products }, preview) => products.scholarPreview(preview)),
+    "quorvel.scholarPreview": serve(({ products }, preview) => products.showRoundtable(preview)),
     "quorvel.scholarInterject": serve(({ products }, ...interjection) => products.interject(...interjection)),
 
     "quorvel.writing.close": serve(({ products }) => products.closeWriting()),

@@ -3,10 +3,10 @@
 import { type Session, WebContentsView } from "electron"
 import type { ProductViewState } from "#common/bridge/views.ts"
 import type { ProductID, ProductSettings } from "#common/product.ts"
-import { openOutside } from "#desktop/shell/files/open.ts"
+import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
-import { ABORTED, EMBEDDED } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES, ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles, runInWorld } from "#desktop/workbench/view/inject.ts"
 import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "#desktop/workbench/view/knowledge.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
@@ -26,15 +26,15 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   const view = new WebContentsView({
     webPreferences: {
       session: partition,
-      ...EMBEDDED
+      ...EMBEDDED_PREFERENCES
     }
   })
   const page = view.webContents
   let state: ProductViewState = { id, loading: true, failed: false, canGoBack: false }
   /** The address that the app has requested last. The user may have navigated since. */
-  let requested = ""
+  let requestedAddress = ""
 
-  const source = () => (id === "chat" ? knowledgeSource(requested) : undefined)
+  const source = () => (id === "chat" ? knowledgeSource(requestedAddress) : undefined)
   const isEmbedded = (address: string) => productNavigation(address, products) === "embed"
 
   function update(change: Partial<ProductViewState>) {
@@ -50,7 +50,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   }
 
   function load(address: string) {
-    requested = address
+    requestedAddress = address
     if (source()) view.setVisible(false)
     // Going back must not lead to a page that says that the roundtable is still running.
     const opening = showsRunningRoundtable(page.getURL())
@@ -66,42 +66,42 @@ export function createProductPage(id: ProductID, { products, partition, onState,
    */
   function reopen(address: string) {
     update({ closeRequested: false })
-    const isDue = address !== requested || state.failed
-    if (isDue) load(address)
-    return isDue
+    const needsLoad = address !== requestedAddress || state.failed
+    if (needsLoad) load(address)
+    return needsLoad
   }
 
   function reload() {
-    if (state.failed) load(requested)
+    if (state.failed) load(requestedAddress)
     else page.reload()
   }
 
   const requestClose = () => update({ loading: false, closeRequested: true })
 
   /** Closes a knowledge page. It will be loaded again when it is shown the next time. */
-  function endSource() {
-    requested = ""
+  function closeKnowledgePage() {
+    requestedAddress = ""
     view.setVisible(false)
     requestClose()
   }
 
   function guard(event: Electron.Event, url: string) {
-    const isEnd = source() && closesKnowledgeSource(requested, url)
-    if (isEnd || !isEmbedded(url)) event.preventDefault()
-    if (isEnd) endSource()
+    const isCloseRequest = source() && closesKnowledgeSource(requestedAddress, url)
+    if (isCloseRequest || !isEmbedded(url)) event.preventDefault()
+    if (isCloseRequest) closeKnowledgePage()
   }
   page.on("will-navigate", (event) => guard(event, event.url))
   page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return
-    if (source() && closesKnowledgeSource(requested, url)) endSource()
+    if (source() && closesKnowledgeSource(requestedAddress, url)) closeKnowledgePage()
     // Nothing is loaded, but the page can go back now.
     else update({})
   })
   page.setWindowOpenHandler(({ url }) => {
     const target = productNavigation(url, products)
     if (target === "embed") page.loadURL(url).catch(() => {})
-    if (target === "external") void openOutside(url)
+    if (target === "external") void openExternally(url)
     return { action: "deny" }
   })
 
@@ -121,7 +121,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     update({ loading: true, failed: false })
   })
   page.on("did-fail-load", (_event, code, _reason, _url, isMainFrame) => {
-    if (isMainFrame && code !== ABORTED) fail()
+    if (isMainFrame && code !== ERROR_ABORTED) fail()
   })
   page.on("render-process-gone", fail)
   // The page has closed itself. The app can then request a new one.
@@ -147,8 +147,8 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   }
 
   async function prepare(kind: KnowledgeSource) {
-    const address = requested
-    const isWanted = () => !page.isDestroyed() && requested === address
+    const address = requestedAddress
+    const isWanted = () => !page.isDestroyed() && requestedAddress === address
     const isReady = await waitKnowledge(page, kind, isWanted)
     write("knowledge", "source ready", { source: kind, ready: isReady })
     if (!isWanted()) return false
@@ -165,7 +165,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     load,
     reopen,
     requestClose,
-    address: () => requested,
+    address: () => requestedAddress,
     navigate(action: unknown) {
       if (action === "back" && page.navigationHistory.canGoBack()) page.navigationHistory.goBack()
       if (action === "reload") reload()

@@ -34,8 +34,8 @@ async function evaluate(page: WebContents, worldName: World, expression: string)
   // Returns the existing world if there is one with this name.
   const world = { frameId: frameTree.frame.id, worldName }
   const { executionContextId: contextId } = await protocol.sendCommand("Page.createIsolatedWorld", world)
-  const asked = { expression, contextId, awaitPromise: true, returnByValue: true }
-  const { result, exceptionDetails: thrown } = await protocol.sendCommand("Runtime.evaluate", asked)
+  const evaluation = { expression, contextId, awaitPromise: true, returnByValue: true }
+  const { result, exceptionDetails: thrown } = await protocol.sendCommand("Runtime.evaluate", evaluation)
   if (thrown) throw new Error(thrown.exception?.description ?? thrown.text)
   return result.value
 }

@@ -5,8 +5,8 @@ import { isUUID, recordOf } from "#common/json.ts"
 
 const PATHS = { writing: "/", latex: "/latex" }
 
-export function managerAddress(home: string, product: ManagerProduct, asked: unknown) {
-  const { documentID, projectID, path } = recordOf(asked)
+export function managerAddress(home: string, product: ManagerProduct, selection: unknown) {
+  const { documentID, projectID, path } = recordOf(selection)
   const url = new URL(PATHS[product], home)
   const query = { desktop_manager: product, doc: documentID, project: projectID, file: path }
   for (const [name, value] of Object.entries(query)) if (value) url.searchParams.set(name, String(value))

@@ -6,7 +6,7 @@ import type { BrowserWindow, WebContents, WebContentsView } from "electron"
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { checkedBounds, productBounds } from "#desktop/workbench/view/bounds.ts"
+import { parseBounds, productBounds } from "#desktop/workbench/view/bounds.ts"
 
 type Stage = ReturnType<typeof createStage>
 type ViewKind = "product" | "tab" | "manager" | "browser"
@@ -31,7 +31,7 @@ interface Region {
 const CORNER_RADIUS = 12
 const stages = new WeakMap<BrowserWindow, Stage>()
 /** The view is hidden when the page has drawn its picture, or after this time, because it covers a menu. */
-const PICTURE_LIMIT_MS = 1000
+const PICTURE_TIMEOUT_MS = 1000
 
 export function stageOf(window: BrowserWindow) {
   const stage = stages.get(window) ?? createStage(window)
@@ -44,25 +44,25 @@ export const isViewAlive = ({ webContents }: { webContents: WebContents | undefi
   webContents?.isDestroyed() === false
 
 function createStage(window: BrowserWindow) {
-  let claimed: Region | undefined
-  let placed: { region: Region; view: WebContentsView; onLeave: (() => void) | undefined } | undefined
+  let claimedRegion: Region | undefined
+  let placement: { region: Region; view: WebContentsView; onLeave: (() => void) | undefined } | undefined
   /** Set while a menu or dialog of the page covers the region. */
   let cover: { id: string; view: WebContentsView | undefined } | undefined
 
   /** A view of the same kind stays visible until the new one is placed. */
   function claim(kind: ViewKind, bounds: PageBounds): Claim {
-    const region: Region = { kind, bounds: checkedBounds(bounds) }
-    const isCurrent = () => claimed === region && !window.isDestroyed()
-    claimed = region
-    if (placed?.region.kind !== kind) passKeyboard(clear)
+    const region: Region = { kind, bounds: parseBounds(bounds) }
+    const isCurrent = () => claimedRegion === region && !window.isDestroyed()
+    claimedRegion = region
+    if (placement?.region.kind !== kind) withFocusReturned(clear)
     return {
       isCurrent,
       place(view, onLeave) {
         if (!isCurrent() || !isViewAlive(view)) return false
-        claimed = undefined
-        if (placed?.view !== view) clear()
-        placed = { region, view, onLeave }
-        fit()
+        claimedRegion = undefined
+        if (placement?.view !== view) clear()
+        placement = { region, view, onLeave }
+        fitView()
         attach()
         return true
       }
@@ -70,37 +70,37 @@ function createStage(window: BrowserWindow) {
   }
 
   function hide(kind: ViewKind) {
-    if (claimed?.kind === kind) claimed = undefined
-    if (placed?.region.kind === kind) passKeyboard(clear)
+    if (claimedRegion?.kind === kind) claimedRegion = undefined
+    if (placement?.region.kind === kind) withFocusReturned(clear)
   }
 
   function resize(kind: ViewKind, bounds: PageBounds) {
-    const next = checkedBounds(bounds)
-    for (const region of [claimed, placed?.region]) if (region?.kind === kind) region.bounds = next
-    fit()
+    const next = parseBounds(bounds)
+    for (const region of [claimedRegion, placement?.region]) if (region?.kind === kind) region.bounds = next
+    fitView()
   }
 
   function clear() {
-    const previous = placed
-    placed = undefined
+    const previous = placement
+    placement = undefined
     if (previous) detach(previous.view)
     previous?.onLeave?.()
   }
 
-  function fit() {
-    if (!placed || window.isDestroyed() || !isViewAlive(placed.view)) return
+  function fitView() {
+    if (!placement || window.isDestroyed() || !isViewAlive(placement.view)) return
     const [width = 0, height = 0] = window.getContentSize()
     const zoom = window.webContents.getZoomFactor()
-    placed.view.setBounds(productBounds(placed.region.bounds, width, height, zoom))
-    placed.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
+    placement.view.setBounds(productBounds(placement.region.bounds, width, height, zoom))
+    placement.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
     // Views have the same zoom as the window, except the research browser, which has its own.
-    const { webContents } = placed.view
-    if (placed.region.kind !== "browser" && webContents.getZoomFactor() !== zoom) webContents.setZoomFactor(zoom)
+    const { webContents } = placement.view
+    if (placement.region.kind !== "browser" && webContents.getZoomFactor() !== zoom) webContents.setZoomFactor(zoom)
   }
 
   function attach() {
-    if (!placed || cover || window.isDestroyed() || !isViewAlive(placed.view)) return
-    if (!isAttached(placed.view)) window.contentView.addChildView(placed.view)
+    if (!placement || cover || window.isDestroyed() || !isViewAlive(placement.view)) return
+    if (!isAttached(placement.view)) window.contentView.addChildView(placement.view)
   }
 
   function detach(view: WebContentsView) {
@@ -108,22 +108,22 @@ function createStage(window: BrowserWindow) {
   }
 
   /** Whether the view has the keyboard focus. */
-  const hasKeyboard = () =>
-    placed !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
+  const hasFocus = () =>
+    placement !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
 
   /**
    * Moves the focus to the app's page if the view had it. Otherwise, removing the view leaves the window without focus.
    */
-  function passKeyboard(takeAway: () => void) {
-    const isDue = hasKeyboard()
-    takeAway()
-    if (!isDue) return
+  function withFocusReturned(removeView: () => void) {
+    const hadFocus = hasFocus()
+    removeView()
+    if (!hadFocus) return
     pushEvent(window, "quorvel.subscribeKeyboard", undefined)
     window.webContents.focus()
   }
 
   function focus() {
-    if (placed && isViewAlive(placed.view) && placed.view.getVisible()) placed.view.webContents.focus()
+    if (placement && isViewAlive(placement.view) && placement.view.getVisible()) placement.view.webContents.focus()
   }
 
   const isAttached = (view: WebContentsView) => window.contentView.children.includes(view)
@@ -135,9 +135,9 @@ function createStage(window: BrowserWindow) {
     if (!active) return void attach()
 
     const id = randomUUID()
-    const view = placed?.view
+    const view = placement?.view
     cover = { id, view }
-    setTimeout(uncover, PICTURE_LIMIT_MS, id).unref()
+    setTimeout(uncover, PICTURE_TIMEOUT_MS, id).unref()
     const image = view?.getVisible() && isAttached(view) ? await captureView(view) : undefined
     if (cover?.id !== id || window.isDestroyed()) return undefined
     if (view && image) return { id, frames: [{ image, bounds: pageBounds(view) }] }
@@ -148,7 +148,7 @@ function createStage(window: BrowserWindow) {
   /** Removes the view, so that the menu or dialog below it is visible. */
   function uncover(id: string) {
     const view = cover?.id === id && cover.view
-    if (view && isAttached(view)) passKeyboard(() => detach(view))
+    if (view && isAttached(view)) withFocusReturned(() => detach(view))
   }
 
   function pageBounds(view: WebContentsView): PageBounds {
@@ -159,11 +159,11 @@ function createStage(window: BrowserWindow) {
 
   /** Called when the app's page reloads or ends. The new page doesn't know about the views. */
   function reset() {
-    claimed = cover = undefined
+    claimedRegion = cover = undefined
     clear()
   }
 
-  window.on("resize", fit)
+  window.on("resize", fitView)
   window.once("closed", reset)
   window.webContents.on("render-process-gone", reset)
   window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
@@ -182,11 +182,11 @@ function createStage(window: BrowserWindow) {
     /**
      * Whether this view is placed in the region. It can still be hidden with `setVisible`, for example after an error.
      */
-    holds: (view: WebContentsView) => placed?.view === view,
+    holds: (view: WebContentsView) => placement?.view === view,
     /** Whether a menu or dialog of the page covers the region. */
     isCovered: () => cover !== undefined,
     /** Whether the view has the keyboard focus. */
-    hasKeyboard,
+    hasFocus,
     /** Moves the keyboard focus to the view. */
     focus,
     occlude,

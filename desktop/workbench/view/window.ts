@@ -32,28 +32,28 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
   /** The last reported roundtable, with the address of the page that shows it. */
   let scholar: { address: string; userID: string | undefined; preview: ScholarPreview } | undefined
 
-  const alive = (id: ProductID) => {
+  const livePage = (id: ProductID) => {
     const page = pages.get(id)
     return page && isViewAlive(page.view) ? page : undefined
   }
-  const shown = () => [...pages.values()].find(({ view }) => stage.holds(view))
+  const visiblePage = () => [...pages.values()].find(({ view }) => stage.holds(view))
 
   async function show(location: ProductLocation, bounds: PageBounds) {
     const { id } = recordOf(location)
     if (runtime.isBusy() || !isProductID(id)) throw new Error("Invalid product")
     const address = productURL(products.urls, location)
     // Hides another product while the sign-in is confirmed.
-    if (shown() !== alive(id)) stage.hide("product")
+    if (visiblePage() !== livePage(id)) stage.hide("product")
     const claim = stage.claim("product", bounds)
     if (!(await signedInAccount(runtime))) throw new Error("Login required")
     if (!claim.isCurrent()) return false
 
-    const known = alive(id)
+    const known = livePage(id)
     const page = known ?? createPage(id)
     const isPlaced = claim.place(page.view)
     if (!known) page.load(address)
-    else if (!known.reopen(address)) writing.reconcile(window, products.urls, location)
-    void drawScholar()
+    else if (!known.reopen(address)) writing.returnToDocument(window, products.urls, location)
+    void updateRoundtable()
     return isPlaced
   }
 
@@ -62,36 +62,36 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
       products,
       partition,
       onState: (state) => stage.holds(page.view) && pushEvent(window, "quorvel.subscribe", state),
-      onReady: () => void drawScholar()
+      onReady: () => void updateRoundtable()
     })
     const { webContents } = page.view
     wireContextMenu(window, webContents)
     registerWritingThemeView(window, webContents, products.urls.lambrek)
-    if (id === "lambrek") writing.follow(window, webContents, { urls: products.urls, close: closeWriting })
+    if (id === "lambrek") writing.watch(window, webContents, { urls: products.urls, close: closeWriting })
     pages.set(id, page)
     return page
   }
 
   function closeWriting() {
-    const page = shown()
-    if (!page || page !== alive("lambrek")) return
+    const page = visiblePage()
+    if (!page || page !== livePage("lambrek")) return
     page.requestClose()
     stage.hide("product")
   }
 
-  async function scholarPreview(value: unknown) {
+  async function showRoundtable(value: unknown) {
     const { path } = recordOf(value)
     const preview = readScholarPreview(value)
     if (!preview || typeof path !== "string") return
     const address = productURL(products.urls, { id: "chat", path })
     if (!path.startsWith("/scholar/roundtable") && path !== `/chat/${preview.conversation_id}`) return
     scholar = { address, userID: adoption.current()?.userID, preview }
-    await drawScholar()
+    await updateRoundtable()
   }
 
   /** Shows the roundtable if its page is loaded. One that has ended is removed from any page. */
-  async function drawScholar() {
-    const chat = alive("chat")
+  async function updateRoundtable() {
+    const chat = livePage("chat")
     if (!scholar || !chat) return
     const isUnderWay = scholar.preview.status === "running" || scholar.preview.status === "pending"
     if (isUnderWay && chat.address() !== scholar.address) return
@@ -107,8 +107,8 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     const { run_id, status, conversation_id } = scholar?.preview ?? {}
     const isRunning = run_id && status === "running" && conversation_id === conversationID
     const isOwn = userID !== undefined && scholar?.userID === userID
-    const isSayable = typeof text === "string" && text.trim() !== "" && text.length <= MAX_INTERJECTION_LENGTH
-    if (!isRunning || !isOwn || !isSayable || !isUUID(messageID)) return { accepted: false, queued: false }
+    const isValidText = typeof text === "string" && text.trim() !== "" && text.length <= MAX_INTERJECTION_LENGTH
+    if (!isRunning || !isOwn || !isValidText || !isUUID(messageID)) return { accepted: false, queued: false }
     const interjection = { run_id, text: text.trim(), msg_id: messageID }
     const answer = recordOf(await client.ecosystem("scholar.interject", interjection, { userID }))
     const { accepted, queued } = recordOf(answer["data"] ?? answer)
@@ -116,34 +116,34 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
   }
 
   async function refreshWriting(documentID: string) {
-    const page = alive("lambrek")?.view.webContents
+    const page = livePage("lambrek")?.view.webContents
     const address = page?.getURL() ?? ""
     if (!page || !documentID || lambrekDocumentID(address, products.urls.lambrek, true) !== documentID) return
     const outcome = await refreshWritingPage(page, documentID)
     if (outcome === "legacy" && !page.isDestroyed() && page.getURL() === address) page.reload()
   }
 
-  function end() {
+  function closeAll() {
     scholar = undefined
     stage.hide("product")
     for (const page of pages.values()) page.end()
     pages.clear()
   }
-  stage.onClose(end)
+  stage.onClose(closeAll)
 
   return {
     show,
     hide: () => stage.hide("product"),
     resize: (bounds: PageBounds) => stage.resize("product", bounds),
-    navigate: (action: unknown) => shown()?.navigate(action),
-    scholarPreview,
+    navigate: (action: unknown) => visiblePage()?.navigate(action),
+    showRoundtable,
     interject,
     closeWriting,
     refreshWriting,
     async showToolbar(expanded: unknown) {
-      const page = alive("lambrek")?.view.webContents
+      const page = livePage("lambrek")?.view.webContents
       if (page && typeof expanded === "boolean") await showWritingToolbar(page, expanded)
     },
-    end
+    closeAll
   }
 }

@@ -17,7 +17,7 @@ export function setWritingTheme(window: BrowserWindow, mode: ColorMode) {
   const theme = themeOf(window)
   if (theme.mode === mode) return
   theme.mode = mode
-  for (const page of theme.pages.keys()) apply(theme, page)
+  for (const page of theme.pages.keys()) applyTheme(theme, page)
 }
 
 /** Applies the colours to the page until it is closed. */
@@ -25,12 +25,12 @@ export function registerWritingThemeView(window: BrowserWindow, page: WebContent
   const theme = themeOf(window)
   if (theme.pages.has(page)) return
   theme.pages.set(page, writingURL)
-  page.on("dom-ready", () => apply(theme, page))
+  page.on("dom-ready", () => applyTheme(theme, page))
   page.once("destroyed", () => theme.pages.delete(page))
-  apply(theme, page)
+  applyTheme(theme, page)
 }
 
-function apply({ mode, pages }: WindowTheme, page: WebContents) {
+function applyTheme({ mode, pages }: WindowTheme, page: WebContents) {
   const origin = new URL(pages.get(page) ?? "").origin
   if (!mode || page.isDestroyed() || URL.parse(page.getURL())?.origin !== origin) return
   // The script checks the origin again, because the page may navigate before it runs.

@@ -18,11 +18,11 @@ export async function layOutWritingView(page: WebContents) {
 }
 
 export async function showWritingToolbar(page: WebContents, isShown: boolean) {
-  const former = toolbars.get(page)
+  const previous = toolbars.get(page)
   const request: { isShown: boolean; rule?: string } = { isShown }
   toolbars.set(page, request)
   // Fails if the document with the rule was replaced.
-  if (former?.rule) await page.removeInsertedCSS(former.rule).catch(() => {})
+  if (previous?.rule) await page.removeInsertedCSS(previous.rule).catch(() => {})
   if (isShown || toolbars.get(page) !== request) return
   const rule = await page.insertCSS(HIDDEN_TOOLBAR)
   if (toolbars.get(page) === request) request.rule = rule

@@ -32,9 +32,9 @@ const TIMEOUT_MS = 300_000
 const LIST_TIMEOUT_MS = 30_000
 const TICKET_TIMEOUT_MS = 10_000
 
-export function writingOperations(started: Promise<WritingRuntime>) {
+export function writingOperations(pendingRuntime: Promise<WritingRuntime>) {
   async function run<Value>({ folder }: Page, work: (scope: Scope) => Promise<Value>): Promise<DesktopResult<Value>> {
-    const runtime = await started
+    const runtime = await pendingRuntime
     async function begin(account: DesktopAccount) {
       // Throws if the account has changed while it was confirmed.
       folder()
@@ -76,7 +76,7 @@ export function writingOperations(started: Promise<WritingRuntime>) {
 }
 
 async function execute({ client, userID, send }: Scope, command: WritingCommand) {
-  if (command.op === "projects") return { projects: await projects(send) }
+  if (command.op === "projects") return { projects: await listProjects(send) }
   if (command.op === "adoptSessionProject") {
     await client.adoptSessionProject(command.from, command.to, userID)
     return {}
@@ -98,16 +98,19 @@ async function execute({ client, userID, send }: Scope, command: WritingCommand)
 /**
  * Returns the user's own and shared projects. One that is in both lists appears once, with the role of the shared one.
  */
-async function projects(send: Scope["send"]) {
+async function listProjects(send: Scope["send"]) {
   const list = async (name: string) => {
     const answer = await send({ method: "GET", path: `/writing/${name}?limit=200`, timeoutMs: LIST_TIMEOUT_MS })
     return recordsOf(resourceRows(answer, "projects", "items"))
   }
-  const own = await list("projects")
-  const shared = await list("shared-projects")
+  const ownProjects = await list("projects")
+  const sharedProjects = await list("shared-projects")
   const withRoles = [
-    ...own.map((project) => ({ ...project, my_role: "owner" })),
-    ...shared.map((project) => ({ ...project, my_role: project["my_role"] ?? project["collaborate_role"] ?? "viewer" }))
+    ...ownProjects.map((project) => ({ ...project, my_role: "owner" })),
+    ...sharedProjects.map((project) => ({
+      ...project,
+      my_role: project["my_role"] ?? project["collaborate_role"] ?? "viewer"
+    }))
   ]
   return uniqueBy(withRoles, (project: JsonRecord) => project["id"])
 }

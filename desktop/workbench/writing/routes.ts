@@ -20,18 +20,18 @@ export const writingRoutes: {
   [Op in Exclude<WritingOperation, Composed>]: (input: WritingInput<Op>) => WritingRequest
 } = {
   createProject: ({ name }) => post("/writing/projects", { name }),
-  renameProject: (input) => patch(project(input), { name: input.name }),
-  deleteProject: (input) => remove(project(input)),
+  renameProject: (input) => patch(projectPath(input), { name: input.name }),
+  deleteProject: (input) => remove(projectPath(input)),
   trashedProjects: () => get("/writing/projects?trash=true&limit=200"),
-  restoreProject: (input) => post(project(input, "restore")),
-  purgeProject: (input) => remove(project(input, "permanent")),
+  restoreProject: (input) => post(projectPath(input, "restore")),
+  purgeProject: (input) => remove(projectPath(input, "permanent")),
 
-  collaborators: (input) => get(project(input, "collaborators")),
-  setRole: (input) => patch(project(input, "collaborators", input.userID), { role: input.role }),
-  removeCollaborator: (input) => remove(project(input, "collaborators", input.userID)),
-  shares: (input) => get(project(input, "share")),
-  share: (input) => post(project(input, "share"), { role: input.role }),
-  revokeShare: (input) => remove(project(input, "share", input.token)),
+  collaborators: (input) => get(projectPath(input, "collaborators")),
+  setRole: (input) => patch(projectPath(input, "collaborators", input.userID), { role: input.role }),
+  removeCollaborator: (input) => remove(projectPath(input, "collaborators", input.userID)),
+  shares: (input) => get(projectPath(input, "share")),
+  share: (input) => post(projectPath(input, "share"), { role: input.role }),
+  revokeShare: (input) => remove(projectPath(input, "share", input.token)),
   join: ({ token }) => post(writingPath("projects", "join", token)),
 
   documents: ({ projectID, includeArchived }) =>
@@ -39,28 +39,28 @@ export const writingRoutes: {
       `/writing/documents?limit=1000${projectID ? `&project_id=${encodeURIComponent(projectID)}` : ""}` +
         (includeArchived === true ? "&include_archived=true" : "")
     ),
-  document: (input) => ({ ...get(document(input)), timeoutMs: 15_000 }),
+  document: (input) => ({ ...get(documentPath(input)), timeoutMs: 15_000 }),
   createDocument: ({ title, projectID, docType = "prose", content }) =>
     post("/writing/documents", { title, project_id: projectID, doc_type: docType, content_json: content }),
-  patch: (input) => patch(document(input), input.patch),
-  deleteDocument: (input) => remove(document(input)),
-  restoreDocument: (input) => post(document(input, "restore")),
+  patch: (input) => patch(documentPath(input), input.patch),
+  deleteDocument: (input) => remove(documentPath(input)),
+  restoreDocument: (input) => post(documentPath(input, "restore")),
 
-  pending: (input) => get(document(input, "pending-batches")),
+  pending: (input) => get(documentPath(input, "pending-batches")),
   review: (input) =>
-    post(document(input, "pending-batches", "review"), {
+    post(documentPath(input, "pending-batches", "review"), {
       action: input.action,
       batch_id: input.batchID,
       block_ids: input.blockIDs
     }),
-  versions: (input) => get(`${document(input, "versions")}?limit=100`),
-  version: (input) => get(document(input, "versions", input.versionID)),
-  restoreVersion: (input) => post(document(input, "versions", input.versionID, "restore")),
-  createVersion: (input) => post(document(input, "versions"), { source: "manual", label: input.label }),
-  identity: (input) => get(document(input, "collab-identity")),
-  snapshots: (input) => get(document(input, "yjs-snapshots")),
-  seen: (input) => post(document(input, "seen")),
-  changes: (input) => get(document(input, "changes-since-seen")),
+  versions: (input) => get(`${documentPath(input, "versions")}?limit=100`),
+  version: (input) => get(documentPath(input, "versions", input.versionID)),
+  restoreVersion: (input) => post(documentPath(input, "versions", input.versionID, "restore")),
+  createVersion: (input) => post(documentPath(input, "versions"), { source: "manual", label: input.label }),
+  identity: (input) => get(documentPath(input, "collab-identity")),
+  snapshots: (input) => get(documentPath(input, "yjs-snapshots")),
+  seen: (input) => post(documentPath(input, "seen")),
+  changes: (input) => get(documentPath(input, "changes-since-seen")),
 
   profiles: () => get("/writing/me/style-profiles"),
   createProfile: ({ name, profile }) => post("/writing/me/style-profiles", { name, profile }),
@@ -69,19 +69,22 @@ export const writingRoutes: {
 
   evidence: (input) => {
     const tier = EVIDENCE_TIERS.find((known) => known === input.tier) ?? "session"
-    return get(`${document(input, "evidence", "search")}?q=${encodeURIComponent(input.query)}&limit=30&tier=${tier}`)
+    return get(
+      `${documentPath(input, "evidence", "search")}?q=${encodeURIComponent(input.query)}&limit=30&tier=${tier}`
+    )
   },
-  adoptEvidence: (input) => post(document(input, "evidence", "adopt"), input.candidate),
-  extractReferences: (input) => post(document(input, "imports", "extract-references"), { region_text: input.text }),
-  adoptReferences: (input) => post(document(input, "imports", "adopt-references"), { references: input.references })
+  adoptEvidence: (input) => post(documentPath(input, "evidence", "adopt"), input.candidate),
+  extractReferences: (input) => post(documentPath(input, "imports", "extract-references"), { region_text: input.text }),
+  adoptReferences: (input) => post(documentPath(input, "imports", "adopt-references"), { references: input.references })
 }
 
 /** Builds a path, and encodes each part as one segment. Rejects "..", which would lead to another route. */
 export const writingPath = (...parts: string[]) =>
   ["/writing", ...parts.map((part) => encodeURIComponent(requireSegment(part)))].join("/")
 
-const project = ({ projectID }: { projectID: string }, ...more: string[]) => writingPath("projects", projectID, ...more)
-const document = ({ documentID }: { documentID: string }, ...more: string[]) =>
+const projectPath = ({ projectID }: { projectID: string }, ...more: string[]) =>
+  writingPath("projects", projectID, ...more)
+const documentPath = ({ documentID }: { documentID: string }, ...more: string[]) =>
   writingPath("documents", documentID, ...more)
 
 const get = (path: string): WritingRequest => ({ method: "GET", path })

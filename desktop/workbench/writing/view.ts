@@ -15,7 +15,7 @@ import type { writingOperations } from "#desktop/workbench/writing/operations.ts
 
 export type WritingViews = ReturnType<typeof createWritingViews>
 
-interface Followed {
+interface WritingView {
   page?: WebContents
   /** Whether the app adapts the page. False for the sign-in pages. */
   isSurface?: () => boolean
@@ -26,34 +26,34 @@ interface Followed {
 const MAX_LABEL_LENGTH = 100
 
 /** The caller for operations that no page has requested, so there is no page token to check. */
-const SELF = { folder: () => "" }
+const INTERNAL_CALLER = { folder: () => "" }
 
 export function createWritingViews(operations: ReturnType<typeof writingOperations>) {
-  const windows = new WeakMap<BrowserWindow, Followed>()
+  const windows = new WeakMap<BrowserWindow, WritingView>()
   /** The window whose page has navigated last. */
-  let current: BrowserWindow | undefined
+  let currentWindow: BrowserWindow | undefined
 
-  function followedIn(window: BrowserWindow) {
-    const followed = windows.get(window) ?? {}
-    windows.set(window, followed)
-    return followed
+  function viewOf(window: BrowserWindow) {
+    const view = windows.get(window) ?? {}
+    windows.set(window, view)
+    return view
   }
 
   const selection = createWritingSelection({
     async load(documentID) {
-      const answer = await operations["quorvel.writing.document"](SELF, documentID)
+      const answer = await operations["quorvel.writing.document"](INTERNAL_CALLER, documentID)
       return answer.ok ? answer.value : undefined
     },
-    select: async (documentID) => (await operations["quorvel.writing.select"](SELF, documentID)).ok,
+    select: async (documentID) => (await operations["quorvel.writing.select"](INTERNAL_CALLER, documentID)).ok,
     publish(state) {
-      if (!current || current.isDestroyed()) return
-      followedIn(current).state = state
-      pushEvent(current, "bridge.onWritingState", state)
+      if (!currentWindow || currentWindow.isDestroyed()) return
+      viewOf(currentWindow).state = state
+      pushEvent(currentWindow, "bridge.onWritingState", state)
     }
   })
 
   function select(window: BrowserWindow, documentID: string | undefined) {
-    current = window
+    currentWindow = window
     selection.update(documentID)
   }
 
@@ -62,10 +62,10 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
 
   return {
     /** Watches a new page of the writing product. `close` is called when the page requests it. */
-    follow(window: BrowserWindow, page: WebContents, { urls, close }: { urls: ProductURLs; close: () => void }) {
-      const followed = followedIn(window)
-      followed.page = page
-      followed.isSurface = () => isLambrekEmbeddedSurface(page.getURL(), urls.lambrek, isAdmitted)
+    watch(window: BrowserWindow, page: WebContents, { urls, close }: { urls: ProductURLs; close: () => void }) {
+      const view = viewOf(window)
+      view.page = page
+      view.isSurface = () => isLambrekEmbeddedSurface(page.getURL(), urls.lambrek, isAdmitted)
       /** Whether the page had "embed=1" in its address before. The product can drop it later. */
       let isAdmitted = false
       let shownURL: string | undefined
@@ -73,7 +73,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
       const asksToClose = (url: string) =>
         isLambrekEmbeddedSurface(url, urls.lambrek, isAdmitted) && new URL(url).searchParams.get("qv-close") === "1"
 
-      function arrive() {
+      function handleNavigation() {
         const url = page.getURL()
         if (url === shownURL) return
         shownURL = url
@@ -90,29 +90,29 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
       page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
         if (!isMainFrame) return
         if (asksToClose(url)) close()
-        else arrive()
+        else handleNavigation()
       })
       page.on("did-finish-load", () => {
-        arrive()
-        if (followed.labels && followed.isSurface?.()) adaptLoaded(page, followed.labels)
+        handleNavigation()
+        if (view.labels && view.isSurface?.()) adaptLoaded(page, view.labels)
       })
       page.once("destroyed", () => {
-        if (followed.page === page) delete followed.page
-        if (current === window) select(window, undefined)
+        if (view.page === page) delete view.page
+        if (currentWindow === window) select(window, undefined)
       })
     },
 
     /** Sets the labels for the buttons in the window's page, and returns the last state. */
     configure(window: BrowserWindow, labels: SidebarLabels) {
-      const followed = followedIn(window)
-      followed.labels = checkedLabels(labels)
-      if (followed.page && followed.isSurface?.()) adaptLoaded(followed.page, followed.labels)
-      return followed.state
+      const view = viewOf(window)
+      view.labels = parseLabels(labels)
+      if (view.page && view.isSurface?.()) adaptLoaded(view.page, view.labels)
+      return view.state
     },
 
     /** Loads the requested document again if the user has opened another one in the page. */
-    reconcile(window: BrowserWindow, urls: ProductURLs, location: ProductLocation) {
-      const { page } = followedIn(window)
+    returnToDocument(window: BrowserWindow, urls: ProductURLs, location: ProductLocation) {
+      const { page } = viewOf(window)
       if (location.id !== "lambrek" || !page || page.isLoadingMainFrame()) return
       const url = productURL(urls, location)
       const wanted = lambrekDocumentID(url, urls.lambrek)
@@ -122,7 +122,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
   }
 }
 
-function checkedLabels(labels: unknown): SidebarLabels {
+function parseLabels(labels: unknown): SidebarLabels {
   const { title, expand, collapse, back, tools } = recordOf(labels)
   const isLabel = (value: unknown): value is string =>
     typeof value === "string" && value !== "" && value.length <= MAX_LABEL_LENGTH

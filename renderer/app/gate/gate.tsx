@@ -19,7 +19,7 @@ interface GateProps extends ParentProps {
 
 /** Shows the interface after the server has responded, and covers it until `startup` has settled. */
 export function ConnectionGate(props: GateProps) {
-  const reach = createReachabilityCheck()
+  const reachability = createReachabilityCheck()
   const server = useServer()
   const [hasStarted, setStarted] = createSignal(false)
   onMount(() => {
@@ -31,18 +31,18 @@ export function ConnectionGate(props: GateProps) {
 
   function choose(next: ServerKey) {
     props.onServerChosen?.(next, server.key())
-    reach.choose(next)
+    reachability.choose(next)
   }
 
   return (
     <>
       <Switch>
-        <Match when={reach.state() === "reached"}>{props.children}</Match>
-        <Match when={reach.state() === "unreachable"}>
-          <ConnectionError onRetry={reach.retry} onServerSelected={choose} />
+        <Match when={reachability.state() === "reached"}>{props.children}</Match>
+        <Match when={reachability.state() === "unreachable"}>
+          <ConnectionError onRetry={reachability.retry} onServerSelected={choose} />
         </Match>
       </Switch>
-      <Show when={reach.state() === "checking" || (reach.state() === "reached" && !hasStarted())}>
+      <Show when={reachability.state() === "checking" || (reachability.state() === "reached" && !hasStarted())}>
         <Starting />
       </Show>
     </>
@@ -55,7 +55,7 @@ function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: S
   const server = useServer()
   const restart = useServerRestart()
   const { t } = useLanguage()
-  const around = () => t("app.server.unreachable", { server: "\0" }).split("\0")
+  const textParts = () => t("app.server.unreachable", { server: "\0" }).split("\0")
   const others = () => server.list().filter((other) => ServerConnection.key(other) !== server.key())
   const timer = setInterval(() => props.onRetry(), RETRY_MS)
   onCleanup(() => clearInterval(timer))
@@ -64,9 +64,9 @@ function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: S
     <div data-component="gate">
       <Splash />
       <h1 role="alert">
-        {around()[0]}
+        {textParts()[0]}
         <strong>{server.name() || server.key()}</strong>
-        {around()[1]}
+        {textParts()[1]}
       </h1>
       <LoadingStatus>{t("app.server.retrying")}</LoadingStatus>
       <Show when={server.current()?.type === "sidecar"}>
@@ -99,8 +99,8 @@ function createReachabilityCheck() {
   const server = useServer()
   const check = useCheckServerHealth()
   const [state, setState] = createSignal<"checking" | "reached" | "unreachable">("checking")
-  let running: AbortController | undefined
-  onCleanup(() => running?.abort())
+  let runningCheck: AbortController | undefined
+  onCleanup(() => runningCheck?.abort())
 
   /** With `keepTrying`, a sidecar is asked again and again, because it may still be starting. */
   async function isReachable(keepTrying: boolean, signal: AbortSignal) {
@@ -115,19 +115,22 @@ function createReachabilityCheck() {
   }
 
   async function run(keepTrying: boolean) {
-    running?.abort()
-    const own = (running = new AbortController())
-    const isReached = await Promise.race([isReachable(keepTrying, own.signal), sleep(CHECK_TIMEOUT_MS, own.signal)])
-    if (own.signal.aborted) return
-    own.abort()
-    running = undefined
+    runningCheck?.abort()
+    const controller = (runningCheck = new AbortController())
+    const isReached = await Promise.race([
+      isReachable(keepTrying, controller.signal),
+      sleep(CHECK_TIMEOUT_MS, controller.signal)
+    ])
+    if (controller.signal.aborted) return
+    controller.abort()
+    runningCheck = undefined
     setState(isReached ? "reached" : "unreachable")
   }
 
   void run(true)
   return {
     state,
-    retry: () => void (running ?? run(false)),
+    retry: () => void (runningCheck ?? run(false)),
     choose(key: ServerKey) {
       server.setActive(key)
       void run(true)

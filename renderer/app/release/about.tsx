@@ -30,7 +30,7 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
   const { state, retry } = observeUpdates(untrack(() => props.updates))
   const [installFailed, setInstallFailed] = createSignal(false)
 
-  const is = (...statuses: UpdaterState["status"][]) => statuses.includes(state().status)
+  const hasStatus = (...statuses: UpdaterState["status"][]) => statuses.includes(state().status)
   const notes = () => (general.releaseNotes() ? releaseNoteLines(state().notes) : [])
   const percent = () => (Number.isFinite(state().percent) ? state().percent : undefined)
 
@@ -60,12 +60,17 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
     <SettingsList>
       <SettingsRow
         label={t("quorvel.update.version", { version })}
-        description={<span role={installFailed() || is("error") ? "alert" : "status"}>{status()}</span>}
+        description={<span role={installFailed() || hasStatus("error") ? "alert" : "status"}>{status()}</span>}
       >
         <Show
-          when={is("ready")}
+          when={hasStatus("ready")}
           fallback={
-            <Button variant="outline" size="small" disabled={is("checking", "downloading", "disabled")} onClick={check}>
+            <Button
+              variant="outline"
+              size="small"
+              disabled={hasStatus("checking", "downloading", "disabled")}
+              onClick={check}
+            >
               {t("quorvel.update.check")}
             </Button>
           }
@@ -75,7 +80,7 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
           </Button>
         </Show>
       </SettingsRow>
-      <Show when={is("downloading")}>
+      <Show when={hasStatus("downloading")}>
         <div
           data-slot="update-progress"
           role="progressbar"

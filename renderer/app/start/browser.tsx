@@ -17,8 +17,11 @@ export async function startInBrowser() {
   const { createBrowserPlatform } = await import("#renderer/platform/browser/platform.ts")
   const platform = createBrowserPlatform()
   const [locale, remembered] = await Promise.all([loadInitialLocale(platform), platform.getDefaultServer()])
-  const own: ServerConnection = { type: "http", http: { url: import.meta.env["VITE_SERVER_URL"] ?? location.origin } }
-  const key = ServerConnection.key(own)
+  const ownServer: ServerConnection = {
+    type: "http",
+    http: { url: import.meta.env["VITE_SERVER_URL"] ?? location.origin }
+  }
+  const key = ServerConnection.key(ownServer)
 
   return () => (
     <PlatformProvider value={platform}>
@@ -26,7 +29,7 @@ export async function startInBrowser() {
         <AppInterface
           defaultServer={remembered ?? key}
           canonicalLocalServer={key}
-          servers={[own]}
+          servers={[ownServer]}
           router={Router}
           onServerChosen={(server, former) =>
             history.replaceState(null, "", startAddressOn(server, location.href, former))

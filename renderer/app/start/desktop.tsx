@@ -25,42 +25,42 @@ export async function startOnDesktop(api: DesktopApi) {
   const [id, frameless] = await Promise.all([api.getWindowId(), api.isWindowFrameless()])
   const platform = createPlatform(api, { id, frameless })
   platform.aboutSettings = () => <QuorvelAboutSettings updates={api.updater} />
-  const loads = Promise.all([
-    api.awaitInitialization().then(askAhead, (error) => Promise.reject(markLocalServerStartup(error))),
+  const initialData = Promise.all([
+    api.awaitInitialization().then(checkHealthEarly, (error) => Promise.reject(markLocalServerStartup(error))),
     platform.getDefaultServer(),
     createDesktopMemoryRouter(platform),
     // Requested before the account, so that the services are known when the account arrives.
     api.quorvel.services().then((services) => Object.assign(platform, cloudAbilities(api.quorvel, services)))
   ])
   // Checks the server while the texts are loading. The interface then uses the cached result.
-  function askAhead(server: SidecarConnection) {
+  function checkHealthEarly(server: SidecarConnection) {
     void shareHealthCheck(server, platform.fetch)
     return server
   }
   // Prevents an unhandled rejection. The error page shows the failure after the texts have loaded.
-  loads.catch(() => {})
+  initialData.catch(() => {})
   const locale = await loadInitialLocale(platform)
   const startup = Promise.withResolvers<void>()
 
   function Application() {
     const { t } = useLanguage()
     const wsl = useWslServers()
-    const local = (http: SidecarConnection): ServerConnection => ({
+    const localConnection = (http: SidecarConnection): ServerConnection => ({
       type: "sidecar",
       variant: "base",
       displayName: t("desktop.server.local"),
       http
     })
-    const [loaded] = createResource(() => loads)
+    const [loaded] = createResource(() => initialData)
     const startServer = createStartServer(() => loaded()?.[1])
     return (
       <Show when={startServer() ? loaded() : undefined} keyed fallback={<Starting />}>
-        {([http, , { router, beginOn }]) => (
+        {([http, , { router, startOn }]) => (
           <AppInterface
             defaultServer={startServer() ?? LOCAL_SERVER_KEY}
-            servers={[local(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}
+            servers={[localConnection(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}
             router={router}
-            onServerChosen={beginOn}
+            onServerChosen={startOn}
             startup={startup.promise}
           >
             <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />

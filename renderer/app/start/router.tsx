@@ -14,11 +14,11 @@ export async function createDesktopMemoryRouter(platform: Platform) {
   const [last, update, ready] = createRoot(() =>
     persisted(Persist.window("address"), { url: "/", server: "" }, platform)
   )
-  const [handed] = await Promise.all([
+  const [requestedRoute] = await Promise.all([
     platform.consumeSessionRoute?.().catch(logFailure("ask for the window's session")),
     ready.promise
   ])
-  if (handed) update((draft) => (draft.url = handed))
+  if (requestedRoute) update((draft) => (draft.url = requestedRoute))
 
   let isStart = true
   function DesktopMemoryRouter(props: RouterProps) {
@@ -29,14 +29,14 @@ export async function createDesktopMemoryRouter(platform: Platform) {
     untrack(() => isStart && last.server && !general.newLayoutDesigns() && server.setActive(last.server))
     isStart = false
     history.set({ value: untrack(() => last.url), replace: true, scroll: false })
-    onCleanup(history.listen((url) => update((draft) => Object.assign(draft, { url, server: server.chosen() }))))
+    onCleanup(history.listen((url) => update((draft) => Object.assign(draft, { url, server: server.chosenKey() }))))
     return <MemoryRouter {...props} history={history} />
   }
 
-  const beginOn = (server: ServerKey) =>
+  const startOn = (server: ServerKey) =>
     update((draft) => Object.assign(draft, { url: startAddressOn(server, draft.url, draft.server), server }))
 
-  return { router: DesktopMemoryRouter, beginOn }
+  return { router: DesktopMemoryRouter, startOn }
 }
 
 /**

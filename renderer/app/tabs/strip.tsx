@@ -22,7 +22,7 @@ export function TitlebarTabs() {
   const { t } = useLanguage()
   const [dragged, setDragged] = createSignal<string>()
   // The library for dragging is large, so it is only loaded when the pointer enters the tabs.
-  const [pointed, setPointed] = createSignal(false)
+  const [needsSorting, setNeedsSorting] = createSignal(false)
   const { size, observe } = createElementSize()
   let row!: HTMLElement
 
@@ -39,13 +39,13 @@ export function TitlebarTabs() {
         data-slot="titlebar-tabs"
         data-fade-ends=""
         aria-label={t("session.tab.list")}
-        onPointerEnter={() => setPointed(true)}
+        onPointerEnter={() => setNeedsSorting(true)}
         // Scrolls sideways with a normal mouse wheel.
         on:wheel={{ passive: true, handleEvent: ({ deltaY }) => row.scrollBy({ left: deltaY }) }}
       >
         <For each={strip.keys()}>{(key) => <TabSlot key={key} strip={strip} dragging={dragged() === key} />}</For>
       </nav>
-      <Show when={pointed()}>
+      <Show when={needsSorting()}>
         <TabSorting keys={strip.keys()} slotOf={slotOf} onDrag={setDragged} onMove={strip.move} />
       </Show>
       <TooltipKeybind placement="bottom" title={t("command.session.new")} keybind={command.keybind("tab.new")}>

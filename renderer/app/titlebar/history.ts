@@ -27,14 +27,14 @@ export function createRouteHistory() {
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
   // A redirect replaces its address in the history. Otherwise, going back to it would redirect again.
-  let replacing: boolean[] = []
-  useBeforeLeave(({ options }) => void replacing.push(options?.replace === true))
+  let replaceFlags: boolean[] = []
+  useBeforeLeave(({ options }) => void replaceFlags.push(options?.replace === true))
 
   createEffect(() => {
     const path = location.pathname + location.search + location.hash
     // Several navigations can have happened since the last run, for example a new address and its redirect.
-    const apply = replacing.length > 0 && replacing.every(Boolean) ? replacePath : applyPath
-    replacing = []
+    const apply = replaceFlags.length > 0 && replaceFlags.every(Boolean) ? replacePath : applyPath
+    replaceFlags = []
     setHistory((state) => apply(state, path))
   })
 
@@ -49,7 +49,7 @@ export function createRouteHistory() {
     return route.type !== "home" && !general.newLayoutDesigns()
   }
 
-  function follow(move: ReturnType<typeof backPath>) {
+  function navigateTo(move: ReturnType<typeof backPath>) {
     if (!move) return
     setHistory(move.state)
     navigate(move.to)
@@ -58,15 +58,15 @@ export function createRouteHistory() {
   return {
     canBack: () => backPath(history(), exists) !== undefined,
     canForward: () => forwardPath(history(), exists) !== undefined,
-    back: () => follow(backPath(history(), exists)),
-    forward: () => follow(forwardPath(history(), exists))
+    back: () => navigateTo(backPath(history(), exists)),
+    forward: () => navigateTo(forwardPath(history(), exists))
   }
 }
 
 /** Returns the same object if nothing changes. */
 export function applyPath(state: RouteHistory, path: string, max = MAX_TITLEBAR_HISTORY): RouteHistory {
   const { stack, index, action } = state
-  if (stack.length === 0) return endingIn(path === "/" ? ["/"] : ["/", path])
+  if (stack.length === 0) return historyAtEnd(path === "/" ? ["/"] : ["/", path])
   // Back and forward never add an entry, even if they end with a redirect.
   if (action) return { stack, index }
   return path === stack[index] ? state : pushPath(state, path, max)
@@ -83,9 +83,9 @@ export const backPath = (state: RouteHistory, exists: PathTest) => step(state, "
 export const forwardPath = (state: RouteHistory, exists: PathTest) => step(state, "forward", exists)
 
 const pushPath = ({ stack, index }: RouteHistory, path: string, max: number) =>
-  endingIn([...stack.slice(0, index + 1), path].slice(-max))
+  historyAtEnd([...stack.slice(0, index + 1), path].slice(-max))
 
-const endingIn = (stack: readonly string[]): RouteHistory => ({ stack, index: stack.length - 1 })
+const historyAtEnd = (stack: readonly string[]): RouteHistory => ({ stack, index: stack.length - 1 })
 
 function step({ stack, index: from }: RouteHistory, action: "back" | "forward", exists: PathTest) {
   // Navigating to the current address would have no effect, and `action` would stay set.

@@ -11,7 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { OperatingSystem } from "#renderer/platform/os.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { offerTitlebarMount, type TitlebarMountName } from "#renderer/state/titlebar.ts"
+import { registerTitlebarMount, type TitlebarMountName } from "#renderer/state/titlebar.ts"
 import "./titlebar.css"
 
 const ClassicNavigation = lazy(() => import("#renderer/app/titlebar/classic.tsx"))
@@ -69,7 +69,7 @@ export function Titlebar() {
 }
 
 const TitlebarMount = (props: { name: TitlebarMountName }) => (
-  <div id={`kestrune-titlebar-${props.name}`} ref={(element) => offerTitlebarMount(props.name, element)} />
+  <div id={`kestrune-titlebar-${props.name}`} ref={(element) => registerTitlebarMount(props.name, element)} />
 )
 
 const legacyTitlebarHeight = 40
@@ -95,11 +95,11 @@ function titlebarStyle({ buttons, fullscreen, zoom, height }: TitlebarFacts): JS
   }
   if (buttons !== "windows") return style
 
-  const shrink = Math.min(Math.max(zoom, minTitlebarZoom), 1)
+  const clampedZoom = Math.min(Math.max(zoom, minTitlebarZoom), 1)
   return {
     ...style,
-    "min-height": `${height / shrink}px`,
+    "min-height": `${height / clampedZoom}px`,
     width: `env(titlebar-area-width, calc(100vw - ${windowsControlsBaseWidth / zoom}px))`,
-    "--titlebar-counter-zoom": 1 / shrink
+    "--titlebar-counter-zoom": 1 / clampedZoom
   }
 }

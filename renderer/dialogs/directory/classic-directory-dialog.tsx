@@ -24,19 +24,19 @@ export function DialogSelectDirectory(props: DirectoryPickerInput) {
   const { t } = useLanguage()
   const server = createMemo(() => global.ensureServerCtx(props.server))
   const home = () => server().sync.data.path.home
-  const start = () => props.start || home() || server().sync.data.path.directory
+  const startDirectory = () => props.start || home() || server().sync.data.path.directory
   const search = createDirectorySearch({
     get sdk() {
       return server().sdk
     },
     home,
-    base: start
+    base: startDirectory
   })
 
-  async function find(typed: string) {
+  async function findRows(typed: string) {
     const known = server().projects.list()
     const projects = known.map(({ worktree }) => worktree).filter((path) => !isManagedFolder(path))
-    const folders = (await search(typed || `${start()}/`)).filter((path) => !projects.includes(path))
+    const folders = (await search(typed || `${startDirectory()}/`)).filter((path) => !projects.includes(path))
     return [
       ...projects.map((path) => toRow(path, home(), "projects" as const)),
       ...folders.map((path) => toRow(path, home(), "folders" as const))
@@ -54,7 +54,7 @@ export function DialogSelectDirectory(props: DirectoryPickerInput) {
       <List
         class="qv-classic-directories"
         search={{ placeholder: t("dialog.directory.path"), autofocus: true }}
-        items={find}
+        items={findRows}
         key={({ absolute }) => absolute}
         filterKeys={["search"]}
         // The search has already matched these, by a rule that also follows "..".

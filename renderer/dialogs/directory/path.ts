@@ -44,12 +44,13 @@ export function pickerParent(path: string) {
 export function pickerRelativePath(base: string | undefined, path: string) {
   if (!base) return undefined
   const namesOf = (path: string) => canonicalPickerPath(path).replace(/\/$/, "").split("/")
-  const outer = namesOf(base)
-  const inner = namesOf(path)
-  const fold = (name?: string) => (isWindowsPath(base) ? name?.toLowerCase() : name)
-  const within =
-    isWindowsPath(base) === isWindowsPath(path) && outer.every((name, at) => fold(name) === fold(inner[at]))
-  return within ? inner.slice(outer.length).join("/") : undefined
+  const baseNames = namesOf(base)
+  const pathNames = namesOf(path)
+  const foldCase = (name?: string) => (isWindowsPath(base) ? name?.toLowerCase() : name)
+  const isWithin =
+    isWindowsPath(base) === isWindowsPath(path) &&
+    baseNames.every((name, at) => foldCase(name) === foldCase(pathNames[at]))
+  return isWithin ? pathNames.slice(baseNames.length).join("/") : undefined
 }
 
 export const treePathWithin = (base: string | undefined, path: string) => pickerRelativePath(base, path) !== undefined

@@ -25,19 +25,20 @@ export function useDirectoryPicker(load = loadDialog) {
   async function open(input: DirectoryPickerInput) {
     const { server, mode, start, onSelect, ...options } = input
     // The system's dialog picks only folders.
-    const native = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
-    if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
+    const isNative = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
+    if (isNative && platform.openDirectoryPickerDialog)
+      return onSelect(await platform.openDirectoryPickerDialog(options))
 
-    let answered = false
-    const answer: typeof onSelect = (result) => {
-      if (answered) return
-      answered = true
+    let isAnswered = false
+    const answerOnce: typeof onSelect = (result) => {
+      if (isAnswered) return
+      isAnswered = true
       onSelect(result)
     }
     await dialog.load(
       load(general.newLayoutDesigns() || mode === "file"),
-      (Picker) => <Picker {...input} onSelect={answer} />,
-      { isWanted: requests.supersede(), onClose: () => answer(null) }
+      (Picker) => <Picker {...input} onSelect={answerOnce} />,
+      { isWanted: requests.supersede(), onClose: () => answerOnce(null) }
     )
   }
 

@@ -3,8 +3,8 @@ export type TaskPriority = "user" | "background"
 /** Runs the tasks that the user waits for first, the newest of them first, and then background tasks in order. */
 export function createPriorityTaskQueue<T>(concurrency: number) {
   const promises = new Map<string, Promise<T>>()
-  const user: (() => void)[] = []
-  const background = new Map<string, () => void>()
+  const userTasks: (() => void)[] = []
+  const backgroundTasks = new Map<string, () => void>()
   let running = 0
 
   /** If the key is already waiting or running, returns the promise of that task. */
@@ -21,24 +21,24 @@ export function createPriorityTaskQueue<T>(concurrency: number) {
       drain()
     })
     promises.set(key, promise)
-    if (priority === "user") user.push(turn.resolve)
-    else background.set(key, turn.resolve)
+    if (priority === "user") userTasks.push(turn.resolve)
+    else backgroundTasks.set(key, turn.resolve)
     drain()
     return promise
   }
 
   function promote(key: string) {
-    const start = background.get(key)
+    const start = backgroundTasks.get(key)
     if (!start) return
-    background.delete(key)
-    user.push(start)
+    backgroundTasks.delete(key)
+    userTasks.push(start)
   }
 
   function drain() {
     while (running < concurrency) {
-      const [oldest] = background.keys()
-      if (user.length === 0 && oldest !== undefined) promote(oldest)
-      const start = user.pop()
+      const [oldest] = backgroundTasks.keys()
+      if (userTasks.length === 0 && oldest !== undefined) promote(oldest)
+      const start = userTasks.pop()
       if (!start) return
       running++
       start()

@@ -24,11 +24,11 @@ interface DirectorySearchSource {
 /** Lists each directory once. A search that a newer one has superseded returns nothing and sends no more requests. */
 export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource) {
   const listings = new Map<string, ReturnType<typeof list>>()
-  let latest = 0
+  let latestSearch = 0
 
   async function search(typed: string) {
-    const call = ++latest
-    const isSuperseded = () => call !== latest
+    const thisSearch = ++latestSearch
+    const isSuperseded = () => thisSearch !== latestSearch
     const text = normalizePickerDrive(cleanPickerInput(typed))
     const scope = scopeOf(text, home(), base())
     if (!scope) return []
@@ -37,11 +37,11 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
   }
 
   async function findWord({ directory, query }: Scope, isSuperseded: () => boolean) {
-    const asked = { location: { directory }, query, type: "directory", limit: LIMIT.suggestions } as const
-    const { data } = await sdk.api.file.find(asked).catch(noEntries)
+    const input = { location: { directory }, query, type: "directory", limit: LIMIT.suggestions } as const
+    const { data } = await sdk.api.file.find(input).catch(noEntries)
     if (isSuperseded()) return []
     if (data.length > 0) return firstUnique(data.map((entry) => joinPickerPath(directory, entry.path)))
-    return match(directory, query, query ? LIMIT.suggestions : Infinity)
+    return matchSubdirectories(directory, query, query ? LIMIT.suggestions : Infinity)
   }
 
   async function followPath(text: string, { directory, query }: Scope, isSuperseded: () => boolean) {
@@ -56,17 +56,17 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
     }
 
     const matches = await matchInAll(candidates, tail, LIMIT.suggestions)
-    const lead = text.startsWith("~") ? [directory] : []
-    if (!tail) return firstUnique([...lead, ...matches])
+    const homeMatch = text.startsWith("~") ? [directory] : []
+    if (!tail) return firstUnique([...homeMatch, ...matches])
     const exact = matches.find((path) => getFilename(path).toLowerCase() === tail.toLowerCase())
     if (!exact || isSuperseded()) return firstUnique(matches)
-    return firstUnique([...lead, ...matches, ...(await match(exact, "", LIMIT.children))])
+    return firstUnique([...homeMatch, ...matches, ...(await matchSubdirectories(exact, "", LIMIT.children))])
   }
 
   const matchInAll = async (directories: string[], query: string, limit: number) =>
-    (await Promise.all(directories.map((directory) => match(directory, query, limit)))).flat()
+    (await Promise.all(directories.map((directory) => matchSubdirectories(directory, query, limit)))).flat()
 
-  async function match(directory: string, query: string, limit: number) {
+  async function matchSubdirectories(directory: string, query: string, limit: number) {
     const names = await subdirectories(directory)
     const best = query ? bestMatches(names, query, [String]) : names
     return best.slice(0, limit).map((name) => joinPickerPath(directory, name))

@@ -64,13 +64,13 @@ export function DialogFork(props: ForkProps) {
   // A changed list scrolls back to its top, so the first of the new rows is focused.
   async function loadEarlier({ currentTarget }: { currentTarget: Element }) {
     const list = currentTarget.closest('[data-component="list"]')
-    const known = points().length
+    const previousCount = points().length
     await history().loadMore(props.sessionID).catch(report)
-    const first = points()[known] ?? points().at(-1)
-    if (list && first) findByKey(list, first.id)?.focus()
+    const firstNew = points()[previousCount] ?? points().at(-1)
+    if (list && firstNew) findByKey(list, firstNew.id)?.focus()
   }
 
-  const Earlier = () => (
+  const EarlierButton = () => (
     <Button size="compact" variant="ghost-accent" disabled={history().loading(props.sessionID)} onClick={loadEarlier}>
       {t("dialog.fork.earlier")}
     </Button>
@@ -84,7 +84,7 @@ export function DialogFork(props: ForkProps) {
         items={points()}
         key={({ id }) => id}
         filterKeys={["text"]}
-        add={history().more(props.sessionID) ? { render: Earlier } : undefined}
+        add={history().more(props.sessionID) ? { render: EarlierButton } : undefined}
         onSelect={fork}
       >
         {(point) => (
@@ -120,8 +120,8 @@ function forkPoints(
     .slice(0, end < 0 ? undefined : end)
     .flatMap(({ id, role, time }) => {
       const texts = role === "user" ? parts[id]?.filter((part) => part.type === "text") : undefined
-      const own = texts?.find((part) => !part.synthetic && !part.ignored)
-      return own ? { id, text: oneLine(own.text), created: time.created } : []
+      const typedPart = texts?.find((part) => !part.synthetic && !part.ignored)
+      return typedPart ? { id, text: oneLine(typedPart.text), created: time.created } : []
     })
     .reverse()
 }

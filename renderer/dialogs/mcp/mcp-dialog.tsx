@@ -10,14 +10,14 @@ import "./mcp-dialog.css"
 
 export function DialogSelectMcp() {
   const servers = useMcpServers()
-  const switching = useMcpToggle()
+  const mcpToggle = useMcpToggle()
   const { t } = useLanguage()
   const isFiltered = () => list.filter().trim() !== ""
   const list = useFilteredList({
     items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),
     key: ({ name }) => name,
     filterKeys: ["name", "status"],
-    onSelect: ({ name }) => void (servers.describe(name).canSwitch && switching.toggle(name))
+    onSelect: ({ name }) => void (servers.describe(name).canSwitch && mcpToggle.toggle(name))
   })
 
   function Row(props: { name: string }) {
@@ -29,7 +29,7 @@ export function DialogSelectMcp() {
         data-active={list.active() === props.name}
         onMouseMove={({ movementX, movementY }) => (movementX || movementY) && list.setActive(props.name)}
       >
-        <McpRow name={props.name} servers={servers} switching={switching} />
+        <McpRow name={props.name} servers={servers} mcpToggle={mcpToggle} />
       </li>
     )
   }

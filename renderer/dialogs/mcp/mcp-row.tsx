@@ -10,13 +10,13 @@ import "./mcp-row.css"
 export function McpRow(props: {
   name: string
   servers: ReturnType<typeof useMcpServers>
-  switching: ReturnType<typeof useMcpToggle>
+  mcpToggle: ReturnType<typeof useMcpToggle>
 }) {
   const { t } = useLanguage()
   const server = () => props.servers.describe(props.name)
-  const isSwitching = () => props.switching.isBusy(props.name)
+  const isSwitching = () => props.mcpToggle.isBusy(props.name)
   const isConnecting = () =>
-    props.switching.isConnecting(props.name) && !["connected", "needs_auth"].includes(server().status ?? "")
+    props.mcpToggle.isConnecting(props.name) && !["connected", "needs_auth"].includes(server().status ?? "")
   function note() {
     if (isConnecting()) return undefined
     return server().status === "needs_auth" ? t("mcp.auth.clickToAuthenticate") : server().error
@@ -26,7 +26,7 @@ export function McpRow(props: {
       class="qv-mcp-row"
       checked={["connected", "pending"].includes(server().status ?? "")}
       disabled={!server().canSwitch || isSwitching()}
-      onChange={() => void props.switching.toggle(props.name)}
+      onChange={() => void props.mcpToggle.toggle(props.name)}
     >
       <StatusDot tone={isConnecting() ? "neutral" : server().tone} />
       <span data-slot="mcp-name">{props.name}</span>

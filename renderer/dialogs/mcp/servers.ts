@@ -24,16 +24,16 @@ export function useMcpServers() {
   })
 
   function describe(name: string) {
-    const known = sync().data.mcp[name]
+    const server = sync().data.mcp[name]
     // Another version of the server may have further states, in which nothing can be switched.
-    if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
-    const { status } = known
-    if ("waitsForTrust" in known) {
+    if (!server || !(server.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
+    const { status } = server
+    if ("waitsForTrust" in server) {
       const label = t("mcp.notStarted")
       const error = t("mcp.waitsForTrust")
       return { status, error, tone: "warning" as const, label, canSwitch: true }
     }
-    const error = "error" in known ? known.error : undefined
+    const error = "error" in server ? server.error : undefined
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

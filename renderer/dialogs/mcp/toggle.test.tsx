@@ -27,12 +27,12 @@ test("if the agent server has no browser, the user is offered the sign-in page u
   function Row() {
     const sdk = useSDK()
     const servers = useMcpServers()
-    const switching = useMcpToggle()
+    const mcpToggle = useMcpToggle()
     tell = () => {
       const properties = { mcpName: "文献", url }
       sdk().event.emit("mcp.browser.open.failed", { id: "evt_1", type: "mcp.browser.open.failed", properties })
     }
-    return <McpRow name="文献" servers={servers} switching={switching} />
+    return <McpRow name="文献" servers={servers} mcpToggle={mcpToggle} />
   }
   await mount(
     () => (

@@ -11,20 +11,20 @@ export function useMcpToggle() {
   const sync = useSync()
   const withSignInPage = useSignInPage()
   const report = useRequestFailure()
-  const [running, setRunning] = createSignal<readonly { name: string; turnsOff: boolean }[]>([])
+  const [runningChanges, setRunningChanges] = createSignal<readonly { name: string; turnsOff: boolean }[]>([])
   const statusOf = (name: string) => sync().data.mcp[name]?.status
-  const latest = (name: string) => running().findLast((change) => change.name === name)
-  const isBusy = (name: string) => latest(name) !== undefined && statusOf(name) !== "pending"
+  const latestChange = (name: string) => runningChanges().findLast((change) => change.name === name)
+  const isBusy = (name: string) => latestChange(name) !== undefined && statusOf(name) !== "pending"
 
   async function toggle(name: string) {
     if (isBusy(name)) return
     const change = { name, turnsOff: ["connected", "pending"].includes(statusOf(name) ?? "") }
-    setRunning((changes) => [...changes, change])
+    setRunningChanges((changes) => [...changes, change])
     await withSignInPage(name, sync().mcp.toggle(name)).catch(report)
-    setRunning((changes) => changes.filter((other) => other !== change))
+    setRunningChanges((changes) => changes.filter((other) => other !== change))
   }
 
-  return { toggle, isBusy, isConnecting: (name: string) => latest(name)?.turnsOff === false }
+  return { toggle, isBusy, isConnecting: (name: string) => latestChange(name)?.turnsOff === false }
 }
 
 /** The agent server opens the sign-in page itself. If it has no browser, a toast offers the page to the user. */

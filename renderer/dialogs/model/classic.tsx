@@ -13,19 +13,19 @@ import { modelKeyText, toModelKey } from "#renderer/state/model/key.ts"
 import "./classic.css"
 
 export function DialogManageModels(props: ManageModelsProps) {
-  const managed = useManagedModels(props)
+  const models = useManagedModels(props)
   const { modelPickerProvider: primary } = usePlatform()
   const { t } = useLanguage()
 
-  function ProviderSwitch(own: { id: string; name: string }) {
+  function ProviderSwitch(provider: { id: string; name: string }) {
     return (
-      <Tooltip value={t("dialog.model.manage.provider.toggle", { provider: own.name })}>
+      <Tooltip value={t("dialog.model.manage.provider.toggle", { provider: provider.name })}>
         <Switch
           hideLabel
-          checked={managed.providerVisible(own.id)}
-          onChange={(on) => managed.setProviderVisibility(own.id, on)}
+          checked={models.providerVisible(provider.id)}
+          onChange={(on) => models.setProviderVisibility(provider.id, on)}
         >
-          {own.name}
+          {provider.name}
         </Switch>
       </Tooltip>
     )
@@ -36,7 +36,7 @@ export function DialogManageModels(props: ManageModelsProps) {
       title={t("dialog.model.manage")}
       description={t("dialog.model.manage.description")}
       action={
-        <Button size="compact" variant="outline" icon="plus-small" onClick={managed.connect}>
+        <Button size="compact" variant="outline" icon="plus-small" onClick={models.connect}>
           {t("command.provider.connect")}
         </Button>
       }
@@ -45,7 +45,7 @@ export function DialogManageModels(props: ManageModelsProps) {
         class="qv-classic-models"
         search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
         emptyMessage={t("dialog.model.empty")}
-        items={managed.list()}
+        items={models.list()}
         key={(model) => modelKeyText(toModelKey(model))}
         filterKeys={["provider.name", "name", "id"]}
         sortBy={compareModels}
@@ -60,12 +60,12 @@ export function DialogManageModels(props: ManageModelsProps) {
         itemWrapper={(model, row) => (
           <div data-slot="model-row">
             {row}
-            <Switch hideLabel checked={managed.visible(model)} onChange={(on) => managed.setVisibility(model, on)}>
+            <Switch hideLabel checked={models.visible(model)} onChange={(on) => models.setVisibility(model, on)}>
               {model.name}
             </Switch>
           </div>
         )}
-        onSelect={(model) => managed.setVisibility(model, !managed.visible(model))}
+        onSelect={(model) => models.setVisibility(model, !models.visible(model))}
       >
         {({ name }) => name}
       </List>

@@ -25,11 +25,11 @@ export interface ManageModelsProps {
 export function DialogModelVisibility(props: ManageModelsProps) {
   const { t } = useLanguage()
   const { modelPickerProvider } = usePlatform()
-  const managed = useManagedModels(props)
+  const models = useManagedModels(props)
   const [search, setSearch] = createSignal("")
   const sections = createMemo(() =>
     groupModels(
-      managed.list().filter((model) => matchesModelSearch(search(), model)),
+      models.list().filter((model) => matchesModelSearch(search(), model)),
       modelPickerProvider
     )
   )
@@ -38,7 +38,7 @@ export function DialogModelVisibility(props: ManageModelsProps) {
     <DialogFrame size="large" bodyLayout="edge-to-edge" containerClass="qv-manage-models">
       <DialogHeader closeLabel={t("common.close")}>
         <DialogTitleGroup title={t("dialog.model.manage")} description={t("dialog.model.manage.description")} />
-        <Button size="compact" icon="plus" onClick={managed.connect}>
+        <Button size="compact" icon="plus" onClick={models.connect}>
           {t("command.provider.connect")}
         </Button>
       </DialogHeader>
@@ -59,16 +59,13 @@ export function DialogModelVisibility(props: ManageModelsProps) {
               <section>
                 <header>
                   <ProviderIcon id={id} />
-                  <Switch
-                    checked={managed.providerVisible(id)}
-                    onChange={(on) => managed.setProviderVisibility(id, on)}
-                  >
+                  <Switch checked={models.providerVisible(id)} onChange={(on) => models.setProviderVisibility(id, on)}>
                     {items[0]?.provider.name}
                   </Switch>
                 </header>
                 <For each={items}>
                   {(model) => (
-                    <Switch checked={managed.visible(model)} onChange={(on) => managed.setVisibility(model, on)}>
+                    <Switch checked={models.visible(model)} onChange={(on) => models.setVisibility(model, on)}>
                       {model.name}
                     </Switch>
                   )}
@@ -84,20 +81,20 @@ export function DialogModelVisibility(props: ManageModelsProps) {
 
 export function useManagedModels(props: ManageModelsProps) {
   const dialog = useDialog()
-  const shared = useModels()
-  const models = () => props.model ?? shared
+  const contextModels = useModels()
+  const models = () => props.model ?? contextModels
   const list = useSelectableModels({ list: () => models().list() })
-  const ofProvider = (id: string) => list().filter((model) => model.provider.id === id)
+  const modelsOfProvider = (id: string) => list().filter((model) => model.provider.id === id)
   const visible = (model: ListedModel) => models().visible(toModelKey(model))
   const setVisibility = (model: ListedModel, on: boolean) => models().setVisibility(toModelKey(model), on)
   return {
     list,
     visible,
     setVisibility,
-    providerVisible: (id: string) => ofProvider(id).every(visible),
+    providerVisible: (id: string) => modelsOfProvider(id).every(visible),
     /** Also applies to models that a search hides. */
     setProviderVisibility: (id: string, on: boolean) =>
-      batch(() => ofProvider(id).forEach((model) => setVisibility(model, on))),
+      batch(() => modelsOfProvider(id).forEach((model) => setVisibility(model, on))),
     connect: () => void dialog.show(() => <DialogConnectProvider directory={props.directory} />)
   }
 }

@@ -19,11 +19,13 @@ interface ModelGroup {
 export function useSelectableModels(selection: { list: () => readonly ListedModel[] }) {
   const sync = useServerSync()
   const { modelPickerProvider } = usePlatform()
-  const hidesFree = () => modelPickerProvider && !("kestrune" in (sync().data.config.provider ?? {}))
+  const hidesFreeModels = () => modelPickerProvider && !("kestrune" in (sync().data.config.provider ?? {}))
   const models = createMemo(() =>
     selection
       .list()
-      .filter(({ id, provider, cost }) => isChatModel(id) && !(hidesFree() && isFreeKestruneModel(provider.id, cost)))
+      .filter(
+        ({ id, provider, cost }) => isChatModel(id) && !(hidesFreeModels() && isFreeKestruneModel(provider.id, cost))
+      )
   )
   return models
 }
@@ -48,11 +50,11 @@ export function groupModels(models: readonly ListedModel[], primary: string | un
 
 /** Whether every word occurs. Ignores case, width and punctuation, so "gpt4" finds "GPT-4o". */
 export function matchesModelSearch(search: string, model: ListedModel) {
-  const plain = (text: string) =>
+  const normalize = (text: string) =>
     text
       .normalize("NFKC")
       .toLowerCase()
       .replace(/[\s\p{P}]/gu, "")
-  const texts = [model.name, model.id, model.provider.name].map(plain)
-  return search.split(/\s+/).every((word) => texts.some((text) => text.includes(plain(word))))
+  const texts = [model.name, model.id, model.provider.name].map(normalize)
+  return search.split(/\s+/).every((word) => texts.some((text) => text.includes(normalize(word))))
 }

@@ -41,13 +41,13 @@ const COMMON_COMMANDS = ["review.toggle", "terminal.toggle", "model.choose", "pr
 
 /** Returns the common commands if nothing is typed, or else those whose name contains all words. */
 export function commandEntries(options: readonly CommandOption[], text: string): CommandEntry[] {
-  const chosen = text ? matchingCommands(options, text) : preferredCommands(options)
-  return chosen.map((option) => ({ type: "command", id: `command:${option.id}`, option }))
+  const shownOptions = text ? matchingCommands(options, text) : preferredCommands(options)
+  return shownOptions.map((option) => ({ type: "command", id: `command:${option.id}`, option }))
 }
 
 /** Returns the entry that Enter runs before the user has moved to one: never a change that she didn't name. */
 export const firstHighlight = (entries: readonly PaletteEntry[], text: string) =>
-  entries.find((entry) => entry.type !== "command" || !entry.option.consequential || isNamed(entry.option, text))
+  entries.find((entry) => entry.type !== "command" || !entry.option.consequential || nameStartsWith(entry.option, text))
 
 /** `projects` are sorted by priority: the opened ones before those that the server knows. */
 export const sessionEntries = (sessions: readonly Session[], projects: readonly KnownProject[]) =>
@@ -75,20 +75,21 @@ function matchingCommands(options: readonly CommandOption[], text: string) {
   const nameOf = ({ title, slash = "" }: CommandOption) => `${title} ${slash}`.toLowerCase()
   return options
     .filter((option) => words.every((word) => nameOf(option).includes(word)))
-    .sort((a, b) => Number(isNamed(b, text)) - Number(isNamed(a, text)))
+    .sort((a, b) => Number(nameStartsWith(b, text)) - Number(nameStartsWith(a, text)))
 }
 
 /** Whether the text is the beginning of the command's name. */
-function isNamed({ title, slash }: CommandOption, text: string) {
+function nameStartsWith({ title, slash }: CommandOption, text: string) {
   return [title, slash].some((name) => name?.toLowerCase().startsWith(text.toLowerCase()))
 }
 
 function sessionEntry(session: Session, projects: readonly KnownProject[]): SessionEntry {
   const { id, directory, projectID, title, time } = session
   // All folders outside a repository share the id "global", so it doesn't identify a project.
-  const known = projectID === "global" ? projectForDirectory(directory, projects) : projectForSession(session, projects)
-  const worktree = known?.worktree ?? directory
-  const project = isManagedFolder(worktree) ? undefined : { worktree, name: displayName(known ?? { worktree }) }
+  const knownProject =
+    projectID === "global" ? projectForDirectory(directory, projects) : projectForSession(session, projects)
+  const worktree = knownProject?.worktree ?? directory
+  const project = isManagedFolder(worktree) ? undefined : { worktree, name: displayName(knownProject ?? { worktree }) }
   return {
     type: "session",
     id: `session:${id}`,

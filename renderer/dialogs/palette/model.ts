@@ -121,9 +121,9 @@ function createSearch<Item>(text: Accessor<string>, find: Find<Item>, delayMs = 
   createComputed(
     on(text, (text) => {
       if (!text) return void setAnswer({ text, items: [], failed: false })
-      const typing = new AbortController()
-      onCleanup(() => typing.abort())
-      void search(text, typing.signal)
+      const request = new AbortController()
+      onCleanup(() => request.abort())
+      void search(text, request.signal)
     })
   )
 

@@ -13,18 +13,18 @@ export function createPalette(input: PaletteInput) {
   const [text, setText] = createSignal("")
   /** The entry that the user has moved to. Until then the first suitable one is highlighted, even if it changes. */
   const [movedTo, moveTo] = createSignal<string>()
-  const [awaitsAnswer, setAwaitsAnswer] = createSignal(false)
+  const [selectsWhenLoaded, setSelectsWhenLoaded] = createSignal(false)
   const model = createCommandPaletteModel(text, input)
   const entries = createMemo<PaletteEntry[]>(() => [...model.commands(), ...model.sessions(), ...model.files()])
   const active = createMemo(() => entries().find(({ id }) => id === movedTo()) ?? firstHighlight(entries(), text()))
   const activeID = createMemo(() => active()?.id)
   let chosen: PaletteEntry | undefined
 
-  function type(typed: string) {
+  function enterText(typed: string) {
     batch(() => {
       setText(typed.trim())
       moveTo(undefined)
-      setAwaitsAnswer(false)
+      setSelectsWhenLoaded(false)
     })
   }
 
@@ -39,7 +39,7 @@ export function createPalette(input: PaletteInput) {
     const step = stepOf(event)
     if (!step && event.key !== "Enter") return
     event.preventDefault()
-    if (!step) return void setAwaitsAnswer(true)
+    if (!step) return void setSelectsWhenLoaded(true)
     const index = entries().findIndex(({ id }) => id === activeID())
     moveTo(adjacentItem(entries(), index, step)?.id)
   }
@@ -47,8 +47,8 @@ export function createPalette(input: PaletteInput) {
   // Enter right after the last letter waits for the results of the whole text.
   createEffect(() => {
     const entry = active()
-    if (!awaitsAnswer() || (entry ? model.isStale(entry) : model.pending())) return
-    setAwaitsAnswer(false)
+    if (!selectsWhenLoaded() || (entry ? model.isStale(entry) : model.pending())) return
+    setSelectsWhenLoaded(false)
     select(entry)
   })
 
@@ -63,5 +63,5 @@ export function createPalette(input: PaletteInput) {
   // Runs the entry after the dialog has closed and returned the focus, so that whatever it opens can take it.
   onCleanup(() => setTimeout(() => chosen && model.run(chosen)))
 
-  return { ...model, text, activeID, isEmpty: () => entries().length === 0, type, moveTo, select, onKeyDown }
+  return { ...model, text, activeID, isEmpty: () => entries().length === 0, enterText, moveTo, select, onKeyDown }
 }

@@ -93,8 +93,8 @@ function CommandPaletteView(props: PaletteInput) {
           aria-activedescendant={optionID(palette.activeID())}
           aria-label={placeholder()}
           placeholder={placeholder()}
-          onInput={(event) => event.isComposing || palette.type(event.currentTarget.value)}
-          onCompositionEnd={(event) => palette.type(event.currentTarget.value)}
+          onInput={(event) => event.isComposing || palette.enterText(event.currentTarget.value)}
+          onCompositionEnd={(event) => palette.enterText(event.currentTarget.value)}
           onKeyDown={palette.onKeyDown}
         />
       </label>
@@ -129,7 +129,7 @@ function CommandRow(props: { entry: CommandEntry }) {
   const command = useCommand()
   return (
     <>
-      <Words title={props.entry.option.title} detail={props.entry.option.description} />
+      <EntryText title={props.entry.option.title} detail={props.entry.option.description} />
       <Keybind keys={command.keybindParts(props.entry.option.id)} />
     </>
   )
@@ -140,7 +140,7 @@ function SessionRow(props: { entry: SessionEntry }) {
   return (
     <>
       <Icon name="comment" />
-      <Words title={props.entry.title ?? t("command.session.new")} detail={props.entry.project?.name} />
+      <EntryText title={props.entry.title ?? t("command.session.new")} detail={props.entry.project?.name} />
       <time>{getRelativeTime(props.entry.updated, t)}</time>
     </>
   )
@@ -149,11 +149,11 @@ function SessionRow(props: { entry: SessionEntry }) {
 const FileRow = (props: { entry: FileEntry }) => (
   <>
     <FileIcon node={{ path: props.entry.path, type: "file" }} />
-    <Words title={getFilename(props.entry.path)} detail={getDirectory(props.entry.path)} />
+    <EntryText title={getFilename(props.entry.path)} detail={getDirectory(props.entry.path)} />
   </>
 )
 
-const Words = (props: { title: string; detail: string | undefined }) => (
+const EntryText = (props: { title: string; detail: string | undefined }) => (
   <>
     <span data-slot="palette-title">{props.title}</span>
     <span data-slot="palette-detail">{props.detail}</span>

@@ -37,11 +37,11 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     error: ""
   })
   const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { error: "" }, change))
-  let drawing = Promise.resolve()
+  let pendingIcon = Promise.resolve()
   let isOpen = true
   onCleanup(() => (isOpen = false))
 
-  async function draw(file: File) {
+  async function drawIcon(file: File) {
     try {
       set({ iconOverride: await drawProjectIcon(file) })
     } catch (error) {
@@ -50,8 +50,8 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     }
   }
 
-  function takeIcon(file: File | undefined) {
-    if (file?.type.startsWith("image/")) drawing = drawing.then(() => draw(file))
+  function chooseIcon(file: File | undefined) {
+    if (file?.type.startsWith("image/")) pendingIcon = pendingIcon.then(() => drawIcon(file))
   }
 
   /** The color can be cleared only if the project's own picture is shown instead. */
@@ -61,7 +61,7 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     if (form.saving) return
     set({ saving: true })
     try {
-      await drawing
+      await pendingIcon
       // Set if the file that was still being read isn't an image.
       if (form.error) return update((draft) => (draft.saving = false))
       const name = form.name.trim()
@@ -88,7 +88,7 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     set,
     folderName,
     hasWorkspaces,
-    takeIcon,
+    chooseIcon,
     chooseColor,
     submit,
     close: dialog.close

@@ -53,7 +53,7 @@ export function DialogEditProject(props: EditedProject) {
             value={form.name}
             onChange={(name) => model.set({ name })}
           />
-          <IconField model={model} found={props.project.icon?.url} />
+          <IconField model={model} detectedIcon={props.project.icon?.url} />
           <Show when={!form.iconOverride}>
             <ColorField model={model} />
           </Show>
@@ -89,26 +89,26 @@ export function DialogEditProject(props: EditedProject) {
   )
 }
 
-/** `found` is the picture that the server has found in the project. */
-function IconField(props: { model: EditProjectModel; found: string | undefined }) {
+/** `detectedIcon` is the picture that the server has found in the project. */
+function IconField(props: { model: EditProjectModel; detectedIcon: string | undefined }) {
   const { t } = useLanguage()
   const [isDraggedOver, setDraggedOver] = createSignal(false)
   const form = () => props.model.form
   const source = () =>
-    getProjectAvatarSource({ url: props.found ?? "", color: form().color, override: form().iconOverride })
-  let chooser!: HTMLInputElement
+    getProjectAvatarSource({ url: props.detectedIcon ?? "", color: form().color, override: form().iconOverride })
+  let fileInput!: HTMLInputElement
 
   // Stops these events, as the message box accepts files dropped anywhere on the page.
   function onDrag(event: DragEvent) {
     event.preventDefault()
     event.stopPropagation()
     setDraggedOver(event.type === "dragover")
-    if (event.type === "drop") props.model.takeIcon(event.dataTransfer?.files[0])
+    if (event.type === "drop") props.model.chooseIcon(event.dataTransfer?.files[0])
   }
 
   function onChosen() {
-    props.model.takeIcon(chooser.files?.[0])
-    chooser.value = ""
+    props.model.chooseIcon(fileInput.files?.[0])
+    fileInput.value = ""
   }
 
   return (
@@ -118,7 +118,7 @@ function IconField(props: { model: EditProjectModel; found: string | undefined }
         type="button"
         aria-label={t(form().iconOverride ? "dialog.project.edit.icon.remove" : "dialog.project.edit.icon.choose")}
         data-dragged-over={flag(isDraggedOver())}
-        onClick={() => (form().iconOverride ? props.model.set({ iconOverride: "" }) : chooser.click())}
+        onClick={() => (form().iconOverride ? props.model.set({ iconOverride: "" }) : fileInput.click())}
       >
         <ColoredAvatar model={props.model} color={form().color} src={source()} />
         <span data-slot="project-icon-action">
@@ -130,7 +130,7 @@ function IconField(props: { model: EditProjectModel; found: string | undefined }
         <br />
         {t("dialog.project.edit.icon.size")}
       </p>
-      <input ref={chooser} type="file" accept="image/*" hidden onChange={onChosen} />
+      <input ref={fileInput} type="file" accept="image/*" hidden onChange={onChosen} />
     </fieldset>
   )
 }

@@ -34,22 +34,22 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
   /** Returns whether the view had a step of its own to go back to. */
   let stepBack: (() => boolean) | undefined
 
-  function Selected(selected: { id: string }) {
+  function SelectedProvider(selected: { id: string }) {
     // Decided once: saving a preset adds it to the catalog, and the form must not change while the user is in it.
     const id = untrack(() => selected.id)
     const preset = presetOf(id)
-    const listed = providers.all().get(id) ?? sync().data.provider.all.get(id)
+    const catalogProvider = providers.all().get(id) ?? sync().data.provider.all.get(id)
     // No catalog knows the models on the user's own computer.
-    const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
+    const isCustom = id === CUSTOM_ID || (preset !== undefined && !(catalogProvider && needsKey(preset)))
     // Connecting a service on this computer again edits its existing entry.
     const edited = preset && findEntryOfPreset(preset, sync().data.config)
     stepBack = undefined
     setTitle(t("provider.custom.title"))
     return (
       <>
-        <Show when={!custom} fallback={<CustomProviderForm preset={preset} edited={edited} onTitle={setTitle} />}>
+        <Show when={!isCustom} fallback={<CustomProviderForm preset={preset} edited={edited} onTitle={setTitle} />}>
           <ProviderConnection
-            provider={listed ?? { id, name: id, options: {}, models: {} }}
+            provider={catalogProvider ?? { id, name: id, options: {}, models: {} }}
             directory={directory()}
             setBack={(handler) => (stepBack = handler)}
             onTitle={setTitle}
@@ -83,7 +83,7 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
           keyed
           fallback={<ProviderPicker providers={providers} onSelect={controller.select} />}
         >
-          {(id) => <Selected id={id} />}
+          {(id) => <SelectedProvider id={id} />}
         </Show>
       </DialogBody>
     </DialogFrame>

@@ -21,14 +21,17 @@ export interface Problem {
 /** Asks the main process first, as cross-origin rules don't apply to it. */
 export async function discoverModels(platform: Platform, input: DiscoveryInput, signal: AbortSignal) {
   const isPublic = publicCatalog(input.baseURL) !== undefined
-  const desktop = await platform
+  const desktopResult = await platform
     .fetchCustomProviderModels?.(isPublic ? { baseURL: input.baseURL, apiKey: "", headers: {} } : input)
     .catch((error): DiscoveryResult => {
       console.warn("The main process could not ask for the models", error)
       return { error: "network" }
     })
-  const blocked = desktop && "error" in desktop && (desktop.error === "network" || isRefusal(desktop))
-  return desktop && !(isPublic && blocked) ? desktop : fetchCustomProviderModels(input, platform.fetch, signal)
+  const isBlocked =
+    desktopResult && "error" in desktopResult && (desktopResult.error === "network" || isRefusal(desktopResult))
+  return desktopResult && !(isPublic && isBlocked)
+    ? desktopResult
+    : fetchCustomProviderModels(input, platform.fetch, signal)
 }
 
 /** Whether the request contains credentials. A public catalog is asked without any. */

@@ -9,12 +9,12 @@ export function useFinishConnection(isEdit = false) {
   const dialog = useDialog()
   const sync = useServerSync()
   const { t } = useLanguage()
-  return async (provider: string, connected?: Promise<unknown>) => {
-    const own = dialog.active?.id
+  return async (provider: string, connection?: Promise<unknown>) => {
+    const thisDialogID = dialog.active?.id
     const server = sync()
-    await connected
+    await connection
     await server.refreshProviders().catch(logFailure("reload the providers"))
-    if (dialog.active?.id === own) dialog.close()
+    if (dialog.active?.id === thisDialogID) dialog.close()
     if (isEdit) return void showToast({ variant: "success", title: t("provider.custom.edit.saved", { provider }) })
     showToast({
       variant: "success",

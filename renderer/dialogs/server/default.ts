@@ -8,11 +8,11 @@ export function useDefaultServer() {
   const platform = usePlatform()
   const report = useRequestFailure()
   const [defaultKey, setDefaultKey] = createSignal<ServerKey | null>(null)
-  const read = platform.getDefaultServer().then(setDefaultKey, report)
+  const initialRead = platform.getDefaultServer().then(setDefaultKey, report)
 
   /** Never rejects: a failure is shown, and the old key stays. */
   async function setDefault(key: ServerKey | null) {
-    await read
+    await initialRead
     await platform.setDefaultServer(key).then(() => setDefaultKey(key), report)
   }
 

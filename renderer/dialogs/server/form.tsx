@@ -15,13 +15,13 @@ import type { Fetch } from "#renderer/sync/server/request.ts"
 export function ServerConnectionForm(props: { controller: ServerController }) {
   const { t } = useLanguage()
   const form = () => props.controller.form
-  const reachable = useServerPreview(() => form().url)
+  const isReachable = useServerPreview(() => form().url)
   const action = () => (props.controller.isAddMode() ? "dialog.server.add.button" : "common.save")
-  let address!: HTMLElement
-  let cancel!: HTMLButtonElement
+  let addressField!: HTMLElement
+  let cancelButton!: HTMLButtonElement
 
   // Focuses the address at first, and again after each check, as a field loses the focus while it is disabled.
-  createEffect(() => form().busy || address.focus())
+  createEffect(() => form().busy || addressField.focus())
 
   function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLElement }) {
     if (event.key === "Enter" && isComposing(event)) event.preventDefault()
@@ -29,7 +29,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
     event.stopPropagation()
     if (isComposing(event)) return
     // The dialog marks a form with typed text. Escape must not discard it, so it focuses the Cancel button instead.
-    if (event.currentTarget.matches("[data-typed]") && event.target !== cancel) cancel.focus()
+    if (event.currentTarget.matches("[data-typed]") && event.target !== cancelButton) cancelButton.focus()
     else props.controller.resetForm()
   }
 
@@ -57,7 +57,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
     <form data-component="server-form" data-takes-escape novalidate onSubmit={submit} on:keydown={onKeyDown}>
       <Field
         name="url"
-        ref={(element) => (address = element)}
+        ref={(element) => (addressField = element)}
         validationState={form().problem ? "invalid" : "valid"}
         error={t(form().problem ?? "dialog.server.add.error")}
       />
@@ -68,12 +68,12 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
       </div>
       <footer>
         <p role="status">
-          <Show when={reachable() !== undefined && !form().problem}>
-            <ServerHealthIndicator health={{ healthy: reachable() === true }} />
-            {t(reachable() ? "dialog.server.preview.found" : "dialog.server.preview.missing")}
+          <Show when={isReachable() !== undefined && !form().problem}>
+            <ServerHealthIndicator health={{ healthy: isReachable() === true }} />
+            {t(isReachable() ? "dialog.server.preview.found" : "dialog.server.preview.missing")}
           </Show>
         </p>
-        <Button ref={cancel} size="small" variant="outline" onClick={() => props.controller.resetForm()}>
+        <Button ref={cancelButton} size="small" variant="outline" onClick={() => props.controller.resetForm()}>
           {t("common.cancel")}
         </Button>
         <Button type="submit" size="small" variant="contrast" disabled={form().busy}>
@@ -105,10 +105,10 @@ function useServerPreview(typed: Accessor<string>) {
 
   createEffect(() => {
     const url = address()
-    const typing = new AbortController()
-    onCleanup(() => typing.abort())
+    const request = new AbortController()
+    onCleanup(() => request.abort())
     setStatus(undefined)
-    if (url) void preview(url, typing.signal)
+    if (url) void preview(url, request.signal)
   })
   return status
 }
@@ -116,12 +116,12 @@ function useServerPreview(typed: Accessor<string>) {
 /** A server that asks for a password also counts as an answer. */
 async function isServerAt(url: string, fetch: Fetch) {
   let wantsPassword = false
-  const anonymous: Fetch = async (request) => {
+  const fetchAnonymously: Fetch = async (request) => {
     // "omit" also keeps the browser from showing its own password dialog.
     const response = await fetch(new Request(request, { credentials: "omit" }))
     wantsPassword ||= response.status === 401
     return response
   }
-  const { healthy } = await checkServerHealth({ url }, anonymous, PREVIEW_TIMEOUT_MS)
+  const { healthy } = await checkServerHealth({ url }, fetchAnonymously, PREVIEW_TIMEOUT_MS)
   return healthy || wantsPassword
 }

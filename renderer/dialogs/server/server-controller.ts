@@ -43,48 +43,48 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { problem: undefined }, change))
 
   // A check may take half a minute, and must store nothing if the form was left meanwhile.
-  let visit = 0
-  onCleanup(() => visit++)
+  let visitCount = 0
+  onCleanup(() => visitCount++)
 
-  function enter(next: Mode) {
-    visit++
+  function enterMode(next: Mode) {
+    visitCount++
     set({ ...fieldsOf(next.name === "edit" ? next.entry : undefined), busy: false })
     setMode(next)
   }
-  const resetForm = () => enter({ name: "list" })
+  const resetForm = () => enterMode({ name: "list" })
 
   async function submitForm() {
     const current = mode()
     const entry = entryOf(form)
-    const own = visit
+    const thisVisit = visitCount
     if (form.busy || current.name === "list") return
     if (!entry) return set({ problem: "dialog.server.add.error" })
     const key = ServerConnection.key(entry)
     const edited = current.name === "edit" ? current.entry : undefined
     if (edited && isSameEntry(entry, edited)) return resetForm()
-    const former = edited && ServerConnection.key(edited)
+    const formerKey = edited && ServerConnection.key(edited)
     // Two entries would be merged, which would lose the password and the unsent texts of one of them.
-    if (former && former !== key && server.find(key)) return set({ problem: "dialog.server.edit.taken" })
+    if (formerKey && formerKey !== key && server.find(key)) return set({ problem: "dialog.server.edit.taken" })
 
     set({ busy: true })
     const isAccepted = await isUsable(entry)
-    if (own !== visit) return
+    if (thisVisit !== visitCount) return
     if (!isAccepted) return set({ busy: false, problem: "dialog.server.add.error" })
 
     resetForm()
-    if (former && former !== key && server.isRemovable(former)) return move(former, entry)
+    if (formerKey && formerKey !== key && server.isRemovable(formerKey)) return moveServer(formerKey, entry)
     server.store(entry)
     if (edited) return
     onSelect?.()
     if (navigateOnAdd) await switchTo(key)
   }
 
-  async function move(former: ServerKey, entry: HttpConnection) {
-    const next = ServerConnection.key(entry)
-    server.store(entry, former)
-    await tabs.moveServer(former, next)
-    server.replace(former, next)
-    if (defaultKey() === former) await setDefault(next)
+  async function moveServer(formerKey: ServerKey, entry: HttpConnection) {
+    const newKey = ServerConnection.key(entry)
+    server.store(entry, formerKey)
+    await tabs.moveServer(formerKey, newKey)
+    server.replace(formerKey, newKey)
+    if (defaultKey() === formerKey) await setDefault(newKey)
   }
 
   async function select(connection: ServerConnection) {
@@ -114,8 +114,8 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     isAddMode: () => mode().name === "add",
     formTitle: () => t(`dialog.server.${mode().name}.title`),
     change: (field: keyof ServerFields, text: string) => set({ [field]: text }),
-    startAdd: () => enter({ name: "add" }),
-    startEdit: (entry: HttpConnection) => enter({ name: "edit", entry: snapshot(entry) }),
+    startAdd: () => enterMode({ name: "add" }),
+    startEdit: (entry: HttpConnection) => enterMode({ name: "edit", entry: snapshot(entry) }),
     submitForm,
     resetForm,
     select,

@@ -23,16 +23,16 @@ export function ServerConnectionList(props: { controller: ServerController }) {
   const { wslServers } = usePlatform()
   const { t } = useLanguage()
   // Separate from `isAsking`, so that the name stays while the dialog fades out.
-  const [doomed, setDoomed] = createSignal<{ key: ServerKey; name: string }>()
+  const [serverToDelete, setServerToDelete] = createSignal<{ key: ServerKey; name: string }>()
   const [isAsking, setAsking] = createSignal(false)
 
-  function ask(key: ServerKey, name: string) {
-    setDoomed({ key, name })
+  function askToDelete(key: ServerKey, name: string) {
+    setServerToDelete({ key, name })
     setAsking(true)
   }
 
   function remove() {
-    const chosen = isAsking() && doomed()
+    const chosen = isAsking() && serverToDelete()
     setAsking(false)
     if (chosen) void props.controller.handleRemove(chosen.key)
   }
@@ -52,13 +52,13 @@ export function ServerConnectionList(props: { controller: ServerController }) {
               <ServerRowMenu
                 server={connection}
                 controller={props.controller}
-                onDelete={() => ask(ServerConnection.key(connection), serverName(connection))}
+                onDelete={() => askToDelete(ServerConnection.key(connection), serverName(connection))}
               />
             </li>
           )}
         </For>
         <Show when={wslServers}>
-          <InactiveWslServers onDelete={ask} />
+          <InactiveWslServers onDelete={askToDelete} />
         </Show>
       </ul>
       <AddServerMenu onAddServer={props.controller.startAdd} />
@@ -66,7 +66,7 @@ export function ServerConnectionList(props: { controller: ServerController }) {
         open={isAsking()}
         title={t("dialog.server.delete.title")}
         description={t("dialog.server.delete.description")}
-        target={doomed()?.name}
+        target={serverToDelete()?.name}
         confirmLabel={t("dialog.server.delete.action")}
         cancelLabel={t("common.cancel")}
         onConfirm={remove}

@@ -12,10 +12,10 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 /** Chooses the models that the model selector offers. */
 export function SettingsModels() {
   const { t } = useLanguage()
-  const managed = useManagedModels({})
+  const models = useManagedModels({})
   const [search, setSearch] = createSignal("")
-  const found = () => managed.list().filter((model) => matchesModelSearch(search(), model))
-  const groups = createMemo(() => groupModels(found(), undefined))
+  const foundModels = () => models.list().filter((model) => matchesModelSearch(search(), model))
+  const groups = createMemo(() => groupModels(foundModels(), undefined))
 
   return (
     <SettingsPage
@@ -41,8 +41,8 @@ export function SettingsModels() {
               </h3>
               <Switch
                 hideLabel
-                checked={managed.providerVisible(id)}
-                onChange={(on) => managed.setProviderVisibility(id, on)}
+                checked={models.providerVisible(id)}
+                onChange={(on) => models.setProviderVisibility(id, on)}
               >
                 {items[0]?.provider.name}
               </Switch>
@@ -52,8 +52,8 @@ export function SettingsModels() {
                 {(model) => (
                   <SwitchRow
                     title={model.name}
-                    checked={managed.visible(model)}
-                    onChange={(on) => managed.setVisibility(model, on)}
+                    checked={models.visible(model)}
+                    onChange={(on) => models.setVisibility(model, on)}
                   />
                 )}
               </For>

@@ -24,15 +24,15 @@ export function DialogSettings(props: SettingsDialogProps & { features: Settings
         { tab: "general", section: "desktop", icon: "sliders", View: General },
         { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybinds },
         { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
-        { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
-        { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },
+        { tab: "providers", section: "server", icon: "cloud", View: withServerScope(SettingsProviders) },
+        { tab: "models", section: "server", icon: "models", View: withServerScope(SettingsModels) },
         { tab: "servers", section: "server", icon: "server", View: managedSettings ? undefined : SettingsServers }
       ]}
     />
   )
 }
 
-const scoped = (View: Component) => () => (
+const withServerScope = (View: Component) => () => (
   <SettingsServerScope>
     <View />
   </SettingsServerScope>

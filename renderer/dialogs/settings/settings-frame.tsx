@@ -25,12 +25,12 @@ export function SettingsFrame(props: { pages: readonly Page[]; defaultTab: Setti
   const platform = usePlatform()
   const { t } = useLanguage()
   const pages = untrack(() => props.pages.flatMap(({ View, ...page }) => (View ? [{ ...page, View }] : [])))
-  const first = untrack(() => pages.find(({ tab }) => tab === props.defaultTab)?.tab ?? "general")
+  const initialTab = untrack(() => pages.find(({ tab }) => tab === props.defaultTab)?.tab ?? "general")
 
   return (
     <DialogFrame size="x-large" variant="settings" bodyLayout="edge-to-edge" containerClass="qv-settings">
       <Base.Title class="sr-only">{t("settings.title")}</Base.Title>
-      <Tabs variant="settings" orientation="vertical" defaultValue={first}>
+      <Tabs variant="settings" orientation="vertical" defaultValue={initialTab}>
         <nav>
           <Tabs.List aria-label={t("settings.title")}>
             <For each={SECTIONS}>
@@ -39,7 +39,7 @@ export function SettingsFrame(props: { pages: readonly Page[]; defaultTab: Setti
                   <Tabs.SectionTitle>{t(`settings.group.${section}`)}</Tabs.SectionTitle>
                   <For each={pages.filter((page) => page.section === section)}>
                     {({ tab, icon }) => (
-                      <Tabs.Trigger value={tab} autofocus={tab === first}>
+                      <Tabs.Trigger value={tab} autofocus={tab === initialTab}>
                         <Icon name={icon} />
                         {t(`settings.tab.${tab}`)}
                       </Tabs.Trigger>

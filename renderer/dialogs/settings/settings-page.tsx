@@ -6,7 +6,7 @@ import { Switch } from "#renderer/kit/control/switch.tsx"
 import { Select, type SelectProps } from "#renderer/kit/menu/select.tsx"
 import "./settings-page.css"
 
-interface Copy {
+interface RowTexts {
   title: string
   "data-action"?: string | undefined
   description?: JSX.Element
@@ -30,7 +30,9 @@ export const Section = (props: ParentProps<{ title: string }>) => (
   </SettingsSection>
 )
 
-export const SwitchRow = (props: Copy & { checked: boolean; disabled?: boolean; onChange: (on: boolean) => void }) => (
+export const SwitchRow = (
+  props: RowTexts & { checked: boolean; disabled?: boolean; onChange: (on: boolean) => void }
+) => (
   <SettingsRow label={props.title} description={props.description}>
     <Switch
       hideLabel
@@ -44,7 +46,7 @@ export const SwitchRow = (props: Copy & { checked: boolean; disabled?: boolean; 
   </SettingsRow>
 )
 
-export function SelectRow<Option>(props: Copy & SelectProps<Option> & { before?: JSX.Element }) {
+export function SelectRow<Option>(props: RowTexts & SelectProps<Option> & { before?: JSX.Element }) {
   const [row, select] = splitProps(props, ["title", "description", "before"])
   return (
     <SettingsRow label={row.title} description={row.description}>

@@ -80,7 +80,9 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
   const server = useServer()
   const { servers } = useGlobal()
   const { t } = useLanguage()
-  const listed = createMemo(() => listServersByHealth(servers.list().filter(isListed), server.key(), servers.health))
+  const sortedServers = createMemo(() =>
+    listServersByHealth(servers.list().filter(isListed), server.key(), servers.health)
+  )
 
   function Content() {
     const { defaultKey } = useDefaultServer()
@@ -89,13 +91,13 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
     const popover = usePopoverContext()
 
     /** Closes the popover too, which would stay above the dialog, as it treats the dialog as its own part. */
-    async function manage() {
+    async function manageServers() {
       await openServers()
       popover.close()
     }
     return (
       <>
-        <For each={listed()}>
+        <For each={sortedServers()}>
           {(conn) => (
             <ServerChoice
               conn={conn}
@@ -104,21 +106,21 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
             />
           )}
         </For>
-        <Button size="small" onClick={manage}>
+        <Button size="small" onClick={manageServers}>
           {t("status.popover.action.manageServers")}
         </Button>
       </>
     )
   }
-  return { id: "servers", count: () => listed().length, Content }
+  return { id: "servers", count: () => sortedServers().length, Content }
 }
 
 function useMcpTab(): StatusTab {
   const servers = useMcpServers()
-  const switching = useMcpToggle()
+  const mcpToggle = useMcpToggle()
   const Content = () => (
     <For each={servers.names()} fallback={<Empty>{servers.emptyText()}</Empty>}>
-      {(name) => <McpRow name={name} servers={servers} switching={switching} />}
+      {(name) => <McpRow name={name} servers={servers} mcpToggle={mcpToggle} />}
     </For>
   )
   return { id: "mcp", count: servers.connected, Content }
@@ -130,12 +132,12 @@ function useLspTab(): StatusTab {
   const Content = () => (
     <For each={sync().data.lsp} fallback={<Empty>{t("dialog.lsp.empty")}</Empty>}>
       {(server) => (
-        <Line name={server.name || server.id}>
+        <StatusLine name={server.name || server.id}>
           <StatusDot
             tone={server.status === "connected" ? "success" : "critical"}
             label={t(server.status === "connected" ? "mcp.status.connected" : "mcp.status.failed")}
           />
-        </Line>
+        </StatusLine>
       )}
     </For>
   )
@@ -146,23 +148,23 @@ function usePluginsTab(): StatusTab {
   const sync = useSync()
   const { t } = useLanguage()
   const names = () => (sync().data.config.plugin ?? []).map((entry) => (typeof entry === "string" ? entry : entry[0]))
-  const around = () => t("dialog.plugins.empty", { file: "\0" }).split("\0")
+  const emptyTextParts = () => t("dialog.plugins.empty", { file: "\0" }).split("\0")
   const Content = () => (
     <Show
       when={names().length > 0}
       fallback={
         <Empty>
-          {around()[0]}
+          {emptyTextParts()[0]}
           <code>{CONFIG_FILE}</code>
-          {around()[1]}
+          {emptyTextParts()[1]}
         </Empty>
       }
     >
       <For each={names()}>
         {(name) => (
-          <Line name={pluginName(name)} title={name}>
+          <StatusLine name={pluginName(name)} title={name}>
             <StatusDot tone="success" />
-          </Line>
+          </StatusLine>
         )}
       </For>
     </Show>
@@ -176,7 +178,7 @@ function pluginName(specifier: string) {
   return decodeFilePath(specifier.split("/").slice(-2).join("/"))
 }
 
-const Line = (props: ParentProps<{ name: string; title?: string }>) => (
+const StatusLine = (props: ParentProps<{ name: string; title?: string }>) => (
   <div data-slot="status-line">
     {props.children}
     <span title={props.title ?? props.name}>{props.name}</span>

@@ -32,9 +32,9 @@ export function addServerSelectedDistro(
 
 /** Leaves out installed distributions, and "Ubuntu", which is another name for the newest versioned one. */
 export function addServerInstallableDistros(online: readonly OnlineDistro[], installed: readonly InstalledDistro[]) {
-  const known = new Set(installed.map(({ name }) => name))
-  if (online.some(({ name }) => /^Ubuntu-\d/.test(name))) known.add("Ubuntu")
-  return online.filter(({ name }) => !known.has(name))
+  const excluded = new Set(installed.map(({ name }) => name))
+  if (online.some(({ name }) => /^Ubuntu-\d/.test(name))) excluded.add("Ubuntu")
+  return online.filter(({ name }) => !excluded.has(name))
 }
 
 export function addServerFilteredInstallableDistros(distros: readonly OnlineDistro[], search: string) {

@@ -30,7 +30,7 @@ export const noChoices: AddServerChoices = {
   listing: false
 }
 
-const NOTHING_KNOWN: WslServersState = {
+const EMPTY_STATE: WslServersState = {
   installed: [],
   online: [],
   distroProbes: {},
@@ -41,8 +41,12 @@ const NOTHING_KNOWN: WslServersState = {
 }
 
 /** `probing` tells whether the dialog's own check of the distributions is running. */
-export function addServerViewModel(known: WslServersState | undefined, choices: AddServerChoices, probing: boolean) {
-  const state = known ?? NOTHING_KNOWN
+export function addServerViewModel(
+  loadedState: WslServersState | undefined,
+  choices: AddServerChoices,
+  probing: boolean
+) {
+  const state = loadedState ?? EMPTY_STATE
   const { visibleInstalledDistros, visibleOnlineDistros, addableInstalledDistros } = listDistros(state)
   const selectedDistro = addServerSelectedDistro(
     choices.selectedDistro,
@@ -54,7 +58,7 @@ export function addServerViewModel(known: WslServersState | undefined, choices: 
 
   return {
     busy: state.job !== null || choices.adding || probing,
-    runtimeState: addServerRuntimeState(known),
+    runtimeState: addServerRuntimeState(loadedState),
     visibleInstalledDistros,
     addableInstalledDistros,
     selectedDistro,

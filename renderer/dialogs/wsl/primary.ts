@@ -51,10 +51,10 @@ export function addServerPrimaryButton(
   if (!addServerKestruneReady(check)) {
     const installing = state.job?.kind === "install-kestrune" && state.job.distro === selected
     const isOutdated = check.resolvedPath !== null && check.matchesDesktop === false
-    const offered = isOutdated ? "wsl.onboarding.updateKestrune" : "wsl.onboarding.installKestrune"
+    const installLabel = isOutdated ? "wsl.onboarding.updateKestrune" : "wsl.onboarding.installKestrune"
     return {
       variant: "neutral",
-      label: { key: installing ? "wsl.onboarding.updatingKestrune" : offered },
+      label: { key: installing ? "wsl.onboarding.updatingKestrune" : installLabel },
       disabled: isBusy,
       action: "install-kestrune",
       loading: installing,

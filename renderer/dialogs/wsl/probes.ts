@@ -27,9 +27,9 @@ export function useWslAddServerProbes(
   onError: (error: unknown) => void
 ) {
   const [running, setRunning] = createSignal<string>()
-  const asked = new Set<string>()
+  const requestedKeys = new Set<string>()
 
-  const ask = {
+  const requests = {
     runtime: () => api?.probeRuntime(),
     distros: () => api?.refreshDistros(),
     addable: (distros: string[]) => api?.probeAddable(distros)
@@ -38,11 +38,11 @@ export function useWslAddServerProbes(
   createEffect(
     on([input, running], async ([current]) => {
       const command = running() === undefined ? addServerProbePlan(current) : undefined
-      if (!command || asked.has(command.key)) return
-      asked.add(command.key)
+      if (!command || requestedKeys.has(command.key)) return
+      requestedKeys.add(command.key)
       setRunning(command.kind)
       try {
-        await (command.kind === "addable" ? ask.addable(command.distros) : ask[command.kind]())
+        await (command.kind === "addable" ? requests.addable(command.distros) : requests[command.kind]())
       } catch (error) {
         onError(error)
       }
@@ -50,7 +50,7 @@ export function useWslAddServerProbes(
     })
   )
 
-  return { probingAddable: () => running() === "addable", resetProbeFailure: () => asked.clear() }
+  return { probingAddable: () => running() === "addable", resetProbeFailure: () => requestedKeys.clear() }
 }
 
 /** `key` identifies the missing information. */

@@ -34,23 +34,23 @@ export function addServerDistroStatus(
 ): DistroStatus | undefined {
   const { name } = distro
   const [probe, check] = [state.distroProbes[name], state.kestruneChecks[name]]
-  const say = (key: Exclude<StatusLabel, { params: object }>["key"], tone: DistroStatus["tone"]) => ({
+  const makeStatus = (key: Exclude<StatusLabel, { params: object }>["key"], tone: DistroStatus["tone"]) => ({
     label: { key },
     tone
   })
   const isChecking = probing || isBeingProbed(state, name)
-  const checking = isChecking ? say("wsl.onboarding.distroStatus.checking", "muted") : undefined
+  const checkingStatus = isChecking ? makeStatus("wsl.onboarding.distroStatus.checking", "muted") : undefined
 
-  if (isUnsupported(distro)) return say("wsl.onboarding.distroStatus.unsupported", "muted")
-  if (!probe) return checking
+  if (isUnsupported(distro)) return makeStatus("wsl.onboarding.distroStatus.unsupported", "muted")
+  if (!probe) return checkingStatus
   if (!probe.canExecute)
     return { label: { key: "wsl.onboarding.openDistroOnce", params: { distro: name } }, tone: "warning" }
-  if (!wslDistroReady(probe)) return say("wsl.onboarding.distroStatus.missingTools", "warning")
-  if (!check) return checking
-  if (check.matchesDesktop === false) return say("wsl.onboarding.updateKestrune", "warning")
-  if (check.resolvedPath === null) return say("wsl.onboarding.distroStatus.kestruneMissing", "warning")
-  if (check.error !== null) return say("wsl.onboarding.installKestrune", "warning")
-  return say("wsl.onboarding.distroStatus.ready", "success")
+  if (!wslDistroReady(probe)) return makeStatus("wsl.onboarding.distroStatus.missingTools", "warning")
+  if (!check) return checkingStatus
+  if (check.matchesDesktop === false) return makeStatus("wsl.onboarding.updateKestrune", "warning")
+  if (check.resolvedPath === null) return makeStatus("wsl.onboarding.distroStatus.kestruneMissing", "warning")
+  if (check.error !== null) return makeStatus("wsl.onboarding.installKestrune", "warning")
+  return makeStatus("wsl.onboarding.distroStatus.ready", "success")
 }
 
 /** Whether another check of the selected distribution would give no new information. */

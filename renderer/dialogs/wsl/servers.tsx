@@ -18,9 +18,9 @@ export function InactiveWslServers(props: { onDelete: (key: ServerKey, name: str
   const { t } = useLanguage()
   const report = useRequestFailure()
   const checkOf = ({ config }: WslServer) => wslServers.data?.kestruneChecks[config.distro]
-  const needsProgram = (server: WslServer) => checkOf(server) !== undefined && !addServerKestruneReady(checkOf(server))
-  const shown = () =>
-    wslServers.data?.servers.filter((server) => server.runtime.kind !== "ready" || needsProgram(server))
+  const needsUpdate = (server: WslServer) => checkOf(server) !== undefined && !addServerKestruneReady(checkOf(server))
+  const inactiveServers = () =>
+    wslServers.data?.servers.filter((server) => server.runtime.kind !== "ready" || needsUpdate(server))
 
   function isUpdating({ config }: WslServer) {
     const job = wslServers.data?.job
@@ -35,7 +35,7 @@ export function InactiveWslServers(props: { onDelete: (key: ServerKey, name: str
   }
 
   return (
-    <For each={shown()}>
+    <For each={inactiveServers()}>
       {(server) => (
         <li data-slot="wsl-server">
           <StatusDot tone={server.runtime.kind === "failed" ? "critical" : "neutral"} />
@@ -44,7 +44,7 @@ export function InactiveWslServers(props: { onDelete: (key: ServerKey, name: str
             {note(server)}
           </span>
           <Show
-            when={needsProgram(server)}
+            when={needsUpdate(server)}
             fallback={
               <Button
                 size="compact"

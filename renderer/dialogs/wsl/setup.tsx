@@ -23,21 +23,21 @@ interface WslSetupProps {
 /** Shown if WSL is missing, doesn't work, or needs a restart of Windows. */
 export function DialogWslSetup(props: WslSetupProps) {
   const { t } = useLanguage()
-  const installable = () => isWslRuntimeMissing(props.error)
-  const need = () => (installable() ? "wslNotInstalled" : "wslUnavailable")
+  const canInstall = () => isWslRuntimeMissing(props.error)
+  const problem = () => (canInstall() ? "wslNotInstalled" : "wslUnavailable")
   const isWaiting = () => props.state === "pendingRestart"
   return (
     <>
       <DialogHeader>
         <DialogTitle>
-          {t(isWaiting() ? "wsl.onboarding.restartRequired" : `wsl.onboarding.${need()}.title`)}
+          {t(isWaiting() ? "wsl.onboarding.restartRequired" : `wsl.onboarding.${problem()}.title`)}
         </DialogTitle>
       </DialogHeader>
       <DialogBody>
         <DialogDescription>
-          {t(isWaiting() ? "wsl.onboarding.windowsRestartRequired" : `wsl.onboarding.${need()}.description`)}
+          {t(isWaiting() ? "wsl.onboarding.windowsRestartRequired" : `wsl.onboarding.${problem()}.description`)}
         </DialogDescription>
-        <Show when={!installable() && props.error}>
+        <Show when={!canInstall() && props.error}>
           <p data-slot="wsl-error">{props.error}</p>
         </Show>
       </DialogBody>
@@ -53,7 +53,7 @@ export function DialogWslSetup(props: WslSetupProps) {
           <Button size="small" variant="outline" disabled={props.busy} onClick={() => props.onCheck()}>
             {t("wsl.onboarding.checkAgain")}
           </Button>
-          <Show when={installable()}>
+          <Show when={canInstall()}>
             <Button size="small" variant="contrast" disabled={props.busy} onClick={() => props.onInstall()}>
               {t("wsl.onboarding.installWsl")}
             </Button>

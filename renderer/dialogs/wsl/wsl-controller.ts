@@ -23,12 +23,12 @@ export function useWslAddServerController(props: AddWslServerProps) {
   const report = useRequestFailure()
   const isOpen = createFreshness().capture()
   const [choices, update] = createState(noChoices)
-  const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
+  const setChoices = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
 
   // The dialog's own check disables its buttons, but must not delay its next request, so this model ignores it.
-  const planned = createMemo(() => addServerViewModel(wslServers.data, choices, false))
+  const modelWithoutProbes = createMemo(() => addServerViewModel(wslServers.data, choices, false))
   const probes = useWslAddServerProbes(
-    () => ({ ...planned(), state: wslServers.data, view: choices.view, adding: choices.adding }),
+    () => ({ ...modelWithoutProbes(), state: wslServers.data, view: choices.view, adding: choices.adding }),
     api && { ...api, refreshDistros: async () => listDistros() },
     report
   )
@@ -40,20 +40,20 @@ export function useWslAddServerController(props: AddWslServerProps) {
   }
 
   const openCatalog = () =>
-    choose({ view: "catalog", catalogSearch: "", catalogTarget: model().installableDistros[0]?.name ?? null })
+    setChoices({ view: "catalog", catalogSearch: "", catalogTarget: model().installableDistros[0]?.name ?? null })
 
   function closeCatalog() {
     probes.resetProbeFailure()
-    choose({ view: "main", catalogSearch: "", catalogTarget: null })
+    setChoices({ view: "main", catalogSearch: "", catalogTarget: null })
   }
 
   /** Not awaited: the installed distributions are known soon, but the online list may be unreachable. */
   function listDistros() {
-    choose({ listing: true })
+    setChoices({ listing: true })
     void api
       ?.refreshDistros()
       .catch(report)
-      .finally(() => choose({ listing: false }))
+      .finally(() => setChoices({ listing: false }))
   }
 
   function refreshDistros() {
@@ -65,11 +65,11 @@ export function useWslAddServerController(props: AddWslServerProps) {
     const { installingCatalogDistro, catalogTarget } = model()
     if (installingCatalogDistro || !catalogTarget) return
     probes.resetProbeFailure()
-    await api?.installDistro(catalogTarget).then(() => choose({ view: "main" }), report)
+    await api?.installDistro(catalogTarget).then(() => setChoices({ view: "main" }), report)
   }
 
-  async function add(distro: string) {
-    choose({ adding: true })
+  async function addServer(distro: string) {
+    setChoices({ adding: true })
     try {
       await api?.addServer(distro)
       if (props.onAdded) await props.onAdded(distro)
@@ -77,13 +77,13 @@ export function useWslAddServerController(props: AddWslServerProps) {
     } catch (error) {
       report(error)
     }
-    choose({ adding: false })
+    setChoices({ adding: false })
   }
 
   async function runPrimary() {
     const { selectedDistro, primaryButton } = model()
     if (selectedDistro === null || primaryButton.disabled || primaryButton.loading) return
-    if (primaryButton.action === "add") await add(selectedDistro)
+    if (primaryButton.action === "add") await addServer(selectedDistro)
     else if (primaryButton.action) await api?.installKestrune(selectedDistro).catch(report)
   }
 
@@ -95,9 +95,9 @@ export function useWslAddServerController(props: AddWslServerProps) {
     catalogSearch: () => choices.catalogSearch,
     adding: () => choices.adding,
     listing: () => choices.listing,
-    setCatalogSearch: (text: string) => choose({ catalogSearch: text }),
-    setCatalogTarget: (name: string) => choose({ catalogTarget: name }),
-    setSelectedDistro: (name: string) => choose({ selectedDistro: name }),
+    setCatalogSearch: (text: string) => setChoices({ catalogSearch: text }),
+    setCatalogTarget: (name: string) => setChoices({ catalogTarget: name }),
+    setSelectedDistro: (name: string) => setChoices({ selectedDistro: name }),
     openCatalog,
     closeCatalog,
     refreshDistros,

@@ -24,7 +24,7 @@ export function DialogAddWslServer(props: AddWslServerProps) {
   const state = () => controller.model().runtimeState
   return (
     <DialogFrame fit containerClass="qv-wsl-dialog">
-      <Switch fallback={<Waiting error={controller.loadError()} />}>
+      <Switch fallback={<LoadingPage error={controller.loadError()} />}>
         <Match when={state() === "ready" && controller.view() === "catalog"}>
           <DistroCatalog controller={controller} />
         </Match>
@@ -32,9 +32,9 @@ export function DialogAddWslServer(props: AddWslServerProps) {
           <InstalledDistros controller={controller} />
         </Match>
         <Match when={(state() === "pendingRestart" || state() === "unavailable") && state()}>
-          {(need) => (
+          {(setupState) => (
             <DialogWslSetup
-              state={need() as "pendingRestart" | "unavailable"}
+              state={setupState() as "pendingRestart" | "unavailable"}
               error={controller.runtimeError()}
               busy={controller.model().busy}
               onInstall={controller.installWsl}
@@ -48,7 +48,7 @@ export function DialogAddWslServer(props: AddWslServerProps) {
   )
 }
 
-function Waiting(props: { error: string | undefined }) {
+function LoadingPage(props: { error: string | undefined }) {
   const { t } = useLanguage()
   return (
     <>
@@ -75,7 +75,7 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
   const { t } = useLanguage()
   const model = () => props.controller.model()
   const button = () => model().primaryButton
-  const none = () => (model().visibleInstalledDistros.length > 0 ? "allDistrosAdded" : "noDistros")
+  const emptyReason = () => (model().visibleInstalledDistros.length > 0 ? "allDistrosAdded" : "noDistros")
   return (
     <>
       <DialogHeader hideClose>
@@ -97,7 +97,7 @@ function InstalledDistros(props: { controller: AddWslServerController }) {
           when={model().addableInstalledDistros.length > 0}
           fallback={
             <Show when={!props.controller.listing()} fallback={<Loading />}>
-              <p data-slot="wsl-empty">{t(`wsl.onboarding.${none()}`)}</p>
+              <p data-slot="wsl-empty">{t(`wsl.onboarding.${emptyReason()}`)}</p>
             </Show>
           }
         >

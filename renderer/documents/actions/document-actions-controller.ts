@@ -34,7 +34,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     error: ""
   })
   const set = (change: Partial<ActionsState>) => update((draft) => Object.assign(draft, change))
-  const fail = () => set({ error: t("quorvel.documents.actionFailed") })
+  const showFailure = () => set({ error: t("quorvel.documents.actionFailed") })
   const isMounted = createFreshness().capture()
 
   /** Runs one operation. `isStillHere` tells `work` whether the user still looks at the home where it was started. */
@@ -46,7 +46,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
       await work(() => isMounted() && props.active && props.conversation === conversation)
     } catch (error) {
       logFailure("change the account's documents")(error)
-      fail()
+      showFailure()
     }
     set({ busy: false, importing: false })
   }
@@ -58,12 +58,12 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (!answer.ok) {
       if (answer.code === "disk-full") return set({ error: t("quorvel.latex.diskFull") })
       const isUnsaved = form.action === "deleteLatex" && answer.code === "locked"
-      return isUnsaved ? set({ error: t("quorvel.latex.projectDeleteSaveFailed") }) : fail()
+      return isUnsaved ? set({ error: t("quorvel.latex.projectDeleteSaveFailed") }) : showFailure()
     }
     const id = createdID(form.action, answer.value)
-    if (id === undefined) return fail()
+    if (id === undefined) return showFailure()
     batch(() => {
-      noteChange(form)
+      applyToLists(form)
       set({ open: false })
     })
     await refresh()
@@ -71,7 +71,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
   }
 
   /** Updates the lists before they reload, which can be slow or fail: a deleted item must not stay visible. */
-  function noteChange({ action, id, title }: ActionForm) {
+  function applyToLists({ action, id, title }: ActionForm) {
     const { kind } = ACTIONS[action]
     if (action === "renameLatex" || action === "renameDocument") props.onRenamed({ kind, id, title })
     if (action === "deleteLatex" || action === "deleteDocument") props.forgetVisit(kind, id)
@@ -86,7 +86,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     set({ importing: true, importResult: null })
     const answer = await bridge.importDocuments(mode)
     if (!isMounted() || answer.status === "cancelled") return
-    if (answer.status !== "complete") return fail()
+    if (answer.status !== "complete") return showFailure()
     set({ importing: false, importResult: answer })
     const [first, ...others] = answer.documents
     // Refreshes after a failure too: an import whose confirmation was lost may have succeeded.

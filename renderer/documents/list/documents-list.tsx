@@ -22,17 +22,17 @@ export function DocumentsList(props: { controller: DocumentsController; actions:
 
   // Expanded rows are stored per search text, so a search expands projects without changing the state outside of it.
   const [toggled, update] = createState<Record<string, boolean>>({})
-  const foldKey = (row: DocumentProjectRow) => JSON.stringify([row.id, query().trim()])
-  const isExpanded = (row: DocumentProjectRow) => toggled[foldKey(row)] ?? !containsQuery(row.title, query())
+  const expansionKey = (row: DocumentProjectRow) => JSON.stringify([row.id, query().trim()])
+  const isExpanded = (row: DocumentProjectRow) => toggled[expansionKey(row)] ?? !containsQuery(row.title, query())
   function toggle(row: DocumentProjectRow) {
-    const key = foldKey(row)
+    const key = expansionKey(row)
     const expanded = !isExpanded(row)
     update((draft) => (draft[key] = expanded))
   }
 
   return (
     <div data-component="documents-list">
-      <For each={documentGroups.filter((group) => groups().has(group))} fallback={<Nothing {...props} />}>
+      <For each={documentGroups.filter((group) => groups().has(group))} fallback={<EmptyDocumentsList {...props} />}>
         {(group) => (
           <section>
             <h2>{t(`quorvel.documents.${group}`)}</h2>
@@ -67,12 +67,12 @@ export function DocumentsList(props: { controller: DocumentsController; actions:
 export function ListFailures(props: { controller: DocumentsController }) {
   const { t } = useLanguage()
   const { latex, writing } = untrack(() => props.controller)
-  const shared = () => ({ failed: writing.sharedFailed(), loading: writing.sharedLoading() })
+  const sharedState = () => ({ failed: writing.sharedFailed(), loading: writing.sharedLoading() })
   const lists = [
     { name: "word", state: () => writing.projects.state, retry: writing.loadProjects },
     { name: "latex", state: () => latex.state, retry: latex.retry },
-    { name: "docs", state: () => writing.own.state, retry: writing.own.load },
-    { name: "sharedDocs", state: shared, retry: () => writing.loadShared(true) }
+    { name: "docs", state: () => writing.ownDocuments.state, retry: writing.ownDocuments.load },
+    { name: "sharedDocs", state: sharedState, retry: () => writing.loadShared(true) }
   ] as const
   return (
     <For each={lists.filter((list) => list.state().failed)}>
@@ -92,7 +92,7 @@ export function ListFailures(props: { controller: DocumentsController }) {
 }
 
 /** After a failure the list may not be empty, so nothing is shown here. */
-function Nothing(props: { controller: DocumentsController; actions: DocumentsActions }) {
+function EmptyDocumentsList(props: { controller: DocumentsController; actions: DocumentsActions }) {
   const { t } = useLanguage()
   return (
     <Switch>

@@ -16,35 +16,35 @@ export function createLatexList(latex: Pick<DocumentsBridge["latex"], "projects"
   })
   const freshness = createFreshness()
   let readCount = 0
-  let wasMore = false
+  let hasRequestedMore = false
 
   /** Loads the next page, or without `more` reloads all pages loaded so far. A failure leaves the list unchanged. */
   async function load(more = false) {
     if (more && state.loading) return
     const isFresh = freshness.supersede()
-    const found = new Map(more ? snapshot(state.projects).map((project) => [project.id, project]) : [])
+    const projectsByID = new Map(more ? snapshot(state.projects).map((project) => [project.id, project]) : [])
     let offset = more ? readCount : 0
     let isFull: boolean
-    wasMore = more
+    hasRequestedMore = more
     update((draft) => (draft.loading = true))
     do {
       const page = await answerOf(latex.projects({ offset, limit: LATEX_PAGE_SIZE }))
       if (!isFresh()) return
       if (!page.ok) return update((draft) => Object.assign(draft, { loading: false, failed: true }))
-      for (const project of page.value) found.set(project.id, project)
+      for (const project of page.value) projectsByID.set(project.id, project)
       offset += page.value.length
       isFull = page.value.length >= LATEX_PAGE_SIZE
     } while (isFull && offset < readCount)
     readCount = offset
     update((draft) =>
-      overwrite(draft, { projects: [...found.values()], loading: false, failed: false, hasMore: isFull })
+      overwrite(draft, { projects: [...projectsByID.values()], loading: false, failed: false, hasMore: isFull })
     )
   }
 
   return {
     state,
     load,
-    retry: () => load(wasMore),
+    retry: () => load(hasRequestedMore),
     find: (id: string) => state.projects.find((project) => project.id === id),
     drop: (id: string) => update((draft) => (draft.projects = draft.projects.filter((project) => project.id !== id)))
   }

@@ -29,7 +29,7 @@ export function DocumentsProject(props: RowProps & { expanded: boolean; onToggle
     <li>
       <Row
         title={props.project.title}
-        lead={
+        icon={
           <TypeTile
             type={props.project.kind}
             folder={isLatex() ? undefined : props.expanded ? "folder-open" : "folder"}
@@ -71,7 +71,7 @@ function Documents(props: RowProps) {
           <li>
             <Row
               title={document.title}
-              lead={<TypeIcon type={typeOf(document)} />}
+              icon={<TypeIcon type={typeOf(document)} />}
               updated={document.updated_at}
               types={[typeOf(document)]}
               onClick={() => props.controller.props.onOpen(target(document))}
@@ -109,7 +109,7 @@ function Documents(props: RowProps) {
 function Row(
   props: ParentProps<{
     title: string
-    lead: JSX.Element
+    icon: JSX.Element
     count?: string
     updated: string | null | undefined
     types: DocumentType[]
@@ -129,7 +129,7 @@ function Row(
   return (
     <div data-slot="row">
       <button type="button" data-slot="open" aria-expanded={props.expanded} onClick={() => props.onClick()}>
-        {props.lead}
+        {props.icon}
         <span data-slot="name">
           <span title={title()}>{title()}</span>
           <Show when={props.expanded !== undefined}>

@@ -13,7 +13,7 @@ export const mayEdit = (role: string | undefined) => role === "owner" || role ==
 
 export function createWritingLists(word: WritingBridge | undefined, showsWriting: () => boolean) {
   const projects = createList(word && (() => word.execute({ op: "projects" })), (answer) => answer.projects)
-  const own = createList(word && (() => word.execute({ op: "documents" })), (answer) => answer.documents)
+  const ownDocuments = createList(word && (() => word.execute({ op: "documents" })), (answer) => answer.documents)
   const [shared, update] = createState({
     loading: false,
     documents: {} as Record<string, WritingDocument[]>,
@@ -25,15 +25,15 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
   /** If a document is in both lists, the one from the account's own list is used. */
   const documents = createMemo(() => {
     const others = sharedProjects().flatMap(({ id }) => shared.documents[id] ?? [])
-    return [...new Map([...others, ...own.state.items].map((document) => [document.id, document])).values()]
+    return [...new Map([...others, ...ownDocuments.state.items].map((document) => [document.id, document])).values()]
   })
 
   async function loadShared(onlyFailed = false) {
     const isFresh = freshness.supersede()
-    const waiting = sharedProjects().filter(({ id }) => !onlyFailed || shared.failed[id])
-    update((draft) => (draft.loading = waiting.length > 0))
+    const projectsToLoad = sharedProjects().filter(({ id }) => !onlyFailed || shared.failed[id])
+    update((draft) => (draft.loading = projectsToLoad.length > 0))
     await processConcurrently(
-      waiting,
+      projectsToLoad,
       () => isFresh() && showsWriting(),
       (project) => loadProject(project, isFresh)
     )
@@ -50,7 +50,7 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
   }
 
   function dropDocument(documentID: string) {
-    own.drop(documentID)
+    ownDocuments.drop(documentID)
     update((draft) => {
       for (const [projectID, listed] of Object.entries(draft.documents))
         draft.documents[projectID] = listed.filter(({ id }) => id !== documentID)
@@ -59,7 +59,7 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
 
   return {
     projects,
-    own,
+    ownDocuments,
     documents,
     sharedLoading: () => shared.loading,
     sharedFailed: () => sharedProjects().some(({ id }) => shared.failed[id]),
@@ -71,17 +71,17 @@ export function createWritingLists(word: WritingBridge | undefined, showsWriting
 
 /** A list that keeps its items when a reload fails. */
 function createList<Answer, Item extends { id: string }>(
-  ask: (() => Promise<DesktopResult<Answer>>) | undefined,
+  request: (() => Promise<DesktopResult<Answer>>) | undefined,
   itemsOf: (answer: Answer) => Item[]
 ) {
   const [state, update] = createState({ items: [] as Item[], loading: false, failed: false })
   const freshness = createFreshness()
 
   async function load() {
-    if (!ask) return
+    if (!request) return
     const isFresh = freshness.supersede()
     update((draft) => (draft.loading = true))
-    const answer = await answerOf(ask())
+    const answer = await answerOf(request())
     if (!isFresh()) return
     update((draft) => {
       Object.assign(draft, { loading: false, failed: !answer.ok })

@@ -31,7 +31,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
       <Show when={state().error}>
         {(error) => <LibraryFailure>{t(`quorvel.manuscript.problem.${error()}`)}</LibraryFailure>}
       </Show>
-      <Show when={!state().compose && state().row} fallback={<Start session={props.session} />}>
+      <Show when={!state().compose && state().row} fallback={<ReviewStart session={props.session} />}>
         {(row) => (
           <>
             <p data-slot="goal">
@@ -58,7 +58,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
               </Match>
             </Switch>
             <Show when={!props.session.active()}>
-              <Ending {...props} />
+              <ReviewFooter {...props} />
             </Show>
             <Show when={props.session.hasReport()}>
               <ReviewReport
@@ -77,7 +77,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
   )
 }
 
-function Start(props: { session: ManuscriptReviewSession }) {
+function ReviewStart(props: { session: ManuscriptReviewSession }) {
   const { t } = useLanguage()
   return (
     <Show when={props.session.supported} fallback={<p>{t("quorvel.manuscript.needsCloud")}</p>}>
@@ -128,18 +128,18 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
 
 function Progress(props: { phase: ReviewPhase }) {
   const { t } = useLanguage()
-  const reached = () => STEPS.findIndex((step) => step === props.phase)
+  const currentStep = () => STEPS.findIndex((step) => step === props.phase)
   return (
     <>
       <ol data-slot="steps">
         <For each={STEPS}>
           {(step, index) => (
-            <li aria-current={index() === reached() ? "step" : undefined} data-done={flag(index() < reached())}>
+            <li aria-current={index() === currentStep() ? "step" : undefined} data-done={flag(index() < currentStep())}>
               <Switch fallback={<span data-slot="dot" />}>
-                <Match when={index() === reached()}>
+                <Match when={index() === currentStep()}>
                   <Loader />
                 </Match>
-                <Match when={index() < reached()}>
+                <Match when={index() < currentStep()}>
                   <Icon name="check" />
                 </Match>
               </Switch>
@@ -154,7 +154,7 @@ function Progress(props: { phase: ReviewPhase }) {
 }
 
 /** Shows the cost of the review, and the button for the next one. */
-function Ending(props: BodyProps) {
+function ReviewFooter(props: BodyProps) {
   const { t } = useLanguage()
   const cost = () => {
     const coins = props.session.chargedCoins()

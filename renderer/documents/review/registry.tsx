@@ -30,8 +30,8 @@ const Registry = createSimpleContext({
 
     async function open(source: ManuscriptReviewSource) {
       const { createManuscriptReview } = await import("#renderer/documents/review/review.tsx")
-      const known = find(source.identity)
-      if (known) return known.open()
+      const existingReview = find(source.identity)
+      if (existingReview) return existingReview.open()
       const review = createManuscriptReview(source, { owner, sources, tabs: props.tabs, visible: () => props.visible })
       setReviews((others) => [...others, review])
     }

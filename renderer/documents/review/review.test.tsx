@@ -217,7 +217,8 @@ test("a typed goal survives restarts until a review has started with it", async 
   }
   async function restart(use: (session: ManuscriptReviewSession) => Promise<unknown>) {
     const platform = createTestPlatform({}, disk)
-    const create = () => createManuscriptReviewSession({ opened: source, source: () => source, visible: () => true })
+    const create = () =>
+      createManuscriptReviewSession({ initialSource: source, source: () => source, visible: () => true })
     const { value, unmount } = await mountValue(create, { platform })
     await use(value)
     unmount()

@@ -29,24 +29,24 @@ interface ReviewOptions {
 }
 
 /** Creates a review in an open floating window. Closing the window keeps its state for the next time. */
-export const createManuscriptReview = (opened: ManuscriptReviewSource, { owner, ...options }: ReviewOptions) =>
-  createRoot((dispose) => ({ ...makeReview(opened, options), dispose }), owner)
+export const createManuscriptReview = (initialSource: ManuscriptReviewSource, { owner, ...options }: ReviewOptions) =>
+  createRoot((dispose) => ({ ...makeReview(initialSource, options), dispose }), owner)
 
-function makeReview(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<ReviewOptions, "owner">) {
-  const [floating, setFloating] = createSignal(true)
+function makeReview(initialSource: ManuscriptReviewSource, { sources, tabs, visible }: Omit<ReviewOptions, "owner">) {
+  const [isWindowOpen, setWindowOpen] = createSignal(true)
   /** Empty unless the review was last moved to a tab. That tab may be closed by now. */
   const [tabID, setTabID] = createSignal("")
   const source = createMemo(() => {
-    const own = sources().filter(({ identity }) => identity === opened.identity)
-    return own.find((source) => source.active()) ?? own.at(-1)
+    const documentSources = sources().filter(({ identity }) => identity === initialSource.identity)
+    return documentSources.find((source) => source.active()) ?? documentSources.at(-1)
   })
-  const title = () => (source() ?? opened).title()
+  const title = () => (source() ?? initialSource).title()
 
   /** The window is visible only while its document's tab is. */
-  const isFloating = createMemo(() => visible() && floating() && Boolean(source()?.active()))
+  const isFloating = createMemo(() => visible() && isWindowOpen() && Boolean(source()?.active()))
   const isInTab = createMemo(() => tabID() !== "" && tabs.isOpen(tabID()))
   const isVisible = () => isFloating() || (visible() && isInTab() && tabs.isActive(tabID()))
-  const session = createManuscriptReviewSession({ opened, source, visible: isVisible })
+  const session = createManuscriptReviewSession({ initialSource, source, visible: isVisible })
 
   const content = (
     <div data-component="manuscript-review" tabIndex={-1}>
@@ -57,14 +57,14 @@ function makeReview(opened: ManuscriptReviewSource, { sources, tabs, visible }: 
 
   function open() {
     element.focusNext()
-    if (!isInTab()) setFloating(true)
+    if (!isInTab()) setWindowOpen(true)
     else if (!tabs.activate(tabID())) restore()
   }
 
   function maximize() {
     element.focusNext()
-    setFloating(false)
-    setTabID(tabs.openReview(opened.document, title()))
+    setWindowOpen(false)
+    setTabID(tabs.openReview(initialSource.document, title()))
   }
 
   /** Moves the review back to a window over its document, and reopens the document if needed. */
@@ -72,19 +72,19 @@ function makeReview(opened: ManuscriptReviewSource, { sources, tabs, visible }: 
     const id = tabID()
     element.focusNext()
     setTabID("")
-    setFloating(true)
-    tabs.openDocument(opened.document, title())
+    setWindowOpen(true)
+    tabs.openDocument(initialSource.document, title())
     tabs.close(id)
   }
 
   return {
-    identity: opened.identity,
+    identity: initialSource.identity,
     session,
     title,
     isFloating,
     tabID,
     open,
-    close: () => setFloating(false),
+    close: () => setWindowOpen(false),
     maximize,
     restore,
     moveTo: element.moveTo
@@ -93,14 +93,14 @@ function makeReview(opened: ManuscriptReviewSource, { sources, tabs, visible }: 
 
 /** Restores scroll position and focus of an element when it moves to another parent, which resets both. */
 function createMovingElement(element: HTMLElement) {
-  let wanted = 0
-  /** The scroll position that the current parent allowed, which can be less than `wanted`. */
-  let reached = 0
+  let savedScrollTop = 0
+  /** The scroll position that the current parent allowed, which can be less than `savedScrollTop`. */
+  let appliedScrollTop = 0
   let isMoving = false
   let wantsFocus = true
 
   element.addEventListener("scroll", () => {
-    if (!isMoving && element.scrollTop !== reached) wanted = reached = element.scrollTop
+    if (!isMoving && element.scrollTop !== appliedScrollTop) savedScrollTop = appliedScrollTop = element.scrollTop
   })
 
   function moveTo(place: Element) {
@@ -109,8 +109,8 @@ function createMovingElement(element: HTMLElement) {
     // The new parent has no size before the next layout.
     requestAnimationFrame(() => {
       if (element.parentElement !== place) return
-      element.scrollTop = wanted
-      reached = element.scrollTop
+      element.scrollTop = savedScrollTop
+      appliedScrollTop = element.scrollTop
       isMoving = false
       if (wantsFocus) (element.querySelector("textarea") ?? element).focus({ preventScroll: true })
       wantsFocus = false

@@ -29,13 +29,13 @@ interface ReviewState {
 
 interface SessionOptions {
   /** Used for reading records, because it also works after the document's tab is closed. */
-  opened: ManuscriptReviewSource
+  initialSource: ManuscriptReviewSource
   /** Undefined while no tab shows the document. */
   source: Accessor<ManuscriptReviewSource | undefined>
   visible: Accessor<boolean>
 }
 
-export function createManuscriptReviewSession({ opened, source, visible }: SessionOptions) {
+export function createManuscriptReviewSession({ initialSource, source, visible }: SessionOptions) {
   const [state, update] = createState<ReviewState>({
     busy: false,
     row: null,
@@ -46,21 +46,21 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   const setState = (change: Partial<ReviewState>) => update((draft) => Object.assign(draft, change))
   /** The text as typed, not trimmed. It is stored until a review has started with it. */
   const [typed, updateTyped, typedReady] = persisted(
-    Persist.shared(Persist.global(`manuscript-review:${opened.identity}`)),
+    Persist.shared(Persist.global(`manuscript-review:${initialSource.identity}`)),
     { goal: "" }
   )
   const setGoal = (goal: string) => updateTyped((draft) => (draft.goal = goal))
   const isAlive = createFreshness().capture()
   /** Kept until a new review is requested. A retry reuses its id, so it can't start and charge for a second review. */
   let request: { id: string; goal: string; version: string } | undefined
-  let reading: Promise<void> | undefined
+  let runningRead: Promise<void> | undefined
   let hasRead = false
 
   const active = () => state.row !== null && isReviewRunning(state.row)
   const isPreparing = createMemo(() => state.busy || state.row?.phase === "preparing")
   const hasReport = () => Object.keys(recordOf(state.row?.report)).length > 0
 
-  function show(row: ManuscriptReviewRecord | null) {
+  function showRecord(row: ManuscriptReviewRecord | null) {
     const goal = typed.goal.trim()
     const isAwaited = row?.requestID === request?.id
     // A typed goal may be that of the last review, if the app was closed before the start was confirmed.
@@ -76,15 +76,15 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     hasRead = true
   }
 
-  const read = () => (reading ??= readRecord().finally(() => (reading = undefined)))
+  const read = () => (runningRead ??= readRecord().finally(() => (runningRead = undefined)))
 
   async function readRecord() {
-    const restoring = opened.restore().catch(logFailure("read a manuscript review"))
+    const restoring = initialSource.restore().catch(logFailure("read a manuscript review"))
     const [answer] = await Promise.all([restoring, typedReady.promise])
     if (!isAlive()) return
     if (!answer?.ok) return void (state.error || setState({ error: answer?.code === "login" ? "login" : "read" }))
     if (state.error === "read" || state.error === "login") setState({ error: undefined })
-    show(answer.value)
+    showRecord(answer.value)
   }
 
   async function start() {
@@ -101,7 +101,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   /** Returns the problem that prevented the start, if any. */
   async function submit(goal: string): Promise<ReviewProblem | undefined> {
     // A read that started earlier must not overwrite the new record.
-    await reading
+    await runningRead
     const document = source()
     if (!document) return "closed"
     if (!(await document.prepare())) return "unsaved"
@@ -117,7 +117,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     const answer = await document.start(goal, request.id)
     if (!isAlive()) return undefined
     if (!answer.ok) return answer.code === "login" || answer.code === "unconfigured" ? answer.code : "start"
-    show(answer.value)
+    showRecord(answer.value)
     setState({ compose: false })
     return undefined
   }
@@ -128,18 +128,18 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   }
 
   // The review begins by compiling the document. Polling continues until that has ended, even while hidden.
-  const isFollowed = createMemo(() => opened.supported && (visible() || state.row?.phase === "preparing"))
+  const isPolled = createMemo(() => initialSource.supported && (visible() || state.row?.phase === "preparing"))
   createEffect(() => {
-    if (!isFollowed()) return
+    if (!isPolled()) return
     let timer: ReturnType<typeof setTimeout> | undefined
-    let isOver = false
-    async function follow() {
+    let hasEnded = false
+    async function poll() {
       if (!state.busy) await read()
-      if (!isOver) timer = setTimeout(follow, POLL_MS)
+      if (!hasEnded) timer = setTimeout(poll, POLL_MS)
     }
-    void untrack(follow)
+    void untrack(poll)
     onCleanup(() => {
-      isOver = true
+      hasEnded = true
       clearTimeout(timer)
     })
   })
@@ -151,7 +151,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   })
 
   return {
-    supported: opened.supported,
+    supported: initialSource.supported,
     state,
     setState,
     goal: () => typed.goal,

@@ -23,7 +23,7 @@ interface TrashService {
 export function createProjectTrash(service: TrashService) {
   const [projects, setProjects] = createSignal<readonly TrashedProject[]>([])
   const freshness = createFreshness()
-  const without = (id: string) => projects().filter((project) => project.id !== id)
+  const projectsWithout = (id: string) => projects().filter((project) => project.id !== id)
 
   /** Returns the text key of the error message if loading fails. */
   async function load() {
@@ -37,14 +37,14 @@ export function createProjectTrash(service: TrashService) {
   }
 
   /** Discards a running load, whose answer may predate this change. */
-  function change(next: readonly TrashedProject[]) {
+  function replaceProjects(next: readonly TrashedProject[]) {
     freshness.invalidate()
     setProjects(next)
   }
 
   async function act(action: TrashAction, id: string) {
     const answer = await service.act(action, id)
-    if (answer.ok) change(without(id))
+    if (answer.ok) replaceProjects(projectsWithout(id))
     return answer
   }
 
@@ -53,7 +53,7 @@ export function createProjectTrash(service: TrashService) {
     load,
     act,
     addProject: (id: string, name: string) =>
-      change([{ id, name, deleted_at: new Date().toISOString() }, ...without(id)]),
+      replaceProjects([{ id, name, deleted_at: new Date().toISOString() }, ...projectsWithout(id)]),
     isTrashed: (id: string | null | undefined) => projects().some((project) => project.id === id)
   }
 }
@@ -79,9 +79,9 @@ export const latexTrashService = (latex: DocumentsBridge["latex"], accountID: st
 export const writingTrashService = (word: WritingBridge | undefined): TrashService => ({
   async list() {
     if (!word) return { ok: true, value: [] }
-    const offered = await answerOf(word.execute({ op: "capabilities" }))
-    if (!offered.ok) return offered
-    if (!offered.value.projectTrash) return "unsupported"
+    const capabilities = await answerOf(word.execute({ op: "capabilities" }))
+    if (!capabilities.ok) return capabilities
+    if (!capabilities.value.projectTrash) return "unsupported"
     const answer = await answerOf(word.execute({ op: "trashedProjects" }))
     return answer.ok ? { ok: true, value: answer.value.projects } : answer
   },

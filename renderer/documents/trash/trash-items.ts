@@ -34,10 +34,10 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
 
   const searchProject = (projectID: string) => async () => {
     const listing = await read(word.execute({ op: "documents", projectID, includeArchived: true }))
-    jobs.push(...archivedDocuments(listing).map(check))
+    jobs.push(...archivedDocuments(listing).map(checkDocument))
   }
 
-  const check = (listed: WritingDocument) => async () => {
+  const checkDocument = (listed: WritingDocument) => async () => {
     const answer = await read(word.execute({ op: "document", documentID: listed.id }))
     const deletedAt = answer?.document.is_archived && answer.document.metadata?.deleted_at
     if (deletedAt && (answer.document.project_id ?? "") === (listed.project_id ?? ""))
@@ -55,7 +55,7 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
   const jobs: (() => Promise<void>)[] = [
     ...trashedIDs.map(readFormats),
     ...liveIDs.map(searchProject),
-    ...ungrouped.map(check)
+    ...ungrouped.map(checkDocument)
   ]
   await processConcurrently(jobs, search.isWanted, (job) => job())
   return isComplete

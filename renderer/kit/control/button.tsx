@@ -18,14 +18,14 @@ type ButtonVariant =
   | "warning"
   | "loading"
 
-interface Shared extends ComponentProps<"button"> {
+interface SharedButtonProps extends ComponentProps<"button"> {
   variant?: ButtonVariant
   icon?: IconName
   /** Draws the button as if it were in that state. */
   state?: "hover" | "pressed" | "focus" | "disabled"
 }
 
-export interface ButtonProps extends Shared {
+export interface ButtonProps extends SharedButtonProps {
   /** The heights are 28, 32, 36 and 40 px; "compact-icon" is a square of 28 px. */
   size?: "compact" | "compact-icon" | "small" | "normal" | "large"
   /** Shown after the children, and truncated where space is short. */
@@ -34,7 +34,7 @@ export interface ButtonProps extends Shared {
   responsiveLabel?: boolean
 }
 
-export interface IconButtonProps extends Shared {
+export interface IconButtonProps extends SharedButtonProps {
   /** Squares of 20, 28 and 32 px. */
   size?: "small" | "normal" | "large"
   iconSize?: IconSize

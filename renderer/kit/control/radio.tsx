@@ -2,7 +2,7 @@ import { RadioGroup as Base, type RadioGroupItemOptions, type RadioGroupRootOpti
 import { type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import "./radio.css"
 
-interface Labelled {
+interface LabelProps {
   label: JSX.Element
   description?: JSX.Element
   /** The label is for screen readers only. */
@@ -11,7 +11,7 @@ interface Labelled {
 }
 
 /** A group of radio buttons, each with an optional description below its label. */
-export function RadioButtonGroup(props: ParentProps<RadioGroupRootOptions & Labelled>) {
+export function RadioButtonGroup(props: ParentProps<RadioGroupRootOptions & LabelProps>) {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children"])
   return (
     <Base data-component="radio-group-v2" {...rest}>
@@ -27,7 +27,7 @@ export function RadioButtonGroup(props: ParentProps<RadioGroupRootOptions & Labe
   )
 }
 
-export function RadioButton(props: RadioGroupItemOptions & Labelled) {
+export function RadioButton(props: RadioGroupItemOptions & LabelProps) {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel"])
   return (
     <Base.Item data-component="radio-item-v2" {...rest}>

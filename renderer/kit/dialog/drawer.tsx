@@ -43,9 +43,9 @@ function endTransition({ target, currentTarget }: TransitionEvent & { currentTar
 /** Fades while the drawer is dragged. The style sheet animates opening and closing. */
 function DrawerOverlay() {
   const drawer = Base.useContext()
-  const dragged = () =>
+  const dragStyle = () =>
     drawer.transitionState() === "opening" || drawer.transitionState() === "closing"
       ? {}
       : { opacity: drawer.openPercentage(), "backdrop-filter": `blur(${4 * drawer.openPercentage()}px)` }
-  return <Base.Overlay data-component="drawer-overlay" style={dragged()} />
+  return <Base.Overlay data-component="drawer-overlay" style={dragStyle()} />
 }

@@ -6,16 +6,17 @@ import { findNearestControl, type Place, placesOf } from "#renderer/kit/keyboard
 export function createDialogFocus() {
   let content: HTMLElement | undefined
   /** The element that had the focus last. */
-  let last: HTMLElement | undefined
+  let lastFocused: HTMLElement | undefined
   /** Where that element stood, if it was focused by keyboard. */
   let places: readonly Place[] = []
-  let isWaiting = false
+  let isLastDisabled = false
   const focusLateFieldSoon = createDelay(focusLateField)
   const recoverSoon = createDelay(recover)
 
-  const onBody = () => document.activeElement === document.body
+  const isFocusOnBody = () => document.activeElement === document.body
   /** The headless dialog gives the focus of a removed element to the dialog itself. */
-  const isLost = () => onBody() || (document.activeElement === content && (isWaiting || last?.isConnected === false))
+  const isLost = () =>
+    isFocusOnBody() || (document.activeElement === content && (isLastDisabled || lastFocused?.isConnected === false))
   const field = () => content?.querySelector<HTMLElement>("[autofocus]")
 
   function onOpenAutoFocus(event: Event) {
@@ -28,8 +29,9 @@ export function createDialogFocus() {
   /** Focuses a field that was rendered after the opening, unless the user has moved the focus meanwhile. */
   function focusLateField() {
     const focused = document.activeElement
-    const unchosen = onBody() || focused === content || focused?.matches('[data-slot="dialog-close-button"]')
-    if (content?.isConnected && unchosen) field()?.focus({ preventScroll: true })
+    const isDefaultFocus =
+      isFocusOnBody() || focused === content || focused?.matches('[data-slot="dialog-close-button"]')
+    if (content?.isConnected && isDefaultFocus) field()?.focus({ preventScroll: true })
   }
 
   /**
@@ -39,10 +41,10 @@ export function createDialogFocus() {
   function recover() {
     if (!content?.isConnected || !document.hasFocus() || !isLost()) return
     if (!content.closest("[data-dialog-layer]") || content.closest('[aria-hidden="true"], [inert]')) return
-    isWaiting = last?.isConnected === true && last.matches(":disabled")
-    const next = last?.isConnected ? last : findNearestControl(places)
-    if (!isWaiting) next?.focus({ preventScroll: true })
-    if (onBody()) content.focus({ preventScroll: true })
+    isLastDisabled = lastFocused?.isConnected === true && lastFocused.matches(":disabled")
+    const next = lastFocused?.isConnected ? lastFocused : findNearestControl(places)
+    if (!isLastDisabled) next?.focus({ preventScroll: true })
+    if (isFocusOnBody()) content.focus({ preventScroll: true })
   }
 
   const observer = new MutationObserver(() => {
@@ -56,7 +58,7 @@ export function createDialogFocus() {
       content = element
       element.addEventListener("focusin", ({ target }) => {
         if (target === element || !(target instanceof HTMLElement)) return
-        last = target
+        lastFocused = target
         const isByKeyboard = target.matches(":focus-visible")
         places = isByKeyboard ? placesOf(target).filter(({ parent }) => element.contains(parent)) : []
       })

@@ -3,13 +3,14 @@
 const focusable = "a[href], button, [tabindex]"
 
 /** Functions that focus an opener again, by the element that has taken its focus for a dialog that is still loading. */
-const kept = new WeakMap<Element, () => void>()
-export const keepOpener = (element: Element, returnFocus: () => void) => void kept.set(element, returnFocus)
+const returnFocusByElement = new WeakMap<Element, () => void>()
+export const keepOpener = (element: Element, returnFocus: () => void) =>
+  void returnFocusByElement.set(element, returnFocus)
 
 /** Call this before the dialog takes the focus. Returns a function that focuses the opener again, if it exists. */
 export function rememberOpener(): () => void {
   const focused = document.activeElement
-  const earlier = focused && kept.get(focused)
+  const earlier = focused && returnFocusByElement.get(focused)
   if (earlier) return earlier
   const opener = focused instanceof HTMLElement ? dialogReturnFocus(focused) : undefined
   // When an editable text gets the focus back, the browser moves the caret to its start.

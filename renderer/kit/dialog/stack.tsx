@@ -63,24 +63,24 @@ export function useDialog() {
   const caller = getOwner()
   const { t } = useI18n()
   if (!dialogs || !caller) throw new Error("useDialog must be used within a DialogProvider")
-  const opening = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
+  const withOwner = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
     return startTransition(() => open(render, dialogs.lastingOwner(caller), onClose))
   }
-  const show = opening(dialogs.show)
+  const show = withOwner(dialogs.show)
 
   /**
    * Shows a dialog once its module is loaded, unless `isWanted` returns false then, or the user has pressed Escape,
    * clicked somewhere or opened another one. What is typed meanwhile goes into the dialog's field.
    */
   async function load<Module>(
-    loading: Promise<Module>,
+    modulePromise: Promise<Module>,
     render: (module: Module) => JSX.Element,
     { isWanted = () => true, onClose }: { isWanted?: () => boolean; onClose?: (() => void) | undefined } = {}
   ) {
     const typeAhead = createTypeAhead(t("common.loading"), onClose)
     try {
-      const module = await loading
-      await typeAhead.composed()
+      const module = await modulePromise
+      await typeAhead.waitForComposition()
       if (!typeAhead.isCancelled() && isWanted()) await show(() => render(module), onClose)
       else typeAhead.cancel()
     } catch (error) {
@@ -97,7 +97,7 @@ export function useDialog() {
     /** Replaces all dialogs, without calling their `onClose`. */
     show,
     load,
-    push: opening(dialogs.push),
+    push: withOwner(dialogs.push),
     close: () => dialogs.close(),
     /** Removes all dialogs at once, without calling their `onClose`. */
     clear: dialogs.clear
@@ -108,7 +108,7 @@ function createDialogStack() {
   const [stack, setStack] = createSignal<readonly DialogEntry[]>([])
   /** While the next page loads in a transition, reading the signal misses dialogs that were opened since. */
   let entries: readonly DialogEntry[] = []
-  const change = (next: readonly DialogEntry[]) => setStack((entries = next))
+  const setEntries = (next: readonly DialogEntry[]) => setStack((entries = next))
 
   /** A dialog that was opened from another one can outlive it, so it gets the owner that the first one had. */
   function lastingOwner(caller: Owner) {
@@ -140,7 +140,7 @@ function createDialogStack() {
 
   function clear() {
     for (const entry of entries) entry.dispose()
-    change([])
+    setEntries([])
   }
 
   function mount(render: Render, owner: Owner, onClose: (() => void) | undefined, returnFocus: () => void) {
@@ -149,23 +149,23 @@ function createDialogStack() {
     const entry = createRoot((dispose): DialogEntry => {
       const root = getOwner()
       const [closing, setClosing] = createSignal(false)
-      let removal: number | undefined
-      onCleanup(() => clearTimeout(removal))
-      function begin() {
+      let removalTimer: number | undefined
+      onCleanup(() => clearTimeout(removalTimer))
+      function startClosing() {
         setClosing(true)
-        removal = setTimeout(remove, removalDelayMs)
+        removalTimer = setTimeout(remove, removalDelayMs)
         onClose?.()
       }
       function remove() {
         dispose()
-        change(entries.filter((other) => other.id !== id))
+        setEntries(entries.filter((other) => other.id !== id))
         if (document.activeElement === document.body) returnFocus()
       }
-      const top = () => !stack().some((other) => other.layer > layer)
-      const node = <Layer layer={layer} open={!closing()} top={top()} onClose={() => close(id)} render={render} />
-      return { id, layer, node, owner, root, closing, close: begin, dispose, returnFocus }
+      const isTop = () => !stack().some((other) => other.layer > layer)
+      const node = <Layer layer={layer} open={!closing()} isTop={isTop()} onClose={() => close(id)} render={render} />
+      return { id, layer, node, owner, root, closing, close: startClosing, dispose, returnFocus }
     }, owner)
-    change([...entries, entry])
+    setEntries([...entries, entry])
   }
 
   function closeOnEscape(event: KeyboardEvent) {
@@ -193,14 +193,19 @@ function createDialogStack() {
   return { stack, show, push, close, clear, lastingOwner }
 }
 
-function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {
-  const level = () => ({ "z-index": 50 + 10 * props.layer })
+function Layer(props: { layer: number; open: boolean; isTop: boolean; onClose: () => void; render: Render }) {
+  const layerStyle = () => ({ "z-index": 50 + 10 * props.layer })
   return (
     // The stack removes it. If it disappeared after its animation, other code could take the focus first.
-    <Base forceMount modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
+    <Base
+      forceMount
+      modal={props.isTop}
+      open={props.open}
+      onOpenChange={(open) => !open && props.isTop && props.onClose()}
+    >
       <Base.Portal>
-        <DialogOverlay style={level()} onDismiss={() => interceptClose(props.layer) || props.onClose()} />
-        <div data-dialog-layer={props.layer} style={level()} on:input={markTyped}>
+        <DialogOverlay style={layerStyle()} onDismiss={() => interceptClose(props.layer) || props.onClose()} />
+        <div data-dialog-layer={props.layer} style={layerStyle()} on:input={markTyped}>
           {untrack(() => props.render())}
         </div>
       </Base.Portal>

@@ -18,7 +18,7 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
   field.ariaLabel = label
   keepOpener(field, returnFocus)
   const pressed: string[] = []
-  let composing: PromiseWithResolvers<void> | undefined
+  let composition: PromiseWithResolvers<void> | undefined
   let isCancelled = false
 
   function onKeyDown(event: KeyboardEvent) {
@@ -40,15 +40,15 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
     if (document.activeElement === field) dismiss()
   }
 
-  field.addEventListener("compositionstart", () => (composing = Promise.withResolvers()))
-  field.addEventListener("compositionend", () => composing?.resolve())
+  field.addEventListener("compositionstart", () => (composition = Promise.withResolvers()))
+  field.addEventListener("compositionend", () => composition?.resolve())
   field.addEventListener("keydown", onKeyDown)
   document.addEventListener("focusin", handOver)
   document.addEventListener("pointerdown", onPointerDown, true)
   document.body.append(field)
   field.focus({ preventScroll: true })
 
-  function end() {
+  function removeField() {
     document.removeEventListener("focusin", handOver)
     document.removeEventListener("pointerdown", onPointerDown, true)
     field.remove()
@@ -59,7 +59,7 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
     // The text was meant for this dialog, not for the next one.
     if (target.dataset["slot"] === field.dataset["slot"]) return cancel()
     if (!target.closest("[data-dialog-layer]")) return
-    end()
+    removeField()
     if (!(target instanceof HTMLInputElement)) return
     // The code that has focused the dialog's field may still select its text.
     queueMicrotask(() => {
@@ -72,7 +72,7 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
   function cancel() {
     isCancelled = true
     const hasFocus = document.activeElement === field
-    end()
+    removeField()
     if (hasFocus) returnFocus()
   }
 
@@ -85,6 +85,6 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
     cancel,
     isCancelled: () => isCancelled,
     /** Resolves when no word is being composed. A change of the focus would cut it off. */
-    composed: async () => composing?.promise
+    waitForComposition: async () => composition?.promise
   }
 }

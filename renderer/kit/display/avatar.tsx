@@ -20,8 +20,8 @@ export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "chi
 
 export function Avatar(props: AvatarProps) {
   const [own, rest] = splitProps(props, ["fallback", "icon", "src", "background", "foreground", "size", "style"])
-  const [broken, setBroken] = createSignal<string>()
-  const image = () => own.src !== broken() && own.src
+  const [brokenSource, setBrokenSource] = createSignal<string>()
+  const image = () => own.src !== brokenSource() && own.src
   return (
     <span
       data-component="avatar"
@@ -31,7 +31,7 @@ export function Avatar(props: AvatarProps) {
       {...rest}
     >
       <Show when={image()} fallback={own.icon ? <Icon name={own.icon} /> : splitCharacters(own.fallback.trim())[0]}>
-        <img data-slot="avatar-image" src={own.src} alt="" draggable={false} onError={() => setBroken(own.src)} />
+        <img data-slot="avatar-image" src={own.src} alt="" draggable={false} onError={() => setBrokenSource(own.src)} />
       </Show>
     </span>
   )

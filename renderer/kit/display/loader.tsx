@@ -41,7 +41,7 @@ export function DelayedLoadingStatus(props: ParentProps) {
 /** Returns true once `pending` has been true for the whole delay, so that a short wait shows no loader. */
 export function createDelayedPending(pending: () => boolean, delayMs = 300) {
   const isPending = createMemo(() => pending())
-  const [lasted, setLasted] = createSignal(false)
+  const [hasLasted, setLasted] = createSignal(false)
   createEffect(() => {
     if (!isPending()) return
     const timer = setTimeout(() => setLasted(true), delayMs)
@@ -50,5 +50,5 @@ export function createDelayedPending(pending: () => boolean, delayMs = 300) {
       setLasted(false)
     })
   })
-  return () => isPending() && lasted()
+  return () => isPending() && hasLasted()
 }

@@ -13,7 +13,7 @@ export function Icon(props: GlyphProps & { name: IconName }) {
     <Glyph
       drawing={icons[own.name]}
       data-icon={own.name}
-      data-directional={flag(directional.has(own.name))}
+      data-directional={flag(mirroredIcons.has(own.name))}
       {...rest}
     />
   )
@@ -31,13 +31,20 @@ export function Glyph(props: GlyphProps & { drawing: string }) {
       aria-hidden="true"
       {...rest}
       // oxlint-disable-next-line solid/no-innerhtml -- the drawings are constants of the build
-      innerHTML={shapes(own.drawing)}
+      innerHTML={extractShapes(own.drawing)}
     />
   )
 }
 
 /** These icons are mirrored in right-to-left layouts. */
-const directional = new Set<IconName>(["arrow-left", "arrow-right", "back", "forward", "chevron-left", "chevron-right"])
+const mirroredIcons = new Set<IconName>([
+  "arrow-left",
+  "arrow-right",
+  "back",
+  "forward",
+  "chevron-left",
+  "chevron-right"
+])
 
 // Removes the white space between the shapes, which would end up in a button's text content.
-const shapes = (drawing: string) => drawing.replace(/>\s+</g, "><").replace(/\s*<\/?svg[^>]*>\s*/g, "")
+const extractShapes = (drawing: string) => drawing.replace(/>\s+</g, "><").replace(/\s*<\/?svg[^>]*>\s*/g, "")

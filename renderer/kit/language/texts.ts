@@ -40,8 +40,8 @@ export function createTranslator(dictionary: () => Dictionary, tag: () => string
   const t = (key: string, params?: Record<string, string | number>) =>
     fillIn(dictionary()[key] ?? key, (name) => String(params?.[name] ?? ""))
   const plural = (key: string, count: number, params?: object) => {
-    const exact = `${key}.${pluralCategory(tag(), count)}`
-    return t(exact in dictionary() ? exact : `${key}.other`, { ...params, count })
+    const pluralKey = `${key}.${pluralCategory(tag(), count)}`
+    return t(pluralKey in dictionary() ? pluralKey : `${key}.other`, { ...params, count })
   }
   return { t, plural }
 }

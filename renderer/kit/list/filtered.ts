@@ -18,7 +18,7 @@ export interface FilteredListProps<Item> extends Arrangement<Item> {
 /** A searchable, grouped list with one active item that the keyboard moves. */
 export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   const [filter, setFilter] = createSignal("")
-  const [asked, refetch] = createSignal(undefined, { equals: false })
+  const [trackRefetch, refetch] = createSignal(undefined, { equals: false })
   const [groups, setGroups] = createSignal<Group<Item>[]>([])
   const [status, setStatus] = createSignal<"loading" | "ready" | "failed">("loading")
   const [active, setActive] = createSignal<string | undefined>(
@@ -28,27 +28,27 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   const activeIndex = () => flat().findIndex((item) => props.key(item) === active())
 
   // Searches can finish in any order, and only the latest counts.
-  let newest = 0
+  let newestComputation = 0
   /** Set when Enter is pressed while results are loading: it then selects from those, not from the previous ones. */
-  let awaitsAnswer = false
-  let shownFor = ""
-  onCleanup(() => newest++)
+  let selectsWhenLoaded = false
+  let shownFilter = ""
+  onCleanup(() => newestComputation++)
   createComputed(() => {
-    asked()
-    const computation = ++newest
+    trackRefetch()
+    const computation = ++newestComputation
     const text = filter()
     const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
-      if (computation !== newest) return
+      if (computation !== newestComputation) return
       const next = arrangeItems(items ?? [], text, props)
       // The items may also change while the agent works. Enter must select the row that the user has moved to.
-      const hasMoved = text === shownFor && untrack(activeIndex) > 0
-      shownFor = text
+      const hasMoved = text === shownFilter && untrack(activeIndex) > 0
+      shownFilter = text
       batch(() => {
         setGroups(next)
         setStatus(outcome)
         if (!hasMoved || untrack(activeIndex) < 0) untrack(reset)
       })
-      if (awaitsAnswer) untrack(select)
+      if (selectsWhenLoaded) untrack(selectActive)
     }
     const source = props.items
     const items = typeof source === "function" ? source(text) : source
@@ -69,13 +69,13 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     else if (first !== undefined) setActive(props.key(first))
   }
 
-  function type(text: string) {
-    awaitsAnswer = false
+  function enterText(text: string) {
+    selectsWhenLoaded = false
     setFilter(text)
   }
 
-  function select() {
-    awaitsAnswer = false
+  function selectActive() {
+    selectsWhenLoaded = false
     const index = activeIndex()
     const item = flat()[index]
     if (item !== undefined) props.onSelect?.(item, index)
@@ -85,8 +85,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     if (isComposing(event)) return
     if (event.key === "Enter") {
       event.preventDefault()
-      if (status() === "loading") awaitsAnswer = true
-      else select()
+      if (status() === "loading") selectsWhenLoaded = true
+      else selectActive()
       return
     }
     const step = stepOf(event)
@@ -111,8 +111,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     },
     flat,
     filter,
-    onInput: type,
-    clear: () => type(""),
+    onInput: enterText,
+    clear: () => enterText(""),
     refetch: () => refetch(),
     reset,
     onKeyDown,

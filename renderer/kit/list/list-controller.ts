@@ -26,22 +26,22 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
   const list = useFilteredList(props)
   const [scroller, setScroller] = createSignal<HTMLElement>()
   const setScrollRef = (element: HTMLElement | undefined) => void setScroller(element)
-  let pointerLeads = false
+  let usesPointer = false
 
-  function type(text: string) {
-    pointerLeads = false
+  function enterText(text: string) {
+    usesPointer = false
     list.onInput(text)
     props.onFilter?.(text)
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    pointerLeads = false
+    usesPointer = false
     if (event.key === "Escape" || isComposing(event)) return
     props.onKeyEvent?.(event, list.activeItem())
     if (!event.defaultPrevented) list.onKeyDown(event)
   }
 
-  function centre(key: string | undefined) {
+  function scrollToCentre(key: string | undefined) {
     const box = scroller()
     const row = box && key !== undefined && findByKey(box, key)
     if (!row) return
@@ -59,7 +59,7 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
   createEffect(() => {
     const current = props.current
     if (current === undefined || !scroller() || !hasRows() || untrack(list.filter)) return
-    const frame = requestAnimationFrame(() => centre(props.key(current)))
+    const frame = requestAnimationFrame(() => scrollToCentre(props.key(current)))
     onCleanup(() => cancelAnimationFrame(frame))
   })
 
@@ -67,15 +67,15 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
     on([list.flat, list.active], ([items, key]) => {
       const item = list.activeItem()
       props.onMove?.(item)
-      if (pointerLeads || item === undefined) return
+      if (usesPointer || item === undefined) return
       if (item === items[0]) scroller()?.scrollTo({ top: 0 })
-      else centre(key)
+      else scrollToCentre(key)
     })
   )
 
   const setFilter = (text: string) =>
     batch(() => {
-      type(text)
+      enterText(text)
       list.refetch()
     })
   untrack(() => props.ref?.({ onKeyDown, setScrollRef, setFilter }))
@@ -84,15 +84,15 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
     ...list,
     scroller,
     setScrollRef,
-    type,
+    enterText,
     onKeyDown,
     hover(item: Item, event: MouseEvent) {
       // The browser also reports a mouse move when rows scroll under a resting pointer.
       if (event.movementX === 0 && event.movementY === 0) return
-      pointerLeads = true
+      usesPointer = true
       list.setActive(props.key(item))
     },
-    leave: () => pointerLeads && list.setActive(undefined)
+    leave: () => usesPointer && list.setActive(undefined)
   }
 }
 

@@ -54,8 +54,9 @@ export function List<Item>(props: ListProps<Item>) {
       <div ref={list.setScrollRef} data-slot="list-scroll">
         <Index each={groups()} fallback={props.add ? <AddRow /> : <Message {...props} list={list} />}>
           {(group, position) => {
-            const last = () => position === groups().length - 1
-            const followed = (index: number) => index < group().items.length - 1 || (last() && Boolean(props.add))
+            const isLastGroup = () => position === groups().length - 1
+            const hasNextRow = (index: number) =>
+              index < group().items.length - 1 || (isLastGroup() && Boolean(props.add))
             return (
               <div data-slot="list-group">
                 <Show when={group().category}>
@@ -64,10 +65,10 @@ export function List<Item>(props: ListProps<Item>) {
                 <div data-slot="list-items">
                   <For each={group().items}>
                     {(item, index) => (
-                      <Row list={list} view={props} item={item} index={index()} followed={followed(index())} />
+                      <Row list={list} view={props} item={item} index={index()} hasNextRow={hasNextRow(index())} />
                     )}
                   </For>
-                  <Show when={last()}>
+                  <Show when={isLastGroup()}>
                     <AddRow />
                   </Show>
                 </div>
@@ -85,7 +86,7 @@ function Row<Item>(props: {
   view: ListProps<Item>
   item: Item
   index: number
-  followed: boolean
+  hasNextRow: boolean
 }) {
   const key = () => props.view.key(props.item)
   const selected = () => props.item === props.view.current
@@ -107,7 +108,7 @@ function Row<Item>(props: {
         <Icon data-slot="list-item-selected-icon" name="check-small" size="small" />
       </Show>
       <Show when={props.view.activeIcon}>{(name) => <Icon data-slot="list-item-active-icon" name={name()} />}</Show>
-      <Show when={props.view.divider && props.followed}>
+      <Show when={props.view.divider && props.hasNextRow}>
         <span data-slot="list-item-divider" />
       </Show>
     </button>
@@ -136,8 +137,8 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
           autocapitalize="off"
           value={props.list.filter()}
           // While an input method composes, the field holds the raw spelling, which would match nothing.
-          onInput={(event) => event.isComposing || props.list.type(input.value)}
-          onCompositionEnd={() => props.list.type(input.value)}
+          onInput={(event) => event.isComposing || props.list.enterText(input.value)}
+          onCompositionEnd={() => props.list.enterText(input.value)}
           onKeyDown={(event) => props.list.onKeyDown(event)}
         />
         <Show when={props.list.filter()}>
@@ -148,7 +149,7 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
             aria-label={t("ui.list.clearFilter")}
             onClick={() => {
               input.focus()
-              props.list.type("")
+              props.list.enterText("")
             }}
           />
         </Show>
@@ -159,7 +160,7 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
 }
 
 function Header(props: { scroller: HTMLElement | undefined; children: JSX.Element }) {
-  const [stuck, setStuck] = createSignal(false)
+  const [isStuck, setStuck] = createSignal(false)
   let header!: HTMLDivElement
   createEffect(() => {
     const scroller = props.scroller
@@ -171,7 +172,7 @@ function Header(props: { scroller: HTMLElement | undefined; children: JSX.Elemen
     onCleanup(() => scroller.removeEventListener("scroll", check))
   })
   return (
-    <div ref={header} data-slot="list-header" data-stuck={stuck()}>
+    <div ref={header} data-slot="list-header" data-stuck={isStuck()}>
       {props.children}
     </div>
   )

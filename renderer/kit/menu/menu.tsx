@@ -10,27 +10,27 @@ import { slot, withAttributes } from "#renderer/kit/part.ts"
 import "#renderer/kit/popup/surface.css"
 import "./menu.css"
 
-interface Row extends ParentProps {
+interface RowProps extends ParentProps {
   /** Shown at the end of the row. In a menu with `actionKeys`, a single letter also chooses the item. */
   shortcut?: string | undefined
   badge?: JSX.Element
 }
 
-interface Keys {
+interface KeyProps {
   actionKeys?: boolean
   onKeyDown?: (event: KeyboardEvent) => void
 }
 
 type ItemProps = ComponentProps<typeof Base.Item<"div">> &
-  Row & {
+  RowProps & {
     /** Runs `onSelect` after the menu has closed, for actions that open a dialog or move the focus. */
     deferSelect?: boolean
     variant?: "danger"
   }
 
 const rowKeys = ["children", "shortcut", "badge"] as const
-const item = { "data-component": "menu-v2-item" }
-const content = {
+const itemAttributes = { "data-component": "menu-v2-item" }
+const contentAttributes = {
   "data-component": "menu-v2-content",
   // Marked as part of the top layer, a modal dialog doesn't hide it from screen readers.
   "data-kb-top-layer": "",
@@ -72,28 +72,34 @@ export const Menu = Object.assign(
   }
 )
 
-function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyDown"> & Keys) {
+function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyDown"> & KeyProps) {
   const [keys, own, rest] = splitProps(props, ["actionKeys", "onKeyDown"], ["onCloseAutoFocus"])
-  function closed(event: Event) {
+  function onCloseFocus(event: Event) {
     own.onCloseAutoFocus?.(event)
     if (event.defaultPrevented) keepFocusFromTrigger(event.target)
   }
   return (
     <Base.Content
-      {...content}
+      {...contentAttributes}
       {...rest}
-      onCloseAutoFocus={closed}
+      onCloseAutoFocus={onCloseFocus}
       onKeyDown={(event: KeyboardEvent) => handleKey(event, keys)}
     />
   )
 }
 
-function ContextContent(props: Omit<ComponentProps<typeof ContextMenu.Content<"div">>, "onKeyDown"> & Keys) {
+function ContextContent(props: Omit<ComponentProps<typeof ContextMenu.Content<"div">>, "onKeyDown"> & KeyProps) {
   const [keys, rest] = splitProps(props, ["actionKeys", "onKeyDown"])
-  return <ContextMenu.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => handleKey(event, keys)} />
+  return (
+    <ContextMenu.Content
+      {...contentAttributes}
+      {...rest}
+      onKeyDown={(event: KeyboardEvent) => handleKey(event, keys)}
+    />
+  )
 }
 
-function handleKey(event: KeyboardEvent, keys: Keys) {
+function handleKey(event: KeyboardEvent, keys: KeyProps) {
   keys.onKeyDown?.(event)
   if (keys.actionKeys) handleMenuActionKey(event)
 }
@@ -102,36 +108,36 @@ function Item(props: ItemProps) {
   const [row, own, rest] = splitProps(props, rowKeys, ["deferSelect", "onSelect", "variant"])
   const select = () => (own.deferSelect ? afterMenuCloses(own.onSelect) : own.onSelect?.())
   return (
-    <Base.Item {...item} data-variant={own.variant} {...rest} onSelect={select}>
+    <Base.Item {...itemAttributes} data-variant={own.variant} {...rest} onSelect={select}>
       <ItemBody {...row} />
     </Base.Item>
   )
 }
 
-function CheckboxItem(props: ComponentProps<typeof Base.CheckboxItem<"div">> & Row) {
+function CheckboxItem(props: ComponentProps<typeof Base.CheckboxItem<"div">> & RowProps) {
   const [row, rest] = splitProps(props, rowKeys)
   return (
-    <Base.CheckboxItem {...item} {...rest}>
+    <Base.CheckboxItem {...itemAttributes} {...rest}>
       <ItemBody {...row} />
       <Indicator />
     </Base.CheckboxItem>
   )
 }
 
-function RadioItem(props: ComponentProps<typeof Base.RadioItem<string, "div">> & Row) {
+function RadioItem(props: ComponentProps<typeof Base.RadioItem<string, "div">> & RowProps) {
   const [row, rest] = splitProps(props, rowKeys)
   return (
-    <Base.RadioItem {...item} {...rest}>
+    <Base.RadioItem {...itemAttributes} {...rest}>
       <ItemBody {...row} />
       <Indicator />
     </Base.RadioItem>
   )
 }
 
-function SubTrigger(props: ComponentProps<typeof Base.SubTrigger<"div">> & Row) {
+function SubTrigger(props: ComponentProps<typeof Base.SubTrigger<"div">> & RowProps) {
   const [row, rest] = splitProps(props, rowKeys)
   return (
-    <Base.SubTrigger {...item} onPointerLeave={makeCancelable} {...rest}>
+    <Base.SubTrigger {...itemAttributes} onPointerLeave={makeCancelable} {...rest}>
       <ItemBody {...row} />
       <Icon data-slot="menu-v2-item-chevron" name="chevron-right" size="small" />
     </Base.SubTrigger>
@@ -155,16 +161,16 @@ function SubContent(props: ComponentProps<typeof Base.SubContent<"div">>) {
   const menu = useMenuContext()
   createEffect(() => {
     const trigger = menu.triggerRef()
-    const beside = menu.parentMenuContext()?.contentRef()
-    if (!menu.isOpen() || !beside) return
-    const leave = ({ target }: FocusEvent) => target !== trigger && target !== beside && menu.close()
-    beside.addEventListener("focusin", leave)
-    onCleanup(() => beside.removeEventListener("focusin", leave))
+    const parentContent = menu.parentMenuContext()?.contentRef()
+    if (!menu.isOpen() || !parentContent) return
+    const closeOnFocus = ({ target }: FocusEvent) => target !== trigger && target !== parentContent && menu.close()
+    parentContent.addEventListener("focusin", closeOnFocus)
+    onCleanup(() => parentContent.removeEventListener("focusin", closeOnFocus))
   })
-  return <Base.SubContent {...content} {...props} />
+  return <Base.SubContent {...contentAttributes} {...props} />
 }
 
-const ItemBody = (props: Row) => (
+const ItemBody = (props: RowProps) => (
   <>
     <span data-slot="menu-v2-item-content">{props.children}</span>
     <Show when={props.shortcut}>

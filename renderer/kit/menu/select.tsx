@@ -44,31 +44,31 @@ interface Choice<Option> {
 }
 
 export function Select<Option>(props: SelectProps<Option>) {
-  const [passed] = splitProps(props, ["placement", "gutter", "sameWidth", "flip", "slide", "fitViewport", "name"])
+  const [placing] = splitProps(props, ["placement", "gutter", "sameWidth", "flip", "slide", "fitViewport", "name"])
   const [open, setOpen] = createSignal(false)
-  const inline = () => props.appearance === "inline"
-  const choice = (option: Option): Choice<Option> => ({
+  const isInline = () => props.appearance === "inline"
+  const toChoice = (option: Option): Choice<Option> => ({
     key: props.value?.(option) ?? String(option),
     text: props.label?.(option) ?? String(option),
     option
   })
-  const current = createMemo(() => (props.current === undefined ? null : choice(props.current)))
+  const current = createMemo(() => (props.current === undefined ? null : toChoice(props.current)))
   // With the label alone, a screen reader would not announce the current option.
   const name = () =>
     props["aria-label"] && `${props["aria-label"]} ${current()?.text ?? props.placeholder ?? ""}`.trim()
   const highlight = createHighlight<Option>((option) => props.onHighlight?.(option))
 
   // The headless select also reports its selection whenever the options change, although the user has chosen nothing.
-  let syncing = false
+  let isSyncing = false
   const groups = createMemo(() => {
-    syncing = true
-    queueMicrotask(() => (syncing = false))
+    isSyncing = true
+    queueMicrotask(() => (isSyncing = false))
     const grouped = Map.groupBy(props.options, props.groupBy ?? (() => ""))
-    return [...grouped].map(([category, options]) => ({ category, options: options.map(choice) }))
+    return [...grouped].map(([category, options]) => ({ category, options: options.map(toChoice) }))
   })
 
   function pick(picked: Choice<Option> | null) {
-    if (syncing || !picked) return
+    if (isSyncing || !picked) return
     if (props.allowDuplicateSelectionEvents || picked.key !== current()?.key) props.onSelect?.(picked.option)
     toggle(false)
   }
@@ -84,11 +84,11 @@ export function Select<Option>(props: SelectProps<Option>) {
     <Base<Choice<Option>, ReturnType<typeof groups>[number]>
       data-component="select-v2-root"
       aria-label={props["aria-label"]}
-      placement={inline() ? "bottom-end" : "bottom-start"}
+      placement={isInline() ? "bottom-end" : "bottom-start"}
       gutter={4}
-      sameWidth={!inline()}
+      sameWidth={!isInline()}
       slide
-      {...passed}
+      {...placing}
       disabled={props.disabled ?? false}
       options={groups()}
       optionValue="key"
@@ -106,9 +106,14 @@ export function Select<Option>(props: SelectProps<Option>) {
         </Show>
       )}
       itemComponent={(row) => {
-        const offer = () => open() && highlight.offer(row.item.rawValue)
+        const startHighlight = () => open() && highlight.startOnce(row.item.rawValue)
         return (
-          <Base.Item item={row.item} data-component="menu-v2-item" onPointerMove={offer} onFocus={offer}>
+          <Base.Item
+            item={row.item}
+            data-component="menu-v2-item"
+            onPointerMove={startHighlight}
+            onFocus={startHighlight}
+          >
             <Base.ItemLabel as="span" data-slot="menu-v2-item-content">
               {props.children?.(row.item.rawValue.option) ?? row.item.rawValue.text}
             </Base.ItemLabel>
@@ -162,7 +167,7 @@ function createHighlight<Option>(start: (option: Option) => (() => void) | void)
   onCleanup(stop)
   return {
     stop,
-    offer({ key, option }: Choice<Option>) {
+    startOnce({ key, option }: Choice<Option>) {
       if (running?.key === key) return
       stop()
       running = { key, stop: start(option) }

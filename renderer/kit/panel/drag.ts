@@ -4,8 +4,8 @@ import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSe
 import { useDragDropManager } from "@dnd-kit/solid"
 import { onCleanup } from "solid-js"
 
-/** Presses on elements that match the selector `untouchable` start no drag. */
-export const pointerSensor = (untouchable: string) =>
+/** Presses on elements that match the selector `undraggable` start no drag. */
+export const pointerSensor = (undraggable: string) =>
   PointerSensor.configure({
     // A finger that moves at once is scrolling.
     activationConstraints: ({ pointerType }) => [
@@ -13,7 +13,7 @@ export const pointerSensor = (untouchable: string) =>
         ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
         : new PointerActivationConstraints.Distance({ value: 4 })
     ],
-    preventActivation: ({ target }) => target instanceof Element && target.closest(untouchable) !== null
+    preventActivation: ({ target }) => target instanceof Element && target.closest(undraggable) !== null
   })
 
 /**

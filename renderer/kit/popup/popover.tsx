@@ -42,15 +42,15 @@ export function Popover(props: PopoverProps) {
   const { t } = useI18n()
   const [ownOpen, setOwnOpen] = createSignal<boolean>()
   const open = () => props.open ?? ownOpen() ?? props.defaultOpen ?? false
-  let leftOutside = false
+  let hasInteractedOutside = false
 
-  function name() {
+  function triggerLabel() {
     const label = props.triggerProps?.["aria-label"]
     return typeof label === "string" ? label : undefined
   }
 
-  function request(next: boolean) {
-    if (next) leftOutside = false
+  function requestOpen(next: boolean) {
+    if (next) hasInteractedOutside = false
     props.onOpenChange?.(next)
     setOwnOpen(next)
   }
@@ -62,7 +62,7 @@ export function Popover(props: PopoverProps) {
     event.stopPropagation()
     if (isComposing(event)) return
     event.preventDefault()
-    request(false)
+    requestOpen(false)
   }
 
   createEffect(() => {
@@ -74,11 +74,11 @@ export function Popover(props: PopoverProps) {
   const Panel = () => (
     <Base.Content
       data-component="popover-content"
-      aria-label={props.title ? undefined : name()}
+      aria-label={props.title ? undefined : triggerLabel()}
       class={props.class}
       style={props.style ?? {}}
-      onInteractOutside={() => (leftOutside = true)}
-      onCloseAutoFocus={(event) => leftOutside && event.preventDefault()}
+      onInteractOutside={() => (hasInteractedOutside = true)}
+      onCloseAutoFocus={(event) => hasInteractedOutside && event.preventDefault()}
     >
       <Show when={props.title}>
         {(title) => (
@@ -103,7 +103,7 @@ export function Popover(props: PopoverProps) {
   )
 
   return (
-    <BarePopover {...root} open={open()} onOpenChange={request}>
+    <BarePopover {...root} open={open()} onOpenChange={requestOpen}>
       <Base.Trigger as={props.triggerAs ?? "div"} data-slot="popover-trigger" {...props.triggerProps}>
         {props.trigger}
       </Base.Trigger>

@@ -69,7 +69,7 @@ function ActiveTooltip(props: TooltipProps) {
       {...root}
       closeDelay={0}
       open={own.forceOpen || state.open()}
-      onOpenChange={(open) => own.forceOpen || state.request(open)}
+      onOpenChange={(open) => own.forceOpen || state.requestOpen(open)}
     >
       <Base.Trigger as={AdoptedTrigger} ref={state.attach} />
       <Base.Portal mount={own.portalMount ?? document.body}>
@@ -118,17 +118,17 @@ function createTooltipState(delayMs: () => number) {
   const expanded = () => trigger?.querySelector('[aria-expanded="true"], [data-expanded]')
   const focused = () => trigger?.contains(document.activeElement)
 
-  function request(next: boolean) {
+  function requestOpen(next: boolean) {
     clearTimeout(focusTimer)
     setOpen(next && !blocked)
   }
 
   function block() {
     blocked = true
-    request(false)
+    requestOpen(false)
   }
 
-  function review() {
+  function updateBlocked() {
     if (expanded()) block()
     else if (!trigger?.matches(":hover") && !focused()) blocked = false
   }
@@ -137,10 +137,10 @@ function createTooltipState(delayMs: () => number) {
   function showForKeyboard({ target }: FocusEvent) {
     if (!(target instanceof Element) || !target.matches(":focus-visible:not(:read-write)")) return
     clearTimeout(focusTimer)
-    focusTimer = setTimeout(() => request(true), delayMs())
+    focusTimer = setTimeout(() => requestOpen(true), delayMs())
   }
 
-  const observer = new MutationObserver(review)
+  const observer = new MutationObserver(updateBlocked)
   onCleanup(() => {
     observer.disconnect()
     clearTimeout(focusTimer)
@@ -148,23 +148,23 @@ function createTooltipState(delayMs: () => number) {
 
   function attach(element: HTMLElement) {
     trigger = element
-    review()
+    updateBlocked()
     observer.observe(element, { subtree: true, childList: true, attributeFilter: ["aria-expanded", "data-expanded"] })
     element.addEventListener("pointerdown", block, true)
     element.addEventListener("keydown", ({ key }) => (key === "Enter" || key === " ") && block(), true)
     element.addEventListener("focusin", showForKeyboard)
     element.addEventListener("focusout", () => {
-      if (!element.matches(":hover")) request(false)
-      requestAnimationFrame(review)
+      if (!element.matches(":hover")) requestOpen(false)
+      requestAnimationFrame(updateBlocked)
     })
     element.addEventListener("pointerleave", () => {
-      if (!focused()) request(false)
-      review()
+      if (!focused()) requestOpen(false)
+      updateBlocked()
     })
   }
 
   /** The tooltip is rendered in a portal, outside the region of the page whose theme it needs. */
   const theme = () => trigger?.closest("[data-theme]:not(:root)")?.getAttribute("data-theme")
 
-  return { open, request, block, attach, theme }
+  return { open, requestOpen, block, attach, theme }
 }

@@ -40,20 +40,20 @@ function OpenWindow(props: FloatingWindowProps) {
   let frame!: HTMLElement
 
   function moveTo(left: number, top: number) {
-    const within = (at: number, room: number) => Math.max(margin, Math.min(at, room - margin))
+    const clampToWindow = (at: number, room: number) => Math.max(margin, Math.min(at, room - margin))
     setPosition({
-      left: within(left, innerWidth - frame.offsetWidth),
-      top: within(top, innerHeight - frame.offsetHeight)
+      left: clampToWindow(left, innerWidth - frame.offsetWidth),
+      top: clampToWindow(top, innerHeight - frame.offsetHeight)
     })
   }
 
-  function press(event: Press) {
+  function startMove(event: Press) {
     const { offsetLeft, offsetTop } = frame
     event.currentTarget.focus()
     drag.start(event, { direction: "free", onMove: ({ x, y }) => moveTo(offsetLeft + x, offsetTop + y) })
   }
 
-  function step(event: KeyboardEvent) {
+  function moveByKey(event: KeyboardEvent) {
     const x = arrowSign(event.key, "horizontal") ?? 0
     const y = arrowSign(event.key, "vertical") ?? 0
     if (!x && !y) return
@@ -95,8 +95,8 @@ function OpenWindow(props: FloatingWindowProps) {
           role="group"
           tabIndex={0}
           aria-label={props.moveLabel}
-          on:pointerdown={press}
-          on:keydown={step}
+          on:pointerdown={startMove}
+          on:keydown={moveByKey}
         >
           <h2 id={titleId}>{props.title}</h2>
         </div>

@@ -120,7 +120,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (atBottom(box)) {
       // A smooth scroll upwards starts inside the threshold, so only scrolling down or shrinking resumes.
       if (!unfolding && (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1))) setUserScrolled(false)
-    } else if (!paused() && (isResized || offset.isOwn(box.scrollTop))) scrollToBottom()
+    } else if (!paused() && (isResized || offset.isOwnScroll(box.scrollTop))) scrollToBottom()
     else pause()
   }
 

@@ -16,7 +16,7 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
   let correction: { stepped: boolean } | undefined
   let waitingNavigation: (() => void) | undefined
 
-  function write(top: number, behavior: ScrollBehavior = "instant") {
+  function setOffset(top: number, behavior: ScrollBehavior = "instant") {
     const scroller = element()
     if (!scroller) return
     target = { top: Math.max(0, Math.min(top, scroller.scrollHeight - scroller.clientHeight)), at: performance.now() }
@@ -24,17 +24,17 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
   }
 
   function beginCorrection(): Correction {
-    const own = { stepped: false }
-    correction = own
+    const thisCorrection = { stepped: false }
+    correction = thisCorrection
     return {
       scrollBy(drift) {
-        if (correction !== own) return false
-        own.stepped = true
-        write((element()?.scrollTop ?? 0) + drift)
+        if (correction !== thisCorrection) return false
+        thisCorrection.stepped = true
+        setOffset((element()?.scrollTop ?? 0) + drift)
         return true
       },
       end() {
-        if (correction !== own) return
+        if (correction !== thisCorrection) return
         const navigation = waitingNavigation
         correction = waitingNavigation = undefined
         navigation?.()
@@ -45,18 +45,18 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
 
   /** `top` is called when the navigation starts, because rows move while a correction runs. */
   function navigate(top: () => number | undefined, behavior: ScrollBehavior) {
-    const go = () => {
+    const startNavigation = () => {
       const offset = top()
-      if (offset !== undefined) write(offset, behavior)
+      if (offset !== undefined) setOffset(offset, behavior)
     }
-    if (correction) waitingNavigation = go
-    else go()
+    if (correction) waitingNavigation = startNavigation
+    else startNavigation()
   }
 
   return {
     beginCorrection,
     navigate,
-    follow: () => correction || write(element()?.scrollHeight ?? 0),
+    follow: () => correction || setOffset(element()?.scrollHeight ?? 0),
     /** Call this when the user scrolls. A correction still makes its first step, or the text would jump by a page. */
     yieldToGesture() {
       waitingNavigation = undefined
@@ -65,9 +65,9 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
     /** Scrolls at the user's request, which overrides everything else. */
     force(top: number) {
       correction = waitingNavigation = undefined
-      write(top)
+      setOffset(top)
     },
-    isOwn: (top: number) =>
+    isOwnScroll: (top: number) =>
       target !== undefined &&
       performance.now() - target.at <= targetValidMs &&
       Math.abs(top - target.top) < targetTolerance

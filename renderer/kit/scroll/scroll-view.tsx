@@ -65,7 +65,7 @@ export function ScrollView(props: ScrollViewProps) {
         height: `${thumb.geometry()?.height}px`,
         transform: `translateY(${thumb.geometry()?.top}px)`
       }}
-      on:pointerdown={thumb.drag}
+      on:pointerdown={thumb.startDrag}
     />
   )
 
@@ -80,13 +80,13 @@ export function ScrollView(props: ScrollViewProps) {
         role="region"
         aria-label={t("ui.scrollView.ariaLabel")}
         onScroll={(event) => {
-          thumb.moved()
+          thumb.handleScroll()
           own.onScroll?.(event)
         }}
         on:wheel={{
           passive: true,
           handleEvent(event) {
-            thumb.wake()
+            thumb.showWhileScrolling()
             own.onWheel?.(event)
           }
         }}
@@ -118,25 +118,26 @@ function createThumb(
   const [hovered, setHovered] = createSignal(false)
   const [scrolling, setScrolling] = createSignal(false)
   const [dragging, setDragging] = createSignal(false)
-  const container = () => resolve(props.thumbContainer)
+  const container = () => resolveElement(props.thumbContainer)
   const measure = () => setGeometry(thumbGeometry(viewport(), container()?.clientHeight))
 
   createEffect(() => {
-    const sizes = new ResizeObserver(measure)
+    const sizeObserver = new ResizeObserver(measure)
     const watch = () => {
-      sizes.disconnect()
-      for (const element of [viewport(), viewport().firstElementChild, container()]) if (element) sizes.observe(element)
+      sizeObserver.disconnect()
+      for (const element of [viewport(), viewport().firstElementChild, container()])
+        if (element) sizeObserver.observe(element)
     }
     // The content may be replaced, such as a loader by its list.
-    const content = new MutationObserver(watch)
-    content.observe(viewport(), { childList: true })
+    const contentObserver = new MutationObserver(watch)
+    contentObserver.observe(viewport(), { childList: true })
     watch()
     measure()
-    onCleanup(() => [sizes, content].forEach((observer) => observer.disconnect()))
+    onCleanup(() => [sizeObserver, contentObserver].forEach((observer) => observer.disconnect()))
   })
 
   createEffect(() => {
-    const target = resolve(props.thumbHoverTarget) ?? (container() ? undefined : viewport().parentElement)
+    const target = resolveElement(props.thumbHoverTarget) ?? (container() ? undefined : viewport().parentElement)
     const listeners = new AbortController()
     target?.addEventListener("pointerenter", () => setHovered(true), listeners)
     target?.addEventListener("pointerleave", () => setHovered(false), listeners)
@@ -146,22 +147,22 @@ function createThumb(
     })
   })
 
-  let idle: number | undefined
-  onCleanup(() => clearTimeout(idle))
-  function wake() {
+  let scrollEndTimer: number | undefined
+  onCleanup(() => clearTimeout(scrollEndTimer))
+  function showWhileScrolling() {
     setScrolling(true)
-    clearTimeout(idle)
-    idle = setTimeout(() => setScrolling(false), scrollingEndsAfterMs)
+    clearTimeout(scrollEndTimer)
+    scrollEndTimer = setTimeout(() => setScrolling(false), scrollingEndsAfterMs)
   }
 
-  function drag(press: PointerEvent & { currentTarget: HTMLElement }) {
+  function startDrag(press: PointerEvent & { currentTarget: HTMLElement }) {
     press.preventDefault()
     press.stopPropagation()
     const thumb = press.currentTarget
     const track = container() ?? viewport()
     const grabOffset = press.clientY - thumb.getBoundingClientRect().top
     const listeners = new AbortController()
-    const follow = (move: PointerEvent) => {
+    const scrollToPointer = (move: PointerEvent) => {
       viewport().scrollTop = scrollTopFromThumbPointer({
         pointer: move.clientY,
         viewportTop: track.getBoundingClientRect().top,
@@ -178,7 +179,7 @@ function createThumb(
     }
     setDragging(true)
     thumb.setPointerCapture(press.pointerId)
-    thumb.addEventListener("pointermove", follow, listeners)
+    thumb.addEventListener("pointermove", scrollToPointer, listeners)
     // This event follows release and cancellation, and reaches the document even if the thumb was removed.
     document.addEventListener("lostpointercapture", end, listeners)
   }
@@ -188,16 +189,16 @@ function createThumb(
     container,
     dragging,
     visible: () => dragging() || scrolling() || (props.thumbVisibility !== "scroll" && hovered()),
-    wake,
-    drag,
-    moved() {
+    showWhileScrolling,
+    startDrag,
+    handleScroll() {
       measure()
-      wake()
+      showWhileScrolling()
     }
   }
 }
 
-const resolve = (source: ElementSource) => (typeof source === "function" ? source() : source)
+const resolveElement = (source: ElementSource) => (typeof source === "function" ? source() : source)
 
 const trackPadding = 8
 const minimumThumbHeight = 32
@@ -210,7 +211,7 @@ function thumbGeometry({ scrollTop, scrollHeight, clientHeight }: Viewport, cont
   const track = (containerHeight || clientHeight) - 2 * trackPadding
   const height = Math.max((clientHeight / scrollHeight) * track, minimumThumbHeight)
   const travel = track - height
-  return { height, top: trackPadding + within((scrollTop / (scrollHeight - clientHeight)) * travel, travel) }
+  return { height, top: trackPadding + clampOffset((scrollTop / (scrollHeight - clientHeight)) * travel, travel) }
 }
 
 function scrollTopFromThumbPointer(drag: {
@@ -226,8 +227,8 @@ function scrollTopFromThumbPointer(drag: {
 }) {
   const travel = drag.clientHeight - 2 * trackPadding - drag.thumbHeight
   if (travel <= 0) return 0
-  const offset = within(drag.pointer - drag.viewportTop - trackPadding - drag.grabOffset, travel)
+  const offset = clampOffset(drag.pointer - drag.viewportTop - trackPadding - drag.grabOffset, travel)
   return (offset / travel) * Math.max(0, drag.scrollHeight - (drag.scrollClientHeight ?? drag.clientHeight))
 }
 
-const within = (offset: number, travel: number) => Math.max(0, Math.min(offset, travel))
+const clampOffset = (offset: number, travel: number) => Math.max(0, Math.min(offset, travel))

@@ -43,7 +43,7 @@ function rgbToOklch(r: number, g: number, b: number): Oklch {
 
 /** The channels aren't clamped: one outside 0 to 1 means that a screen can't show the colour. */
 function oklchToRgb(color: Oklch): Rgb {
-  const [a, b] = axes(color)
+  const [a, b] = toAxes(color)
   const long = (color.l + 0.3963377774 * a + 0.2158037573 * b) ** 3
   const medium = (color.l - 0.1055613458 * a - 0.0638541728 * b) ** 3
   const short = (color.l - 0.0894841775 * a - 1.291485548 * b) ** 3
@@ -74,10 +74,10 @@ export function shift(hex: string, by: Partial<Oklch>) {
 export function mixColors(from: string, to: string, amount: number) {
   const start = hexToOklch(from)
   const end = hexToOklch(to)
-  const [startA, startB] = axes(start)
-  const [endA, endB] = axes(end)
+  const [startA, startB] = toAxes(start)
+  const [endA, endB] = toAxes(end)
   return oklchToHex(
-    fromAxes(between(start.l, end.l, amount), between(startA, endA, amount), between(startB, endB, amount))
+    fromAxes(interpolate(start.l, end.l, amount), interpolate(startA, endA, amount), interpolate(startB, endB, amount))
   )
 }
 
@@ -85,7 +85,7 @@ export function mixColors(from: string, to: string, amount: number) {
 export function blend(top: string, bottom: string, opacity: number) {
   const over = hexToRgb(top)
   const under = hexToRgb(bottom)
-  const channel = (name: keyof Rgb) => between(under[name], over[name], opacity)
+  const channel = (name: keyof Rgb) => interpolate(under[name], over[name], opacity)
   return rgbToHex({ r: channel("r"), g: channel("g"), b: channel("b") })
 }
 
@@ -103,10 +103,10 @@ export const hue = (degrees: number) => ((degrees % 360) + 360) % 360
 const isShowable = (channel: number) => channel >= -1e-5 && channel <= 1 + 1e-5
 const srgbToLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
 const linearToSrgb = (value: number) => (value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055)
-const between = (from: number, to: number, amount: number) => from + (to - from) * amount
+const interpolate = (from: number, to: number, amount: number) => from + (to - from) * amount
 
 const DEGREE = Math.PI / 180
-const axes = ({ c, h }: Oklch) => [c * Math.cos(h * DEGREE), c * Math.sin(h * DEGREE)] as const
+const toAxes = ({ c, h }: Oklch) => [c * Math.cos(h * DEGREE), c * Math.sin(h * DEGREE)] as const
 const fromAxes = (l: number, a: number, b: number) => ({ l, c: Math.hypot(a, b), h: hue(Math.atan2(b, a) / DEGREE) })
 
 function rgbToHex({ r, g, b }: Rgb) {

@@ -39,17 +39,17 @@ function createTheme(props: ThemeProps) {
   }>({ themeId: initial, scheme: toScheme(readPreference(STORAGE_KEYS.scheme)), preview: {} })
   const systemMode = createSystemMode()
   const modeOf = (scheme: ColorScheme) => (scheme === "system" ? systemMode() : scheme)
-  const available = (id: string) => isKnownTheme(id) || Object.hasOwn(themes(), id)
+  const isAvailable = (id: string) => isKnownTheme(id) || Object.hasOwn(themes(), id)
 
   // While a theme loads, the page keeps the current one.
-  const shown = createMemo<ThemeFile | undefined>((last) => {
+  const shownTheme = createMemo<ThemeFile | undefined>((last) => {
     const id = state.preview.themeId ?? state.themeId
-    return available(id) ? (themes()[id] ?? last) : defaultTheme
+    return isAvailable(id) ? (themes()[id] ?? last) : defaultTheme
   })
   const shownScheme = createMemo(() => state.preview.scheme ?? state.scheme)
   const shownMode = createMemo(() => modeOf(shownScheme()))
   createEffect(
-    on([shown, shownMode, shownScheme], ([theme, mode, scheme]) => {
+    on([shownTheme, shownMode, shownScheme], ([theme, mode, scheme]) => {
       if (!theme) return
       applyThemeCss(theme, mode)
       props.onThemeApplied?.(theme, mode, scheme)
@@ -66,7 +66,7 @@ function createTheme(props: ThemeProps) {
 
   /** Calls `use` at once if the theme is loaded, and with undefined if it isn't available. */
   function withTheme(id: string, use: (theme: ThemeFile | undefined) => void) {
-    if (!available(id)) return use(undefined)
+    if (!isAvailable(id)) return use(undefined)
     if (themes()[id]) return use(themes()[id])
     void loadThemes()
       .catch((error) => console.error(`Could not load the theme "${id}"`, error))
@@ -78,21 +78,21 @@ function createTheme(props: ThemeProps) {
     update((draft) => (draft.themeId = id))
     withTheme(id, (theme) => {
       if (state.themeId !== id) return
-      if (!theme) return giveUp(id)
+      if (!theme) return revertTheme(id)
       cacheThemeVariants(theme)
       if (options.store) writePreference(STORAGE_KEYS.theme, id)
     })
   }
 
   /** Doesn't report a theme that failed to load as chosen. One from outside the catalogue may still be registered. */
-  function giveUp(id: string) {
-    const shownID = untrack(shown)?.id ?? DEFAULT_THEME
+  function revertTheme(id: string) {
+    const shownID = untrack(shownTheme)?.id ?? DEFAULT_THEME
     if (isKnownTheme(id)) update((draft) => (draft.themeId = shownID))
   }
 
   function setTheme(requested: string) {
     const id = normalize(requested)
-    if (id && available(id)) commit(id, { store: true })
+    if (id && isAvailable(id)) commit(id, { store: true })
     else console.warn(`Theme "${requested}" not found`)
   }
 
@@ -103,7 +103,7 @@ function createTheme(props: ThemeProps) {
 
   function previewTheme(requested: string) {
     const id = normalize(requested)
-    if (!id || !available(id)) return
+    if (!id || !isAvailable(id)) return
     update((draft) => (draft.preview.themeId = id))
     withTheme(id, (theme) => {
       if (!theme && state.preview.themeId === id) update((draft) => delete draft.preview.themeId)
@@ -122,7 +122,7 @@ function createTheme(props: ThemeProps) {
   function followOtherWindow({ key, newValue }: StorageEvent) {
     if (key === STORAGE_KEYS.scheme && newValue) update((draft) => (draft.scheme = toScheme(newValue)))
     const id = key === STORAGE_KEYS.theme && normalize(newValue)
-    if (id && available(id)) commit(id, { store: false })
+    if (id && isAvailable(id)) commit(id, { store: false })
   }
 
   window.addEventListener("storage", followOtherWindow)

@@ -15,17 +15,17 @@ export interface ThemeFile {
 
 /** Has either `seeds` or `palette`. */
 export interface ThemeVariant {
-  seeds?: Record<Basic | "interactive" | "diffAdd" | "diffDelete", string>
-  palette?: Record<Basic | "ink", string> & Partial<Record<Optional, string>>
+  seeds?: Record<BasicColor | "interactive" | "diffAdd" | "diffDelete", string>
+  palette?: Record<BasicColor | "ink", string> & Partial<Record<OptionalColor, string>>
   /** Replace the derived classic tokens. */
   overrides?: Tokens
   v2Overrides?: Tokens
 }
 
-type Basic = "neutral" | "primary" | "success" | "warning" | "error" | "info"
-type Optional = "accent" | "interactive" | "diffAdd" | "diffDelete"
+type BasicColor = "neutral" | "primary" | "success" | "warning" | "error" | "info"
+type OptionalColor = "accent" | "interactive" | "diffAdd" | "diffDelete"
 
-export type ThemeColors = Record<Basic | "accent" | "interactive", string> &
+export type ThemeColors = Record<BasicColor | "accent" | "interactive", string> &
   Partial<Record<"ink" | "diffAdd" | "diffDelete", string>>
 
 export function getColors({ palette, seeds }: ThemeVariant): ThemeColors {

@@ -31,7 +31,7 @@ export function ToastRegion() {
       {/* As part of the top layer, it stays usable, and screen readers announce it, while a modal dialog is open. */}
       <section aria-label={t("ui.toast.region")} aria-live="polite" data-kb-top-layer>
         <ol ref={pile.attach} class="toast-v2-region" style={{ "--front-height": `${pile.frontHeight()}px` }}>
-          <For each={pile.drawn()}>{(toast) => <ToastCard toast={toast} pile={pile} />}</For>
+          <For each={pile.renderedToasts()}>{(toast) => <ToastCard toast={toast} pile={pile} />}</For>
         </ol>
       </section>
     </Portal>
@@ -43,9 +43,9 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
   const options = () => props.toast.options()
   const variant = () => options().variant ?? "default"
   const dismiss = () => dismissToast(props.toast.id)
-  const removed = () => !toasts().includes(props.toast)
+  const isRemoved = () => !toasts().includes(props.toast)
   // A toast that is being removed keeps its last position.
-  const position = createMemo<ReturnType<ToastPile["place"]>>((last) => props.pile.place(props.toast) ?? last)
+  const position = createMemo<ReturnType<ToastPile["positionOf"]>>((last) => props.pile.positionOf(props.toast) ?? last)
   const index = () => position()?.index ?? 0
   const visible = () => index() < visibleToasts
   const swipe = createSwipe(dismiss)
@@ -62,7 +62,7 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
     )
   )
 
-  function act(action: ToastAction) {
+  function runAction(action: ToastAction) {
     if (action.onClick !== "dismiss") action.onClick()
     if (action.dismiss !== false) dismiss()
   }
@@ -75,9 +75,9 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
       data-visible={visible()}
       data-front={index() === 0}
       data-expanded={props.pile.expanded()}
-      data-removed={removed()}
+      data-removed={isRemoved()}
       data-swiping={swipe.active()}
-      inert={!visible() || removed()}
+      inert={!visible() || isRemoved()}
       tabIndex={visible() ? 0 : -1}
       style={{ "--index": index(), "--offset": `${position()?.offset}px`, "--swipe": `${swipe.distance()}px` }}
       on:pointerdown={swipe.start}
@@ -95,7 +95,7 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
                     size="compact"
                     variant={isSecondary(action()) ? "ghost" : "neutral"}
                     data-action-variant={isSecondary(action()) ? "secondary" : "primary"}
-                    onClick={() => act(action())}
+                    onClick={() => runAction(action())}
                   >
                     {action().label}
                   </Button>
@@ -128,10 +128,10 @@ const defaultDurationMs = 5000
 const swipeThreshold = 45
 
 /** Counts only time in which the toast can be read, and starts again when the toast is repeated. */
-function createLifetime(options: () => ToastOptions, onOver: () => void, held: () => boolean) {
+function createLifetime(options: () => ToastOptions, onOver: () => void, isPaused: () => boolean) {
   const isVisible = createPageVisibility()
 
-  const stopped = createMemo(() => held() || !isVisible())
+  const stopped = createMemo(() => isPaused() || !isVisible())
   createEffect(
     on(options, ({ persistent, duration = defaultDurationMs }) => {
       if (persistent || duration === Infinity) return
@@ -182,41 +182,43 @@ const leavingMs = 200
 
 /** Tracks the position of each toast in the pile, and whether the pile is spread. */
 function createToastPile() {
-  const [drawn, setDrawn] = createSignal<readonly Toast[]>([])
+  const [renderedToasts, setRenderedToasts] = createSignal<readonly Toast[]>([])
   const [heights, updateHeights] = createState<Record<number, number>>({})
   const [expanded, setExpanded] = createSignal(false)
   let list: HTMLElement | undefined
 
-  const review = () => setExpanded(toasts().length > 0 && Boolean(list?.matches(":hover, :has(:focus-visible)")))
+  const updateExpanded = () =>
+    setExpanded(toasts().length > 0 && Boolean(list?.matches(":hover, :has(:focus-visible)")))
 
   createComputed(
     on(toasts, (open, before = []) => {
-      setDrawn((shown) => [...open.filter((toast) => !shown.includes(toast)), ...shown])
+      setRenderedToasts((shown) => [...open.filter((toast) => !shown.includes(toast)), ...shown])
       for (const gone of before.filter((toast) => !open.includes(toast))) setTimeout(remove, leavingMs, gone)
     })
   )
 
   function remove(gone: Toast) {
-    setDrawn((shown) => shown.filter((toast) => toast !== gone))
+    setRenderedToasts((shown) => shown.filter((toast) => toast !== gone))
     // Removing an element under the pointer, or with the focus, fires no event.
-    review()
+    updateExpanded()
   }
 
   const heightOf = (toast: Toast | undefined) => (toast && heights[toast.id]) ?? 0
 
   return {
-    drawn,
+    renderedToasts,
     expanded,
     frontHeight: () => heightOf(toasts()[0]),
     attach(element: HTMLElement) {
       list = element
-      for (const type of ["pointerenter", "pointerleave", "focusin", "focusout"]) element.addEventListener(type, review)
+      for (const type of ["pointerenter", "pointerleave", "focusin", "focusout"])
+        element.addEventListener(type, updateExpanded)
     },
     /** Measures the toast until the calling component is disposed. */
     measure(toast: Toast, element: HTMLElement) {
-      const observer = new ResizeObserver(() => note())
-      const note = () => updateHeights((draft) => (draft[toast.id] = element.offsetHeight))
-      note()
+      const observer = new ResizeObserver(() => recordHeight())
+      const recordHeight = () => updateHeights((draft) => (draft[toast.id] = element.offsetHeight))
+      recordHeight()
       observer.observe(element)
       onCleanup(() => {
         observer.disconnect()
@@ -224,7 +226,7 @@ function createToastPile() {
       })
     },
     /** Returns how many toasts are in front of this one, and their total height when the pile is spread. */
-    place(toast: Toast) {
+    positionOf(toast: Toast) {
       const index = toasts().indexOf(toast)
       const inFront = toasts().slice(0, index)
       return index < 0 ? undefined : { index, offset: inFront.reduce((sum, each) => sum + heightOf(each) + gap, 0) }

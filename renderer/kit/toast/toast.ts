@@ -40,24 +40,24 @@ let lastId = 0
 export const toasts = open
 
 /** Showing the front toast again only pulses it. An equal toast further back is replaced by the new one. */
-export function showToast(given: ToastOptions | string): number {
-  const options = typeof given === "string" ? { description: given } : given
+export function showToast(optionsOrText: ToastOptions | string): number {
+  const options = typeof optionsOrText === "string" ? { description: optionsOrText } : optionsOrText
   // An effect that shows a toast must not run again when other toasts change.
   return untrack(() => {
-    const twin = open().find((toast) => readsTheSame(toast.options(), options))
-    if (twin && twin === open()[0]) {
-      twin.repeat(options)
-      return twin.id
+    const duplicate = open().find((toast) => hasSameContent(toast.options(), options))
+    if (duplicate && duplicate === open()[0]) {
+      duplicate.repeat(options)
+      return duplicate.id
     }
     const toast = createToast(options)
-    setOpen((others) => [toast, ...others.filter((other) => other !== twin)])
+    setOpen((others) => [toast, ...others.filter((other) => other !== duplicate)])
     return toast.id
   })
 }
 
 export const dismissToast = (id: number) => void setOpen((all) => all.filter((toast) => toast.id !== id))
 
-const readsTheSame = (a: ToastOptions, b: ToastOptions) =>
+const hasSameContent = (a: ToastOptions, b: ToastOptions) =>
   a.title === b.title && a.description === b.description && signature(a) === signature(b)
 
 const signature = ({ variant, duration, persistent, actions = [], subjectID }: ToastOptions) =>
@@ -69,8 +69,8 @@ const signature = ({ variant, duration, persistent, actions = [], subjectID }: T
     subjectID
   ])
 
-function createToast(first: ToastOptions): Toast {
-  const [latest, setLatest] = createSignal({ options: first, repeats: 0 })
+function createToast(initialOptions: ToastOptions): Toast {
+  const [latest, setLatest] = createSignal({ options: initialOptions, repeats: 0 })
   return {
     id: --lastId,
     options: () => latest().options,

@@ -42,16 +42,16 @@ export function treeStep(key: string, id: string, rows: TreeRow[], open: Readonl
   const index = rows.findIndex((row) => row.node.id === id)
   if (!rows[index]) return
   const { node, parent } = rows[index]
-  const focus = (row: TreeRow | undefined) => row && { focus: row.node }
+  const focusStep = (row: TreeRow | undefined) => row && { focus: row.node }
   switch (key) {
     case "ArrowDown":
-      return focus(rows[index + 1])
+      return focusStep(rows[index + 1])
     case "ArrowUp":
-      return focus(rows[index - 1])
+      return focusStep(rows[index - 1])
     case "Home":
-      return focus(rows[0])
+      return focusStep(rows[0])
     case "End":
-      return focus(rows.at(-1))
+      return focusStep(rows.at(-1))
     case "ArrowRight":
       return node.children && (open.has(id) ? { focus: node.children[0] } : { activate: node })
     case "ArrowLeft":

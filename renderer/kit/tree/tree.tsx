@@ -76,7 +76,7 @@ function Branch(props: LevelProps & { node: TreeNode }) {
             role="treeitem"
             data-tree-node
             data-tree-id={props.node.id}
-            tabIndex={props.tree.holdsFocus(props.node.id) ? 0 : -1}
+            tabIndex={props.tree.isTabStop(props.node.id) ? 0 : -1}
             aria-level={props.depth + 1}
             aria-selected={props.view.selectedId === props.node.id}
             aria-expanded={props.node.children && expanded()}
@@ -110,15 +110,15 @@ function createTree(props: TreeProps) {
   const [open, setOpen] = createSignal<ReadonlySet<string>>(new Set())
   const [focusedId, setFocusedId] = createSignal<string>()
   const rows = createMemo(() => visibleRows(props.nodes, open()))
-  const reveal = (ids: readonly string[] = []) => setOpen((before) => new Set([...before, ...ids]))
+  const openFolders = (ids: readonly string[] = []) => setOpen((before) => new Set([...before, ...ids]))
 
-  createComputed(() => reveal(props.expandedIds))
-  createComputed(() => props.selectedId !== undefined && reveal(ancestorIds(props.nodes, props.selectedId)))
+  createComputed(() => openFolders(props.expandedIds))
+  createComputed(() => props.selectedId !== undefined && openFolders(ancestorIds(props.nodes, props.selectedId)))
 
   createComputed(() => setFocusedId(props.selectedId))
 
   // One row is always in the tab order, even after the focused one was deleted or hidden.
-  const holder = () => {
+  const tabStopID = () => {
     const ids = rows().map((row) => row.node.id)
     return [focusedId(), props.selectedId].find((id) => id !== undefined && ids.includes(id)) ?? ids[0]
   }
@@ -141,6 +141,6 @@ function createTree(props: TreeProps) {
     elements.find((row) => row.dataset["treeId"] === step.focus?.id)?.focus()
   }
 
-  const holdsFocus = createSelector(holder)
-  return { open, holdsFocus, setFocusedId, activate, onKeyDown }
+  const isTabStop = createSelector(tabStopID)
+  return { open, isTabStop, setFocusedId, activate, onKeyDown }
 }

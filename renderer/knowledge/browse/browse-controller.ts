@@ -3,7 +3,7 @@
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { createShelf } from "#renderer/knowledge/browse/shelf.ts"
+import { createDocumentList } from "#renderer/knowledge/browse/document-list.ts"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 
 export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>
@@ -12,14 +12,14 @@ export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>
 export const FILES = "files"
 
 /** The interval for reloading while documents are still being indexed. */
-const PAUSE_MS = 3000
+const POLL_MS = 3000
 
 export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, scope: KnowledgeScope) {
   const [library, select] = createSignal("")
   const collections = () => scope.state.library?.knowledge ?? []
   const selected = createMemo(() => collections().find(({ id }) => id === library()))
   // Public knowledge bases can be searched, but not listed.
-  const listed = createMemo(() => (selected()?.kind === "mine" ? selected()?.id : undefined))
+  const listedID = createMemo(() => (selected()?.kind === "mine" ? selected()?.id : undefined))
 
   createComputed(
     on(collections, (known) => {
@@ -28,13 +28,13 @@ export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, 
     })
   )
 
-  const shelf = createShelf(listed, bridge.browse)
-  onWindowReturn(shelf.load)
+  const documentList = createDocumentList(listedID, bridge.browse)
+  onWindowReturn(documentList.load)
   createEffect(() => {
-    if (shelf.state.loading || !shelf.state.documents?.some(({ state }) => state === "waiting")) return
-    const timer = setTimeout(() => void shelf.load(), PAUSE_MS)
+    if (documentList.state.loading || !documentList.state.documents?.some(({ state }) => state === "waiting")) return
+    const timer = setTimeout(() => void documentList.load(), POLL_MS)
     onCleanup(() => clearTimeout(timer))
   })
 
-  return { library, select, collections, selected, listed, shelf }
+  return { library, select, collections, selected, listedID, documentList }
 }

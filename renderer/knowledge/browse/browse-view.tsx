@@ -9,12 +9,12 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { createKnowledgeBrowser, FILES, type KnowledgeBrowser } from "#renderer/knowledge/browse/browse-controller.ts"
-import { ShelfView } from "#renderer/knowledge/browse/shelf-view.tsx"
+import { DocumentListView } from "#renderer/knowledge/browse/document-list-view.tsx"
 import type { KnowledgeDocumentTarget } from "#renderer/knowledge/detail/item.ts"
 import { DocumentState, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
-import { type AddPapers, AddPapersButton } from "#renderer/knowledge/upload/add-papers.tsx"
+import { AddPapersButton, type PaperImport } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./browse-view.css"
 
@@ -22,24 +22,24 @@ interface KnowledgeBrowseProps {
   bridge: KnowledgeBridge
   scope: KnowledgeScope
   isLocal: boolean
-  papers: AddPapers | undefined
+  papers: PaperImport | undefined
   /** The id of the open document. */
   active: string | undefined
   onOpen: (document: KnowledgeDocument, target: KnowledgeDocumentTarget) => void
   onSearchLibrary: (collection: string) => void
 }
 
-interface Browsed extends KnowledgeBrowseProps {
+interface BrowserProps extends KnowledgeBrowseProps {
   browser: KnowledgeBrowser
 }
 
 export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
   const browser = untrack(() => createKnowledgeBrowser(props.bridge, props.scope))
-  // When the library is reloaded, new documents must appear in the shelf too.
+  // When the library is reloaded, new documents must appear in the list too.
   createEffect(
     on(
       () => props.scope.state.library,
-      () => void browser.shelf.load(),
+      () => void browser.documentList.load(),
       { defer: true }
     )
   )
@@ -52,7 +52,7 @@ export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
             <>
               <Head {...props} browser={browser} collection={collection()} />
               <Show
-                when={browser.listed()}
+                when={browser.listedID()}
                 fallback={<PublicCollection collection={collection()} onSearch={props.onSearchLibrary} />}
               >
                 <Listing {...props} browser={browser} />
@@ -68,9 +68,9 @@ export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
   )
 }
 
-function Rail(props: Browsed) {
+function Rail(props: BrowserProps) {
   const { t, plural } = useLanguage()
-  const of = (kind: KnowledgeCollection["kind"]) =>
+  const collectionsOf = (kind: KnowledgeCollection["kind"]) =>
     props.browser.collections().filter((collection) => collection.kind === kind)
   const selection = () => props.scope.state.selection
   const inScope = (id: string) => !selection().auto && props.scope.chosen(id) && t("quorvel.knowledge.inScope")
@@ -96,7 +96,7 @@ function Rail(props: Browsed) {
     </button>
   )
   const Collections = (group: { kind: KnowledgeCollection["kind"] }) => (
-    <For each={of(group.kind)}>
+    <For each={collectionsOf(group.kind)}>
       {({ id, name, description }) => (
         <Entry id={id} name={name || t("quorvel.knowledge.source")} title={description} mark={inScope(id)} />
       )}
@@ -106,11 +106,11 @@ function Rail(props: Browsed) {
   return (
     <nav aria-label={t("quorvel.knowledge.modeBrowse")}>
       <h2>{t("quorvel.knowledge.mine")}</h2>
-      <Show when={of("mine").length > 0} fallback={<p>{t("quorvel.knowledge.emptyMine")}</p>}>
+      <Show when={collectionsOf("mine").length > 0} fallback={<p>{t("quorvel.knowledge.emptyMine")}</p>}>
         <Collections kind="mine" />
       </Show>
       <Entry id={FILES} name={t("quorvel.knowledge.files")} mark={chosenFiles()} />
-      <Show when={of("public").length > 0}>
+      <Show when={collectionsOf("public").length > 0}>
         <h2>{t("quorvel.knowledge.public")}</h2>
         <Collections kind="public" />
       </Show>
@@ -118,19 +118,19 @@ function Rail(props: Browsed) {
   )
 }
 
-function Head(props: Browsed & { collection: KnowledgeCollection }) {
+function Head(props: BrowserProps & { collection: KnowledgeCollection }) {
   const { t } = useLanguage()
-  const shelf = untrack(() => props.browser.shelf)
+  const documentList = untrack(() => props.browser.documentList)
   return (
     <header>
-      <Show when={shelf.folder()}>
-        <ToolButton icon="back" label={t("quorvel.knowledge.parent")} onClick={shelf.leaveFolder} />
+      <Show when={documentList.folder()}>
+        <ToolButton icon="back" label={t("quorvel.knowledge.parent")} onClick={documentList.leaveFolder} />
       </Show>
       <h3 title={props.collection.name}>
         {props.collection.name}
-        <Show when={shelf.folder()}>{(folder) => <> / {folder().name}</>}</Show>
+        <Show when={documentList.folder()}>{(folder) => <> / {folder().name}</>}</Show>
       </h3>
-      <Show when={shelf.state.documents?.length ? props.papers : undefined}>
+      <Show when={documentList.state.documents?.length ? props.papers : undefined}>
         {(papers) => <AddPapersButton papers={papers()} collection={props.collection.id} quiet />}
       </Show>
       <span title={props.scope.state.selection.auto ? t("quorvel.knowledge.scopeAutoNote") : undefined}>
@@ -164,23 +164,23 @@ function PublicCollection(props: { collection: KnowledgeCollection; onSearch: (i
   )
 }
 
-function Listing(props: Browsed) {
+function Listing(props: BrowserProps) {
   const { t } = useLanguage()
-  const shelf = untrack(() => props.browser.shelf)
+  const documentList = untrack(() => props.browser.documentList)
 
   function open(document: KnowledgeDocument) {
     const { id = "", name = "" } = props.browser.selected() ?? {}
-    const { folder, page } = shelf.state
+    const { folder, page } = documentList.state
     props.onOpen(document, { kb: id, folder: folder || undefined, page, library: name })
   }
 
   return (
-    <ShelfView
-      shelf={shelf}
+    <DocumentListView
+      documentList={documentList}
       empty={t(props.papers ? "quorvel.knowledge.emptyLibrary" : "quorvel.knowledge.emptyFolder")}
       emptyAction={
         <Show when={props.papers}>
-          {(papers) => <AddPapersButton papers={papers()} collection={props.browser.listed() ?? ""} />}
+          {(papers) => <AddPapersButton papers={papers()} collection={props.browser.listedID() ?? ""} />}
         </Show>
       }
     >
@@ -194,7 +194,7 @@ function Listing(props: Browsed) {
           <DocumentState document={document} />
         </li>
       )}
-    </ShelfView>
+    </DocumentListView>
   )
 }
 

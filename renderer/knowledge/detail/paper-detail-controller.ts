@@ -53,7 +53,7 @@ export function createKnowledgeDetail(
   const freshness = createFreshness()
   onCleanup(() => void pdf()?.close())
 
-  async function read() {
+  async function loadText() {
     if (item.kind !== "doc" || state.reading) return
     const { kb, folder, page } = item.target
     const isWanted = freshness.capture()
@@ -80,8 +80,8 @@ export function createKnowledgeDetail(
 
   function send() {
     const reference = referenceTo(item)
-    const isTaken = reference && sendRequest("quorvel:knowledge-reference", { reference }) === true
-    set({ notice: isTaken ? "sent" : "sendFailed" })
+    const isAccepted = reference && sendRequest("quorvel:knowledge-reference", { reference }) === true
+    set({ notice: isAccepted ? "sent" : "sendFailed" })
   }
 
   async function copy() {
@@ -89,11 +89,11 @@ export function createKnowledgeDetail(
     set({ notice: isCopied ? (missing.length > 0 ? "copiedInPart" : "copied") : "copyFailed" })
   }
 
-  const zoom = (zoom: number) => set({ zoom })
+  const setZoom = (zoom: number) => set({ zoom })
 
-  const back = () => (state.viewing ? set({ viewing: false }) : onClose())
+  const goBack = () => (state.viewing ? set({ viewing: false }) : onClose())
 
-  return { state, missing, pdf, read, preview, zoom, send, copy, back }
+  return { state, missing, pdf, loadText, preview, setZoom, send, copy, goBack }
 }
 
 const openPdf = async (bytes: Uint8Array) => (await import("#renderer/review/pdf/document.ts")).openPdf(bytes)

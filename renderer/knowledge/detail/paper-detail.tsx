@@ -48,10 +48,10 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
   return (
     <section data-component="knowledge-detail" aria-label={title}>
       <header>
-        <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={detail.back} />
+        <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={detail.goBack} />
         <span title={state.viewing ? title : library}>{state.viewing ? title : library}</span>
         <Show when={state.viewing}>
-          <ZoomStepper percent={state.zoom} onChange={detail.zoom} />
+          <ZoomStepper percent={state.zoom} onChange={detail.setZoom} />
         </Show>
       </header>
       <Show when={state.viewing && detail.pdf()}>
@@ -189,7 +189,7 @@ function Text(props: { detail: KnowledgeDetailController; document: KnowledgeDoc
           size="small"
           variant="outline"
           disabled={state().reading}
-          onClick={() => void props.detail.read()}
+          onClick={() => void props.detail.loadText()}
         >
           {t(state().reading ? "quorvel.knowledge.loading" : "quorvel.knowledge.readContent")}
         </Button>

@@ -5,8 +5,8 @@ import type { KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
-import { ShelfView } from "#renderer/knowledge/browse/shelf-view.tsx"
-import { createShelf } from "#renderer/knowledge/browse/shelf.ts"
+import { DocumentListView } from "#renderer/knowledge/browse/document-list-view.tsx"
+import { createDocumentList } from "#renderer/knowledge/browse/document-list.ts"
 import { MarketCover, MarketFacts } from "#renderer/knowledge/market/market-item.tsx"
 import { WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -26,7 +26,7 @@ interface KnowledgeMarketDetailProps {
 export function KnowledgeMarketDetail(props: KnowledgeMarketDetailProps) {
   const { t } = useLanguage()
   const item = untrack(() => props.item)
-  const shelf = untrack(() => createShelf(() => item.id, props.market.browse))
+  const documentList = untrack(() => createDocumentList(() => item.id, props.market.browse))
   let back!: HTMLButtonElement
   onMount(() => back.focus())
   return (
@@ -50,22 +50,22 @@ export function KnowledgeMarketDetail(props: KnowledgeMarketDetailProps) {
             {t("quorvel.market.addToScope")}
           </Button>
         </Show>
-        <Show when={shelf.folder()}>
+        <Show when={documentList.folder()}>
           {(folder) => (
             <div data-slot="folder">
-              <ToolButton icon="back" label={t("quorvel.knowledge.parent")} onClick={shelf.leaveFolder} />
+              <ToolButton icon="back" label={t("quorvel.knowledge.parent")} onClick={documentList.leaveFolder} />
               <h3>{folder().name}</h3>
             </div>
           )}
         </Show>
-        <ShelfView shelf={shelf} empty={t("quorvel.market.emptyFolder")}>
+        <DocumentListView documentList={documentList} empty={t("quorvel.market.emptyFolder")}>
           {(document) => (
             <li>
               <b>{document.name}</b>
               <WorkLine work={{ ...document, journal: "", publisher: "" }} />
             </li>
           )}
-        </ShelfView>
+        </DocumentListView>
       </article>
     </section>
   )

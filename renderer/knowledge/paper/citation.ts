@@ -14,25 +14,25 @@ const MAX_AUTHORS = 3
 
 /** Authors, year and source. Empty if none is known. */
 export function metaLine({ authors, year, journal, publisher }: Omit<Document, "name">, isChinese: boolean) {
-  const [between, rest, comma] = isChinese ? ["、", " 等", "，"] : [", ", " et al.", ", "]
-  return joinKnown(comma, namesOf(authors, between, rest), year, journal || publisher)
+  const [separator, etAl, comma] = isChinese ? ["、", " 等", "，"] : [", ", " et al.", ", "]
+  return joinKnown(comma, namesOf(authors, separator, etAl), year, journal || publisher)
 }
 
 export function citation(work: Work) {
   const title = "name" in work ? work.name : plainText(work.title)
-  const rest = /[\u4e00-\u9fff]/.test(title) ? ", 等" : ", et al"
+  const etAl = /[\u4e00-\u9fff]/.test(title) ? ", 等" : ", et al"
 
   const volume = work.volume && work.volume + (work.issue ? `(${work.issue})` : "")
   const source = joinKnown(", ", sourceOf(work), work.year, volume)
   const sourceAndPages = source + (work.pages ? `: ${work.pages}` : "")
-  const entry = joinKnown(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, sourceAndPages)
+  const entry = joinKnown(". ", namesOf(work.authors, ", ", etAl), `${title}[${typeOf(work)}]`, sourceAndPages)
   return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
 
 /** Returns the parts that a reference needs but the metadata lacks. */
 export function missingParts(work: Work) {
-  const has = { title: !work.isFileName, authors: work.authors.length > 0, source: sourceOf(work), year: work.year }
-  return (["title", "authors", "source", "year"] as const).filter((part) => !has[part])
+  const isKnown = { title: !work.isFileName, authors: work.authors.length > 0, source: sourceOf(work), year: work.year }
+  return (["title", "authors", "source", "year"] as const).filter((part) => !isKnown[part])
 }
 
 const sourceOf = (work: Work) => work.journal || ("identifier" in work && work.publisher)
@@ -44,8 +44,8 @@ function typeOf(work: Work) {
   return work.journal && !types.includes("政策") ? "J" : "Z"
 }
 
-const namesOf = (authors: readonly string[], between: string, rest: string) =>
-  authors.slice(0, MAX_AUTHORS).join(between) + (authors.length > MAX_AUTHORS ? rest : "")
+const namesOf = (authors: readonly string[], separator: string, etAl: string) =>
+  authors.slice(0, MAX_AUTHORS).join(separator) + (authors.length > MAX_AUTHORS ? etAl : "")
 
 /** Joins the known parts. A year of 0 means unknown. */
 const joinKnown = (separator: string, ...parts: (string | number | false | undefined)[]) =>

@@ -9,7 +9,7 @@ interface Run {
 /** Lists the known tags, because text such as "a<b and c>d" only looks like one. */
 const TAG = /<\/?(?:em|mark|strong|b|i|u|sub|sup|span|font|p|br)(?:\s+[\w-]+=(?:"[^"]*"|'[^']*'))*\s*\/?>/gi
 const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|(amp|lt|gt|quot|apos|nbsp));/gi
-const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }
+const NAMED_ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }
 
 export const plainText = (source: string) => decodeEntities(source.replace(TAG, ""))
 
@@ -20,7 +20,7 @@ export function parseHighlights(source: string): Run[] {
 
 const decodeEntities = (text: string) =>
   text.replace(ENTITY, (entity, decimal?: string, hexadecimal?: string, name?: string) => {
-    if (name) return NAMED[name.toLowerCase()] ?? entity
+    if (name) return NAMED_ENTITIES[name.toLowerCase()] ?? entity
     const code = decimal ? Number(decimal) : parseInt(hexadecimal ?? "", 16)
     return code <= 0x10ffff ? String.fromCodePoint(code) : entity
   })

@@ -16,7 +16,7 @@ export function RemoveButton(props: {
   const [isBusy, setBusy] = createSignal(false)
   const [hasFailed, setFailed] = createSignal(false)
 
-  function ask() {
+  function openDialog() {
     setFailed(false)
     setOpen(true)
   }
@@ -38,7 +38,7 @@ export function RemoveButton(props: {
         icon="trash"
         aria-label={t("quorvel.knowledge.remove")}
         title={t("quorvel.knowledge.remove")}
-        onClick={ask}
+        onClick={openDialog}
       />
       <ConfirmationDialog
         open={isOpen()}

@@ -23,9 +23,9 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
   const { t } = useLanguage()
   const isAutomatic = () => props.scope.state.selection.auto
   const collections = () => props.scope.state.library?.knowledge ?? []
-  const chosen = (id: string) => !isAutomatic() && props.scope.chosen(id)
+  const isChosen = (id: string) => !isAutomatic() && props.scope.chosen(id)
 
-  async function watch(save: Save) {
+  async function reportFailedSave(save: Save) {
     if (props.composer && (await save) === "failed")
       showToast({ variant: "error", description: t("quorvel.knowledge.saveFailed") })
   }
@@ -38,8 +38,8 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
           <Menu.CheckboxItem
             closeOnSelect={false}
             title={[name, description].filter(Boolean).join("\n")}
-            checked={chosen(id)}
-            onChange={(isOn) => void watch(props.scope.toggle("collections", id, isOn))}
+            checked={isChosen(id)}
+            onChange={(isOn) => void reportFailedSave(props.scope.toggle("collections", id, isOn))}
           >
             {name || t("quorvel.knowledge.source")}
           </Menu.CheckboxItem>
@@ -47,7 +47,8 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
       </For>
     </Menu.Group>
   )
-  const has = (kind: KnowledgeCollection["kind"]) => collections().some((collection) => collection.kind === kind)
+  const hasCollections = (kind: KnowledgeCollection["kind"]) =>
+    collections().some((collection) => collection.kind === kind)
 
   return (
     <Menu placement={props.composer ? "top-start" : "bottom-end"} gutter={6}>
@@ -61,7 +62,9 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
             <Menu.CheckboxItem
               closeOnSelect={false}
               checked={isAutomatic()}
-              onChange={(isOn) => void watch(isOn ? props.scope.automatic() : props.scope.setCollections([]))}
+              onChange={(isOn) =>
+                void reportFailedSave(isOn ? props.scope.automatic() : props.scope.setCollections([]))
+              }
             >
               <Menu.ItemLabel as="div">
                 {t(props.composer ? "quorvel.knowledge.chipAuto" : "quorvel.knowledge.scopeAutoItem")}
@@ -76,13 +79,13 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
             <Show when={collections().length > 1 && !props.composer}>
               <SelectAll scope={props.scope} />
             </Show>
-            <Show when={has("mine")}>
+            <Show when={hasCollections("mine")}>
               <Collections kind="mine" />
             </Show>
-            <Show when={has("mine") && has("public")}>
+            <Show when={hasCollections("mine") && hasCollections("public")}>
               <Menu.Separator />
             </Show>
-            <Show when={has("public")}>
+            <Show when={hasCollections("public")}>
               <Collections kind="public" />
             </Show>
           </div>

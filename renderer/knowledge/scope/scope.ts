@@ -27,7 +27,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
   const set = (change: Partial<KnowledgeState>) => update((draft) => Object.assign(draft, snapshot(change)))
   const loads = createFreshness()
   const saves = createFreshness()
-  let writes = { confirmed: AUTOMATIC, pending: 0, started: 0 }
+  let saveState = { confirmed: AUTOMATIC, pending: 0, started: 0 }
   let queue: Promise<unknown> = Promise.resolve()
 
   const all = () => state.library?.knowledge.map(({ id }) => id) ?? []
@@ -37,24 +37,25 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
   async function load() {
     if (!bridge || !account()) return
     const isFresh = loads.supersede()
-    const before = { ...writes }
+    const before = { ...saveState }
     set({ loading: true, error: false })
     const answer = await bridge.library().catch(logFailure("read the knowledge library"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, error: answer?.code === "login" ? "login" : "unavailable" })
     // A selection that the user changed during the request is newer than the one in this answer.
-    if (before.pending > 0 || before.started !== writes.started) return set({ loading: false, library: answer.value })
-    writes.confirmed = knownSelection(answer.value)
+    if (before.pending > 0 || before.started !== saveState.started)
+      return set({ loading: false, library: answer.value })
+    saveState.confirmed = knownSelection(answer.value)
     const error = answer.value.selection.isLost ? "lost" : false
-    set({ loading: false, library: answer.value, selection: writes.confirmed, error })
+    set({ loading: false, library: answer.value, selection: saveState.confirmed, error })
   }
 
   function save(change: Partial<KnowledgeSelection>) {
     if (!bridge || !account()) return undefined
     const isFresh = saves.capture()
     const selection = { ...snapshot(state.selection), ...change }
-    writes.started++
-    writes.pending++
+    saveState.started++
+    saveState.pending++
     set({ selection, ...((state.error === "save" || state.error === "lost") && { error: false }) })
 
     const saved = queue.then(async () => {
@@ -62,9 +63,9 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
         ? await bridge.select(selection).catch(logFailure("save the knowledge scope"))
         : undefined
       if (!isFresh()) return undefined
-      if (answer?.ok) writes.confirmed = answer.value
-      if (--writes.pending > 0) return undefined
-      set({ selection: writes.confirmed, ...(!answer?.ok && { error: "save" }) })
+      if (answer?.ok) saveState.confirmed = answer.value
+      if (--saveState.pending > 0) return undefined
+      set({ selection: saveState.confirmed, ...(!answer?.ok && { error: "save" }) })
       return answer?.ok ? undefined : ("failed" as const)
     })
     queue = saved
@@ -86,7 +87,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     on(currentAccount, () => {
       loads.invalidate()
       saves.invalidate()
-      writes = { confirmed: AUTOMATIC, pending: 0, started: 0 }
+      saveState = { confirmed: AUTOMATIC, pending: 0, started: 0 }
       set(INITIAL)
       void load()
     })

@@ -11,7 +11,7 @@ import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { HighlightedText, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { createKnowledgeSearch, type KnowledgeSearch } from "#renderer/knowledge/search/search-controller.ts"
-import { type AddPapers, AddPapersButton } from "#renderer/knowledge/upload/add-papers.tsx"
+import { AddPapersButton, type PaperImport } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./search-view.css"
 
@@ -20,7 +20,7 @@ interface KnowledgeSearchViewProps {
   scope: KnowledgeScope
   /** The local search matches words, not meanings, and can't filter by year or type. */
   isLocal: boolean
-  papers: AddPapers | undefined
+  papers: PaperImport | undefined
   /** The id of the open hit. */
   active: string | undefined
   /** Each increase moves the focus into the search field. */
@@ -85,7 +85,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
             {t("quorvel.knowledge.emptyScope")}
           </LibraryEmpty>
         </Match>
-        <Match when={props.papers && emptyLibrary(props.scope)}>
+        <Match when={props.papers && collectionForFirstPapers(props.scope)}>
           {(collection) => (
             <LibraryEmpty
               icon="library"
@@ -143,7 +143,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
 }
 
 /** Returns the knowledge base for the first papers if no knowledge base contains any. */
-const emptyLibrary = ({ state }: KnowledgeScope) =>
+const collectionForFirstPapers = ({ state }: KnowledgeScope) =>
   state.library?.knowledge.every(({ documents }) => documents === 0)
     ? state.library.knowledge.find(({ kind }) => kind === "mine")
     : undefined

@@ -10,7 +10,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 
-export function AddPapersButton(props: { papers: AddPapers; collection: string; quiet?: boolean }) {
+export function AddPapersButton(props: { papers: PaperImport; collection: string; quiet?: boolean }) {
   const { t } = useLanguage()
   const state = () => props.papers.state
   const isAdding = () => state().busy && state().total > 0
@@ -31,7 +31,7 @@ export function AddPapersButton(props: { papers: AddPapers; collection: string; 
 }
 
 /** Lists the files that could not be added. */
-export function AddPapersFailure(props: { papers: AddPapers }) {
+export function AddPapersFailure(props: { papers: PaperImport }) {
   const { t, intl } = useLanguage()
   return (
     <Show when={props.papers.state.refused.length > 0}>
@@ -44,9 +44,9 @@ export function AddPapersFailure(props: { papers: AddPapers }) {
   )
 }
 
-export type AddPapers = ReturnType<typeof createAddPapers>
+export type PaperImport = ReturnType<typeof createPaperImport>
 
-interface AddPapersOptions {
+interface PaperImportOptions {
   bridge: Pick<KnowledgeBridge, "add">
   choose: DesktopAbilities["openAttachmentPickerDialog"]
   /** Called after each added file, so that lists can reload. */
@@ -54,7 +54,7 @@ interface AddPapersOptions {
 }
 
 /** Adds papers that the user selects to a local knowledge base. */
-export function createAddPapers({ bridge, choose, onAdded }: AddPapersOptions) {
+export function createPaperImport({ bridge, choose, onAdded }: PaperImportOptions) {
   const [state, update] = createState({ busy: false, done: 0, total: 0, refused: [] as string[] })
 
   async function addTo(collection: string) {

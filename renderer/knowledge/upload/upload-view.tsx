@@ -30,7 +30,7 @@ export function UploadStatus(props: {
         <small role="status">{t("quorvel.upload.pollFailed")}</small>
       </Show>
       <Show when={canCheck()}>
-        <Button variant="ghost" size="compact" icon="reload" disabled={state.isLooking} onClick={check}>
+        <Button variant="ghost" size="compact" icon="reload" disabled={state.isChecking} onClick={check}>
           {t("quorvel.upload.check")}
         </Button>
       </Show>

@@ -70,7 +70,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
 
   function showCursorInPdf() {
     const line = editor()?.line()
-    if (line) void jumps.toPdf(line)
+    if (line) void jumps.showInPdf(line)
   }
 
   /** Shows the selected file, even if a proposed file or only the PDF was visible. */

@@ -23,10 +23,10 @@ import { registerFind } from "#renderer/review/file/find/registry.ts"
 import "./canvas.css"
 
 /** Selects the PDF, or the first button of the compile failure that covers it. */
-const PREVIEW =
+const PREVIEW_SELECTOR =
   '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
-const LEAVE_TRASH = '[data-component="latex-sidebar"] header button'
-const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button'
+const LEAVE_TRASH_SELECTOR = '[data-component="latex-sidebar"] header button'
+const HIDE_FILES_SELECTOR = '[data-component="latex-sidebar"] header > :last-child button'
 /** If the tab is lower than this, half of it would show only a strip of the PDF. */
 const HEIGHT_FOR_BOTH = 400
 const PANES = { source: "first", preview: "second", split: "split" } as const
@@ -61,7 +61,7 @@ export function LatexCanvasContent(props: CanvasProps) {
   /** Moves the focus into the list, because the button disappears, or the list covers the text that had the focus. */
   function openFiles() {
     canvas.files.show(true)
-    focusOn(HIDE_FILES)
+    focusOn(HIDE_FILES_SELECTOR)
   }
 
   function toggleFiles() {
@@ -87,19 +87,19 @@ export function LatexCanvasContent(props: CanvasProps) {
   const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
 
   function focusPane() {
-    if (state.mode === "preview") focusOn(PREVIEW)
+    if (state.mode === "preview") focusOn(PREVIEW_SELECTOR)
     else canvas.editor()?.focus()
   }
 
   /** Moves the focus to the PDF, because the button for this disappears. */
   function showPreview() {
     setState({ mode: size().height < HEIGHT_FOR_BOTH ? "preview" : "split" })
-    focusOn(PREVIEW)
+    focusOn(PREVIEW_SELECTOR)
   }
 
   function openTrash() {
     canvas.openTrash()
-    focusOn(LEAVE_TRASH)
+    focusOn(LEAVE_TRASH_SELECTOR)
   }
 
   return (
@@ -186,7 +186,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               {canvas.jumps.status()}
             </p>
           </div>
-          <LatexReviewBar review={review} onFocusLeft={focusPane} />
+          <LatexReviewBar review={review} onNoButtonLeft={focusPane} />
         </div>
         <Show
           when={canvas.files.isOpen()}

@@ -32,15 +32,19 @@ test.for([
 ] as const)("a point of the PDF that comes from %s", async ([file, status, mode, line]) => {
   const { state, jumps, source } = await openTab({ mode: "preview" })
   source.resolve(found(file && { file, line: 7 }))
-  await jumps.toSource(point, "job")
-  expect([jumps.status(), state.mode, jumps.line()]).toEqual([status, mode, line && expect.objectContaining(line)])
+  await jumps.showInSource(point, "job")
+  expect([jumps.status(), state.mode, jumps.sourceJump()]).toEqual([
+    status,
+    mode,
+    line && expect.objectContaining(line)
+  ])
 })
 
 test("only the later of two jumps takes effect, even if its answer comes first", async () => {
   const { state, jumps, source, pdf } = await openTab({})
-  const earlier = jumps.toSource(point, "job")
+  const earlier = jumps.showInSource(point, "job")
   pdf.resolve(found(box))
-  await jumps.toPdf(3)
+  await jumps.showInPdf(3)
   source.resolve(found({ file: "ch/一.tex", line: 7 }))
   await earlier
   expect([state.path, state.mode, jumps.box()]).toEqual(["main.tex", "split", { ...box, at: 1, url: "blob:1" }])
@@ -48,7 +52,7 @@ test("only the later of two jumps takes effect, even if its answer comes first",
 
 test("a box is not shown on a newer PDF than the one it was found in", async () => {
   const { setState, jumps, pdf } = await openTab({})
-  const jump = jumps.toPdf(3)
+  const jump = jumps.showInPdf(3)
   setState({ pdf: "blob:2" })
   pdf.resolve(found(box))
   await jump
@@ -59,9 +63,9 @@ test("a progress message stays until the answer, an error only for a moment", as
   const { state, jumps, source } = await openTab({ pdf: "" })
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  await jumps.toPdf(3)
+  await jumps.showInPdf(3)
   expect([jumps.status(), state.mode]).toEqual(["还没有 PDF，请先编译。", "source"])
-  const jump = jumps.toSource(point, "job")
+  const jump = jumps.showInSource(point, "job")
   vi.advanceTimersByTime(10_000)
   expect(jumps.status()).toBe("正在定位源码…")
   source.reject(new Error("gone"))

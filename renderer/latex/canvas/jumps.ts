@@ -23,7 +23,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   const status = createStatusLine()
   // Shared by all directions: only the latest request takes effect.
   const requests = createFreshness()
-  const [line, setLine] = createSignal<LatexJump>()
+  const [sourceJump, setSourceJump] = createSignal<LatexJump>()
   const [box, setBox] = createSignal<PdfBox & { at: number; url: string }>()
   let boxCount = 0
 
@@ -32,7 +32,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   const splitFrom = (mode: LatexMode) => state.mode === mode && tab.setState({ mode: "split" })
 
   /** `job` is the compile job that created the visible PDF. */
-  async function toSource(point: PdfPoint, job: string | undefined) {
+  async function showInSource(point: PdfPoint, job: string | undefined) {
     const isWanted = requests.supersede()
     status.show(t("quorvel.latex.syncLocating"))
     const answer = await latex
@@ -42,23 +42,23 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     if (!answer?.ok) return status.flash(t("quorvel.latex.syncFailed"))
     if (!answer.value) return status.flash(t("quorvel.latex.syncNotFound"))
     const path = answer.value.file
-    if (path === state.path || hasFile(path)) return toLine(answer.value)
+    if (path === state.path || hasFile(path)) return showLine(answer.value)
     if (/\.bbl$/i.test(path)) return status.flash(t("quorvel.latex.syncBbl"))
     if (/\.toc$/i.test(path)) return status.flash(t("quorvel.latex.syncToc"))
     status.flash(t("quorvel.latex.syncMissingFile", { path }))
   }
 
-  async function toLine({ file, line }: SourcePoint) {
+  async function showLine({ file, line }: SourcePoint) {
     if (file !== state.path && !hasFile(file)) return
     const isWanted = requests.supersede()
     status.show("")
     splitFrom("preview")
     if (file !== state.path) await tab.openFile(file)
     // If the file was not opened, a stored jump would move the cursor when it is opened later.
-    if (isWanted() && state.path === file) setLine({ path: file, line, at: Date.now() })
+    if (isWanted() && state.path === file) setSourceJump({ path: file, line, at: Date.now() })
   }
 
-  async function toPdf(line: number) {
+  async function showInPdf(line: number) {
     const { projectID, path: file, pdf: url, pdfJob } = state
     if (!url) return status.flash(t("quorvel.latex.syncPdfNeedCompile"))
     splitFrom("source")
@@ -75,7 +75,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     setBox({ ...answer.value, at: ++boxCount, url })
   }
 
-  return { status: status.text, line, box, toSource, toLine, toPdf }
+  return { status: status.text, sourceJump, box, showInSource, showLine, showInPdf }
 }
 
 function createStatusLine() {

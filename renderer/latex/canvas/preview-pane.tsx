@@ -25,7 +25,7 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
             page={state.pdfPage}
             revision={props.revision}
             target={jumps.box()}
-            onReverseSearch={jumps.toSource}
+            onReverseSearch={jumps.showInSource}
             registerZoom={canvas.setPdfZoom}
           />
         </div>
@@ -37,7 +37,7 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
             files={state.files}
             active={props.active}
             retryLog={compilation.retryLog}
-            onLocate={jumps.toLine}
+            onLocate={jumps.showLine}
             locateDisabled={!canvas.canLocate()}
             onFix={canvas.requestFix}
             fixDisabled={!canvas.canRequestFix()}

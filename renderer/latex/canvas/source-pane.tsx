@@ -36,7 +36,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
       value={state.content}
       shared={controller.sharedText()}
       disabled={!canvas.canEdit()}
-      jump={canvas.jumps.line()}
+      jump={canvas.jumps.sourceJump()}
       compileErrors={compileErrors()}
       reviewActions={review.currentActions()}
       reviewFocusID={review.state.focusID}

@@ -94,22 +94,22 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   }
 
   function scheduleCompile() {
-    forgetEdits()
+    cancelScheduledCompile()
     if (preference.autoCompile()) timer = setTimeout(setDue, DEBOUNCE_MS, true)
   }
 
-  function forgetEdits() {
+  function cancelScheduledCompile() {
     clearTimeout(timer)
     setDue(false)
   }
 
-  function forgetAll() {
-    forgetEdits()
+  function cancelWaitingCompiles() {
+    cancelScheduledCompile()
     setRequested(false)
   }
 
   async function cancel() {
-    forgetAll()
+    cancelWaitingCompiles()
     if (source.writable()) await jobs()?.cancel()
   }
 
@@ -135,10 +135,10 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const agentJobID = createMemo(() => props.jobID)
   createEffect(on([jobs, agentJobID], ([project, id]) => id && project?.adopt(id)))
   createEffect(() => source.setState({ job: job().id, log: job().log }))
-  createEffect(on(jobs, forgetAll))
-  createEffect(on(() => state.path, forgetEdits))
-  createEffect(() => preference.autoCompile() || forgetEdits())
-  createEffect(() => (job().id === STARTING || job().cancelling) && forgetAll())
+  createEffect(on(jobs, cancelWaitingCompiles))
+  createEffect(on(() => state.path, cancelScheduledCompile))
+  createEffect(() => preference.autoCompile() || cancelScheduledCompile())
+  createEffect(() => (job().id === STARTING || job().cancelling) && cancelWaitingCompiles())
   createEffect(() => {
     if ((isDue() || isRequested()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })
@@ -168,7 +168,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     compileReviewed,
     runBetweenCompiles,
     /** Whether a change to the project waits for the running compile. */
-    isAwaited: () => compileEnd() !== undefined,
+    hasWaitingChange: () => compileEnd() !== undefined,
     /** Whether a compile waits for a change to end. */
     isPostponed: () => (isDue() || isRequested()) && changeCount() > 0,
     /** The result of the last compile. "success" only if this window has followed the job to its end. */

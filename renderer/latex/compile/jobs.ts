@@ -49,9 +49,9 @@ export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
 function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal }: JobScope) {
   const [job, update] = createState(emptyLatexCompileJob())
   const patch = (change: Partial<LatexCompileJob>) => update((draft) => Object.assign(draft, change))
-  const begin = (change: Partial<LatexCompileJob>) =>
+  const replaceJob = (change: Partial<LatexCompileJob>) =>
     patch({ ...emptyLatexCompileJob(), revision: job.revision, generation: ++lastGeneration, ...change })
-  const list = async () => parseLatexJobs(await valueOf("list the compile jobs", bridge.status(projectID)))
+  const listJobs = async () => parseLatexJobs(await unwrapOrLog("list the compile jobs", bridge.status(projectID)))
 
   /** Returns a function that checks whether the state still belongs to the same job. A change of account clears it. */
   function capture() {
@@ -67,7 +67,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   /** Returns true if a job was submitted. If `prepare` returns false, nothing is submitted and no error is shown. */
   async function start(prepare: () => Promise<boolean>, mainFile?: string) {
     if (job.id) return false
-    begin({ id: STARTING })
+    replaceJob({ id: STARTING })
     const isCurrent = capture()
     const isPrepared = await prepare().catch(logFailure("prepare a compile"))
     if (!isCurrent()) return false
@@ -92,7 +92,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   /** Follows a job that was started elsewhere. */
   function adopt(id: string) {
     if (job.id || (job.lastID === id && isFinal(job.status))) return
-    begin({})
+    replaceJob({})
     void follow(id, true)
   }
 
@@ -101,9 +101,9 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     const isCurrent = capture()
     const isFollowed = () => isCurrent() && job.id === id
     let waitedMs = 0
-    let lookedAt = Date.now()
+    let checkedAt = Date.now()
     while (isFollowed()) {
-      const rows = await list()
+      const rows = await listJobs()
       if (!isFollowed()) return
       const row = rows?.find((row) => row.id === id)
       if (row && isFinal(row.status)) {
@@ -113,11 +113,11 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
         return newer && adopt(newer.id)
       }
       // Limits each round, so that time spent in sleep mode doesn't count towards the timeout.
-      waitedMs += Math.min(Date.now() - lookedAt, MAX_ROUND_MS)
-      lookedAt = Date.now()
+      waitedMs += Math.min(Date.now() - checkedAt, MAX_ROUND_MS)
+      checkedAt = Date.now()
       // The tab's job may be so old that the service no longer lists it.
       if (isAdopted && !row && rows?.length && waitedMs > UNLISTED_LIMIT_MS) {
-        begin({})
+        replaceJob({})
         return load()
       }
       if (!rows || waitedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
@@ -133,7 +133,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   /** Follows the project's running job, or shows the result of the latest one. */
   async function load() {
     const isCurrent = capture()
-    const rows = await list()
+    const rows = await listJobs()
     if (!isCurrent() || job.id || !rows) return
     const running = rows.find(({ status }) => status === "queued" || status === "compiling")
     if (running) return adopt(running.id)
@@ -141,7 +141,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     const [newest] = rows
     if (!newest) return
     if (job.lastID !== newest.id || job.status !== newest.status)
-      begin({ ...outcomeOf(newest.status), lastID: newest.id, message: newest.message, revision: 0 })
+      replaceJob({ ...outcomeOf(newest.status), lastID: newest.id, message: newest.message, revision: 0 })
     if (job.logState === "idle") await loadLog()
   }
 
@@ -149,7 +149,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     if (!job.lastID || job.logState === "loading") return
     const isCurrent = capture()
     patch({ logState: "loading" })
-    const log = parseLatexCompileLog(await valueOf("read a compile log", bridge.log(projectID, job.lastID)))
+    const log = parseLatexCompileLog(await unwrapOrLog("read a compile log", bridge.log(projectID, job.lastID)))
     if (!isCurrent()) return
     if (!log) return patch({ logState: "failed" })
     patch({ logState: "ready", log: log.text, message: log.message || job.message, errors: log.errors })
@@ -160,7 +160,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     if (!id || id === STARTING || job.cancelling) return
     const isCurrent = capture()
     patch({ cancelling: true, error: "" })
-    const answer = await valueOf("cancel a compile", bridge.cancelCompile(projectID, id))
+    const answer = await unwrapOrLog("cancel a compile", bridge.cancelCompile(projectID, id))
     if (!isCurrent() || job.id !== id) return
     if (answer && isFinal(answer.status)) return finish(answer.status)
     patch({ cancelling: false, error: answer ? "" : "cancel" })
@@ -176,7 +176,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
 /** Most compiles take less than a second, so the first polls follow each other quickly. */
 const localPauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), MAX_PAUSE_MS)
 
-async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
+async function unwrapOrLog<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
   const answer = await call.catch(logFailure(attempt))
   if (answer?.ok) return answer.value
   return answer && logFailure(attempt)(answer.code)

@@ -54,25 +54,25 @@ function multipleCursors(): Extension {
     EditorState.allowMultipleSelections.of(true),
     drawing.of([]),
     EditorState.transactionExtender.of(({ startState, newSelection }) => {
-      const were = startState.selection.ranges.length > 1
-      const are = newSelection.ranges.length > 1
-      return were === are ? null : { effects: drawing.reconfigure(are ? drawSelection() : []) }
+      const hadSeveral = startState.selection.ranges.length > 1
+      const hasSeveral = newSelection.ranges.length > 1
+      return hadSeveral === hasSeveral ? null : { effects: drawing.reconfigure(hasSeveral ? drawSelection() : []) }
     })
   ]
 }
 
 /** Tab leaves the editor if the user came with Tab or pressed Escape. Otherwise it indents. */
 function tabFocusMode(): Extension {
-  const pressedHere = new Set<string>()
+  const keysPressedHere = new Set<string>()
   return EditorView.domEventHandlers({
-    keydown: ({ key }) => void pressedHere.add(key),
+    keydown: ({ key }) => void keysPressedHere.add(key),
     keyup({ key }, view) {
-      const isFromHere = pressedHere.delete(key)
+      const isFromHere = keysPressedHere.delete(key)
       // Infinity, because CodeMirror would end the mode two seconds after Escape. The next other key still ends it.
       if ((key === "Tab" && !isFromHere) || (key === "Escape" && isFromHere)) view.setTabFocusMode(Infinity)
     },
     mousedown: (_, view) => view.setTabFocusMode(false),
-    blur: () => pressedHere.clear()
+    blur: () => keysPressedHere.clear()
   })
 }
 

@@ -20,17 +20,17 @@ const STORE_AFTER_MS = 1000
 const MAX_STORED = 1_000_000
 const FIELDS = { history: historyField }
 
-const closed = new Map<string, ClosedEditor>()
+const closedEditors = new Map<string, ClosedEditor>()
 /** Files that this page has edited. For others, the stored history comes from an earlier page. */
-const known = new Set<string>()
+const editedFiles = new Set<string>()
 
-export const keepClosedEditor = (fileKey: string, editor: ClosedEditor) => void closed.set(fileKey, editor)
+export const keepClosedEditor = (fileKey: string, editor: ClosedEditor) => void closedEditors.set(fileKey, editor)
 
 /** Returns the state only once: two editors with the same history would undo a change twice. */
 export function takeClosedEditor(fileKey: string) {
-  const editor = closed.get(fileKey) ?? (known.has(fileKey) ? undefined : readStored(fileKey))
-  closed.delete(fileKey)
-  known.add(fileKey)
+  const editor = closedEditors.get(fileKey) ?? (editedFiles.has(fileKey) ? undefined : readStored(fileKey))
+  closedEditors.delete(fileKey)
+  editedFiles.add(fileKey)
   return editor
 }
 

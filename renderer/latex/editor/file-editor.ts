@@ -19,12 +19,12 @@ import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** The `at` of each jump that was performed. Kept outside of the editors, so a new one doesn't repeat old jumps. */
-const madeJumps = new WeakMap<LatexJump, number>()
+const performedJumps = new WeakMap<LatexJump, number>()
 
-export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, last: ClosedEditor | undefined) {
+export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, previous: ClosedEditor | undefined) {
   let binding: SharedBinding | undefined
   /** The previous editor's state, until this one has taken it over. */
-  let pending = last
+  let stateToRestore = previous
   const settings = new Compartment()
   const currentSettings = createSettings(props)
   const view = new EditorView({
@@ -63,8 +63,8 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   createEffect(() => !shared() && !props.disabled && resume())
 
   function resume(text?: SharedText) {
-    resumeHistory(view, pending, text)
-    pending = undefined
+    resumeHistory(view, stateToRestore, text)
+    stateToRestore = undefined
   }
 
   createComputed(on(currentSettings, (next) => view.dispatch({ effects: settings.reconfigure(next) }), { defer: true }))
@@ -74,7 +74,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   createEffect(
     on(hasArrived, (arrived) => {
       if (!arrived) return
-      if (last) restorePosition(view, last)
+      if (previous) restorePosition(view, previous)
       followErrors(view, props)
       followReview(view, props)
       followJumps(view, props)
@@ -83,18 +83,18 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
 
   const commands: LatexEditorCommands = {
     focus() {
-      const shown = view.scrollDOM.getBoundingClientRect()
+      const viewport = view.scrollDOM.getBoundingClientRect()
       const cursor = view.coordsAtPos(view.state.selection.main.head)
-      const isSeen = cursor && cursor.top >= shown.top && cursor.bottom <= shown.bottom
-      const middle = { x: shown.left, y: shown.top + shown.height / 2 }
-      if (!isSeen) view.dispatch({ selection: { anchor: view.posAtCoords(middle, false) } })
+      const isVisible = cursor && cursor.top >= viewport.top && cursor.bottom <= viewport.bottom
+      const middle = { x: viewport.left, y: viewport.top + viewport.height / 2 }
+      if (!isVisible) view.dispatch({ selection: { anchor: view.posAtCoords(middle, false) } })
       view.focus()
     },
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number
   }
   const captureState = (): ClosedEditor =>
-    pending ?? {
+    stateToRestore ?? {
       ...undoStateOf(view, binding?.shared),
       cursor: view.state.selection.main.head,
       scroll: view.scrollSnapshot()
@@ -192,8 +192,8 @@ function followReview(view: EditorView, props: LatexEditorProps) {
 function followJumps(view: EditorView, props: LatexEditorProps) {
   createEffect(() => {
     const { jump, path } = props
-    if (jump?.path !== path || madeJumps.get(jump) === jump.at) return
-    madeJumps.set(jump, jump.at)
+    if (jump?.path !== path || performedJumps.get(jump) === jump.at) return
+    performedJumps.set(jump, jump.at)
     const { doc } = view.state
     const { from } = doc.line(Math.min(Math.max(1, Math.trunc(jump.line) || 1), doc.lines))
     untrack(() => {

@@ -26,7 +26,7 @@ export function LatexEditor(props: LatexEditorProps) {
   })
   onMount(() => void load())
 
-  const Absent = () => (
+  const EditorNotice = () => (
     <div data-component="latex-editor-notice">
       <Show when={isSlow()}>
         <LoadingStatus>{t("quorvel.latex.editorLoading")}</LoadingStatus>
@@ -41,7 +41,7 @@ export function LatexEditor(props: LatexEditorProps) {
   )
 
   return (
-    <Show when={editor()} keyed fallback={<Absent />}>
+    <Show when={editor()} keyed fallback={<EditorNotice />}>
       {(Editor) => <Editor {...props} />}
     </Show>
   )

@@ -18,7 +18,7 @@ export function createEditorLoader<Module>(load: (retryAddress?: string) => Prom
     retryAddress?.searchParams.set("qv_retry", String(++retries))
     return load(retryAddress?.href).catch((error: unknown) => {
       loading = undefined
-      retryAddress = failedChunk(error) ?? retryAddress
+      retryAddress = failedChunkAddress(error) ?? retryAddress
       throw error
     })
   }
@@ -27,10 +27,11 @@ export function createEditorLoader<Module>(load: (retryAddress?: string) => Prom
 }
 
 /** Accepts only the URL of our own chunk, because it is taken from an error message. */
-function failedChunk(error: unknown) {
-  const named = error instanceof Error ? FAILED_IMPORT.exec(error.message)?.[1] : undefined
-  const address = URL.parse(named ?? "")
-  const own = new URL(import.meta.url)
-  const isOurs = address?.protocol === own.protocol && address.host === own.host && EDITOR_CHUNK.test(address.pathname)
+function failedChunkAddress(error: unknown) {
+  const failedAddress = error instanceof Error ? FAILED_IMPORT.exec(error.message)?.[1] : undefined
+  const address = URL.parse(failedAddress ?? "")
+  const ownAddress = new URL(import.meta.url)
+  const isOurs =
+    address?.protocol === ownAddress.protocol && address.host === ownAddress.host && EDITOR_CHUNK.test(address.pathname)
   return isOurs ? address : undefined
 }

@@ -10,9 +10,9 @@ type ShownFile = Pick<LatexEditorProps, "path" | "shared">
 export function LatexSourceEditor(props: LatexEditorProps) {
   // The object stays the same for the same file. A renamed file keeps its shared text, and thus its cursor and history.
   const file = createMemo((before?: ShownFile): ShownFile => {
-    const now = { path: props.path, shared: props.shared }
-    const isSame = before && (before.path === now.path || (now.shared && now.shared === before.shared))
-    return isSame ? Object.assign(before, now) : now
+    const next = { path: props.path, shared: props.shared }
+    const isSame = before && (before.path === next.path || (next.shared && next.shared === before.shared))
+    return isSame ? Object.assign(before, next) : next
   })
   return (
     <Show when={file()} keyed>

@@ -28,7 +28,7 @@ export type CompileFailure = ReturnType<typeof createCompileFailure>
 export function createCompileFailure(props: LatexCompileFailureProps) {
   const [index, setIndex] = createSignal(0)
   const [isLogOpen, setLogOpen] = createSignal(false)
-  const [repair, setRepair] = createSignal<"ready" | "sending" | "sent" | "failed">("ready")
+  const [repairState, setRepairState] = createSignal<"ready" | "sending" | "sent" | "failed">("ready")
   const freshness = createFreshness()
 
   const summary = createMemo(() => latexCompileSummary(props.job.log, props.job.message, props.job.errors))
@@ -38,7 +38,7 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     equals: (one, other) => JSON.stringify(one) === JSON.stringify(other)
   })
   const canRepair = () =>
-    !props.fixDisabled && props.job.logState !== "loading" && (repair() === "ready" || repair() === "failed")
+    !props.fixDisabled && props.job.logState !== "loading" && (repairState() === "ready" || repairState() === "failed")
 
   function locate(offset: -1 | 0 | 1) {
     const { length } = locations()
@@ -48,9 +48,9 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
 
   async function requestRepair() {
     const isCurrent = freshness.supersede()
-    setRepair("sending")
+    setRepairState("sending")
     const isSent = await props.onFix().catch(logFailure("ask for the repair of a compile"))
-    if (isCurrent()) setRepair(isSent ? "sent" : "failed")
+    if (isCurrent()) setRepairState(isSent ? "sent" : "failed")
     // The button that had the focus is disabled now, and the answer appears in the conversation.
     if (document.activeElement?.matches("body, :disabled")) focusEditor(activeEditor())
   }
@@ -59,7 +59,7 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     freshness.invalidate()
     setIndex(0)
     setLogOpen(false)
-    setRepair("ready")
+    setRepairState("ready")
   }
 
   const jobKey = createMemo(() => `${props.job.generation} ${props.job.lastID}`)
@@ -67,5 +67,5 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
   createComputed(on(locations, () => setIndex(0)))
   createComputed(() => props.active || setLogOpen(false))
 
-  return { summary, findings, locations, index, locate, isLogOpen, setLogOpen, repair, canRepair, requestRepair }
+  return { summary, findings, locations, index, locate, isLogOpen, setLogOpen, repairState, canRepair, requestRepair }
 }

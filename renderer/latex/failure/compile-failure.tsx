@@ -89,10 +89,10 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
               disabled={!failure.canRepair()}
               onClick={failure.requestRepair}
             >
-              {t(`quorvel.compile.${REPAIR_LABELS[failure.repair()]}`)}
+              {t(`quorvel.compile.${REPAIR_LABELS[failure.repairState()]}`)}
             </Button>
           </Show>
-          <Show when={failure.repair() === "failed"}>
+          <Show when={failure.repairState() === "failed"}>
             <p role="alert">{t("quorvel.compile.fixFailed")}</p>
           </Show>
         </footer>
@@ -145,15 +145,15 @@ function Locations(props: { failure: CompileFailure; disabled: boolean }) {
 
 function Finding(props: { finding: LatexCompileFinding }) {
   const { t } = useI18n()
-  const copy = (part: "title" | "detail" | "steps") => t(`quorvel.diagnosis.${props.finding.key}.${part}`)
+  const diagnosisText = (part: "title" | "detail" | "steps") => t(`quorvel.diagnosis.${props.finding.key}.${part}`)
   return (
     <article>
-      <h4>{copy("title")}</h4>
-      <p>{copy("detail")}</p>
+      <h4>{diagnosisText("title")}</h4>
+      <p>{diagnosisText("detail")}</p>
       <pre>{props.finding.evidence}</pre>
       <h5>{t("quorvel.compile.steps")}</h5>
       <ol>
-        <For each={copy("steps").split("\n")}>{(step) => <li>{step}</li>}</For>
+        <For each={diagnosisText("steps").split("\n")}>{(step) => <li>{step}</li>}</For>
       </ol>
     </article>
   )

@@ -59,8 +59,8 @@ export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFin
     return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
   })
   // References are often unresolved only because another error has ended the compile.
-  const isConsequence = ({ key }: LatexCompileFinding) => Number(key === "reference")
-  return [...findings, ...diagnoseCommands(text)].toSorted((a, b) => isConsequence(a) - isConsequence(b))
+  const consequenceRank = ({ key }: LatexCompileFinding) => Number(key === "reference")
+  return [...findings, ...diagnoseCommands(text)].toSorted((a, b) => consequenceRank(a) - consequenceRank(b))
 }
 
 /** Returns the first error, because later ones in a log are mostly its consequences. */
@@ -77,9 +77,9 @@ function joinBrokenLines(log: string) {
   const isFull = (line: string) =>
     line.length === LOG_WIDTH || (line.length < LOG_WIDTH && encoder.encode(line).length === LOG_WIDTH)
   const lines = log.split(/\r?\n/)
-  const startsAnew = (line = "") => /^(! |l\.\d+ | {8})/.test(line)
+  const startsEntry = (line = "") => /^(! |l\.\d+ | {8})/.test(line)
   return lines
-    .map((line, at) => (isFull(line) && !startsAnew(lines[at + 1]) ? line : `${line}\n`))
+    .map((line, at) => (isFull(line) && !startsEntry(lines[at + 1]) ? line : `${line}\n`))
     .join("")
     .replaceAll(/\n\(\w+\) {2,}(?=\S)/g, " ")
 }
@@ -89,11 +89,14 @@ function diagnoseCommands(text: string): LatexCompileFinding[] {
   const reports = [...text.matchAll(/Undefined control sequence.*\n((?:.*\n){0,20}?l\.\d+ .*)?/gi)]
   if (reports.length === 0) return []
   const commands = reports.flatMap(([, context = ""]) => unknownCommandIn(context) ?? [])
-  const own = commands.filter((command) => command !== "\\undefined" && !AUXILIARY_COMMAND.test(command))
+  const ownCommands = commands.filter((command) => command !== "\\undefined" && !AUXILIARY_COMMAND.test(command))
 
-  const command = { key: "command", evidence: firstDistinct(own).join(", ") || "Undefined control sequence" } as const
+  const command = {
+    key: "command",
+    evidence: firstDistinct(ownCommands).join(", ") || "Undefined control sequence"
+  } as const
   if (!AUXILIARY_COMMAND.test(text)) return [command]
-  return [{ key: "auxiliary", evidence: "\\abx@ / \\blx@" }, ...(own.length > 0 ? [command] : [])]
+  return [{ key: "auxiliary", evidence: "\\abx@ / \\blx@" }, ...(ownCommands.length > 0 ? [command] : [])]
 }
 
 /** Commands that biblatex writes to the auxiliary files. */
@@ -119,8 +122,8 @@ export function latexCompileLocations(errors: readonly LatexCompileError[], file
     files.filter((file) => !file.directory && SOURCE_FILE.test(file.path)).map(({ path }) => path)
   )
   const locations = new Map<string, LatexCompileError>()
-  for (const { file: given, line, message } of errors) {
-    const file = given.replaceAll("\\", "/").replace(/^(\.\/)+/, "")
+  for (const { file: reportedFile, line, message } of errors) {
+    const file = reportedFile.replaceAll("\\", "/").replace(/^(\.\/)+/, "")
     const key = `${file}:${line}`
     if (isLineNumber(line) && sources.has(file) && !locations.has(key)) locations.set(key, { file, line, message })
   }

@@ -22,7 +22,7 @@ interface LatexCompileLogDialogProps extends LogStatusProps {
 
 export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
   const { t } = useI18n()
-  const { copying, copy } = createLogCopy(props)
+  const { copyResult, copy } = createLogCopy(props)
   const placeholder = () => (props.state === "loading" || props.state === "failed" ? "" : t("quorvel.latex.logEmpty"))
   return (
     <ControlledDialog
@@ -33,10 +33,10 @@ export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
       bodyLayout="edge-to-edge"
       footer={
         <div data-component="latex-log-actions">
-          <Show when={copying() === "copied"}>
+          <Show when={copyResult() === "copied"}>
             <p role="status">{t("quorvel.latex.logCopied")}</p>
           </Show>
-          <Show when={copying() === "failed"}>
+          <Show when={copyResult() === "failed"}>
             <p role="alert">{t("quorvel.latex.logCopyFailed")}</p>
           </Show>
           <Button size="small" icon="copy" disabled={!props.log || props.state === "loading"} onClick={copy}>
@@ -83,22 +83,22 @@ export function LogStatus(props: LogStatusProps) {
 }
 
 function createLogCopy(props: { open: boolean; log: string }) {
-  const [copying, setCopying] = createSignal<"copied" | "failed">()
+  const [copyResult, setCopyResult] = createSignal<"copied" | "failed">()
   const freshness = createFreshness()
 
   async function copy() {
     const isCurrent = freshness.supersede()
-    setCopying(undefined)
+    setCopyResult(undefined)
     const isCopied = await writeClipboard(props.log)
-    if (isCurrent()) setCopying(isCopied ? "copied" : "failed")
+    if (isCurrent()) setCopyResult(isCopied ? "copied" : "failed")
   }
 
   const shownLog = createMemo(() => props.open && props.log)
   createComputed(
     on(shownLog, () => {
       freshness.invalidate()
-      setCopying(undefined)
+      setCopyResult(undefined)
     })
   )
-  return { copying, copy }
+  return { copyResult, copy }
 }

@@ -43,11 +43,11 @@ export interface LatexPdfViewProps {
 
 export function createPdfView(props: LatexPdfViewProps) {
   const [isSuspended, setSuspended] = createSignal(false)
-  const { shown, hasFailed } = createShownPdf(props, isSuspended)
+  const { shownPdf, hasFailed } = createShownPdf(props, isSuspended)
   const [percent, setPercent] = createSignal(100)
   const [mark, setMark] = createSignal<PdfTarget>()
   const column = createPdfColumn({
-    pdf: () => shown()?.pdf,
+    pdf: () => shownPdf()?.pdf,
     pageWidth: (room) => (Math.max(MIN_PAGE_WIDTH, room) * percent()) / 100
   })
 
@@ -63,31 +63,31 @@ export function createPdfView(props: LatexPdfViewProps) {
     zoomAt(event, percent() * Math.exp(-event.deltaY * ZOOM_PER_WHEEL_PIXEL))
   }
 
-  function zoomAt(point: Pick<MouseEvent, "clientX" | "clientY">, wanted: number) {
-    column.keepInPlace(point, () => setPercent(Math.min(Math.max(wanted, ZOOM.min), ZOOM.max)))
+  function zoomAt(point: Pick<MouseEvent, "clientX" | "clientY">, targetPercent: number) {
+    column.keepInPlace(point, () => setPercent(Math.min(Math.max(targetPercent, ZOOM.min), ZOOM.max)))
   }
 
   function searchSource(point: PdfPoint | undefined) {
     if (!point || !props.onReverseSearch) return
     // The double click has selected a word.
     getSelection()?.removeAllRanges()
-    props.onReverseSearch(point, shown()?.job)
+    props.onReverseSearch(point, shownPdf()?.job)
   }
 
   // If the PDF lacks this page, the request stays open: the compile that adds the page may still be running.
   const pageRequest = createMemo(() => `${props.page} ${props.revision}`)
-  let servedRequest: string | undefined
+  let handledRequest: string | undefined
   createEffect(() => {
     const { page } = props
-    if (pageRequest() === servedRequest || page === undefined || !column.hasPage(page)) return
-    servedRequest = pageRequest()
+    if (pageRequest() === handledRequest || page === undefined || !column.hasPage(page)) return
+    handledRequest = pageRequest()
     untrack(() => column.showPage(page))
   })
 
   let revealedAt: number | undefined
   createEffect(() => {
     const target = props.target && { ...props.target }
-    if (!target || target.at === revealedAt || target.url !== props.url || target.url !== shown()?.url) return
+    if (!target || target.at === revealedAt || target.url !== props.url || target.url !== shownPdf()?.url) return
     if (!column.isShown() || !column.hasPage(target.page)) return
     const attempt = new AbortController()
     onCleanup(() => attempt.abort())
@@ -95,7 +95,7 @@ export function createPdfView(props: LatexPdfViewProps) {
   })
 
   async function reveal(target: PdfTarget, signal: AbortSignal) {
-    await column.measure(target.page)
+    await column.measurePage(target.page)
     if (signal.aborted) return
     revealedAt = target.at
     column.showPoint({ ...target, y: target.y - target.height })
@@ -105,7 +105,7 @@ export function createPdfView(props: LatexPdfViewProps) {
   /** Waits until the page is drawn. On a blank page, the mark would fade before the text appears. */
   const markOn = (page: number) => (mark()?.page === page && column.pictureOf(page) ? mark() : undefined)
   const clearMark = () => setMark(undefined)
-  createEffect(on(shown, clearMark))
+  createEffect(on(shownPdf, clearMark))
 
   const isOpening = () => props.url !== "" && !column.hasPage(1) && !hasFailed()
   return { column, hasFailed, isOpening, markOn, clearMark, percent, zoomAt, zoomByWheel, searchSource }
@@ -116,7 +116,7 @@ export function createPdfView(props: LatexPdfViewProps) {
  * `isSuspended`, the PDF is closed to free its memory.
  */
 function createShownPdf(props: { url: string; job?: string | undefined }, isSuspended: () => boolean) {
-  const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
+  const [shownPdf, setShownPdf] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
   /** Started before the first PDF, because starting a worker takes longer than opening a PDF. */
@@ -134,8 +134,8 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isSusp
       if (!isCurrent() || !bytes) return
       const opened = await reader.openPdf(bytes, pdfWorker?.worker)
       if (!isCurrent()) return opened[Symbol.dispose]()
-      const previous = shown()
-      setShown({ ...opened, url, job })
+      const previous = shownPdf()
+      setShownPdf({ ...opened, url, job })
       previous?.[Symbol.dispose]()
     } catch (error) {
       if (!isCurrent()) return
@@ -145,7 +145,7 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isSusp
   }
 
   function close() {
-    const opened = shown()
+    const opened = shownPdf()
     const worker = pdfWorker
     pdfWorker = undefined
     // The worker removes a document's fonts from the page, so it must run until the document is closed.
@@ -155,14 +155,14 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isSusp
   function unload() {
     freshness.invalidate()
     close()
-    setShown(undefined)
+    setShownPdf(undefined)
   }
 
   const url = createMemo(() => (isSuspended() ? undefined : props.url))
   createEffect(on(url, (url) => (url === undefined ? unload() : void open(url, props.job))))
   onCleanup(close)
 
-  return { shown, hasFailed }
+  return { shownPdf, hasFailed }
 }
 
 const readBytes = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer())

@@ -9,21 +9,26 @@ type Outcome = Pick<LatexReviewOutcome, "accepted" | "compileAfterApply" | "comp
 
 /** The returned function must be called for every decision. `pending` lists the edits that are left, if known. */
 export function createCompilePlan() {
-  const waiting = new Map<string, string | undefined>()
+  const waitingBatches = new Map<string, string | undefined>()
   const compiled = new Set<string>()
 
-  function once(key: string, mainFile: string | undefined) {
+  function planOnce(key: string, mainFile: string | undefined) {
     if (compiled.has(key)) return undefined
     compiled.add(key)
     return { mainFile }
   }
 
   return (chosen: Edits, { accepted, compileAfterApply, compileMainFile }: Outcome, pending: Edits | undefined) => {
-    const isAsked = compileAfterApply && accepted.length > 0
-    const native = chosen.map(({ batchID }) => batchID).filter((id) => id.startsWith("native-"))
-    if (native.length === 0) return isAsked ? once(accepted.toSorted().join("/"), compileMainFile) : undefined
-    if (isAsked) for (const id of native) waiting.set(id, compileMainFile)
-    const complete = native.find((id) => waiting.has(id) && pending?.every(({ batchID }) => batchID !== id))
-    return complete === undefined ? undefined : once(`batch:${complete}`, waiting.get(complete))
+    const isRequested = compileAfterApply && accepted.length > 0
+    const nativeBatchIDs = chosen.map(({ batchID }) => batchID).filter((id) => id.startsWith("native-"))
+    if (nativeBatchIDs.length === 0)
+      return isRequested ? planOnce(accepted.toSorted().join("/"), compileMainFile) : undefined
+    if (isRequested) for (const id of nativeBatchIDs) waitingBatches.set(id, compileMainFile)
+    const completeBatchID = nativeBatchIDs.find(
+      (id) => waitingBatches.has(id) && pending?.every(({ batchID }) => batchID !== id)
+    )
+    return completeBatchID === undefined
+      ? undefined
+      : planOnce(`batch:${completeBatchID}`, waitingBatches.get(completeBatchID))
   }
 }

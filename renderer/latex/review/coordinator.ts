@@ -37,14 +37,14 @@ export const { provider: LatexReviewCoordinatorProvider, use: useLatexReviewCoor
 })
 
 export function createLatexReviewCoordinator(props: CoordinatorProps) {
-  const [projects, setProjects] = createSignal<readonly string[]>([])
-  const locked = (projectID: string) => projects().includes(projectID)
+  const [lockedProjects, setLockedProjects] = createSignal<readonly string[]>([])
+  const locked = (projectID: string) => lockedProjects().includes(projectID)
   const account = createMemo(() => props.account)
   const freshness = createFreshness()
   createComputed(
     on(account, () => {
       freshness.invalidate()
-      setProjects([])
+      setLockedProjects([])
     })
   )
 
@@ -55,7 +55,7 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
   ): Promise<DesktopResult<LatexReviewOutcome>> {
     if (locked(projectID)) return refusal("locked")
     const isFresh = freshness.capture()
-    setProjects((ids) => [...ids, projectID])
+    setLockedProjects((ids) => [...ids, projectID])
     try {
       const isReady = decision === "reject" || (await prepareTabs(projectID, isFresh))
       if (!isFresh()) return refusal("account-changed")
@@ -66,7 +66,7 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
       if (!(await applyOutcome(projectID, outcome, isFresh))) outcome.errors.push("sync")
       return isFresh() ? { ok: true, value: outcome } : refusal("account-changed")
     } finally {
-      if (isFresh()) setProjects((ids) => ids.filter((id) => id !== projectID))
+      if (isFresh()) setLockedProjects((ids) => ids.filter((id) => id !== projectID))
     }
   }
 

@@ -26,8 +26,8 @@ export function createDecisions(
 ) {
   const coordinator = useLatexReviewCoordinator()
   const decisions = createFreshness({ scope })
-  let compileAfter = createCompilePlan()
-  createComputed(on(scope, () => (compileAfter = createCompilePlan())))
+  let planCompile = createCompilePlan()
+  createComputed(on(scope, () => (planCompile = createCompilePlan())))
   const writable = () => tab.writable() && !props.deleting
 
   async function review(selection: EditSelection, decision: ReviewAction) {
@@ -75,7 +75,7 @@ export function createDecisions(
     listing.remove([...outcome.accepted, ...outcome.rejected])
     const isListed = await listing.refresh(true)
     if (!isCurrent()) return
-    set({ error: describeTrouble(outcome, isListed) })
+    set({ error: describeFailure(outcome, isListed) })
     sendEvent("quorvel:latex-review-resolved", { projectID, accountID })
 
     const created = chosen.find((edit) => createsFile(edit) && outcome.accepted.includes(edit.id))
@@ -83,11 +83,11 @@ export function createDecisions(
       set({ previewID: "" })
       await tab.openFile(created.path)
     }
-    const compile = isCurrent() && compileAfter(chosen, outcome, isListed ? listing.actions() : undefined)
+    const compile = isCurrent() && planCompile(chosen, outcome, isListed ? listing.actions() : undefined)
     if (compile) void tab.compilation.compileReviewed(compile.mainFile ?? tab.state.project?.mainFile)
   }
 
-  function describeTrouble({ errors, stale, accepted, rejected }: LatexReviewOutcome, isListed: boolean) {
+  function describeFailure({ errors, stale, accepted, rejected }: LatexReviewOutcome, isListed: boolean) {
     if (errors.includes("sync")) return t("quorvel.pending.syncFailed")
     if (errors.length > 0 || stale.length > 0) {
       const reasons = new Set(stale.map(({ reason }) => translateMessage(t, reason)).filter(Boolean))

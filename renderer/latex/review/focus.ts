@@ -7,7 +7,7 @@ import type { LatexReview } from "#renderer/latex/review/latex-review-controller
 export interface DecisionFocusProps {
   review: LatexReview
   /** Called if no similar button is left. */
-  onFocusLeft: () => void
+  onNoButtonLeft: () => void
 }
 
 /** The places where proposals can be decided: the text, and the list below it. */
@@ -17,19 +17,19 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
   const deciding = createMemo(() => props.review.locked())
   let findNext: (() => HTMLElement | undefined) | undefined
   /** Whether the user has pressed a key or clicked since. If not, the browser has moved the focus. */
-  let hasMoved = false
-  const move = () => void (hasMoved = true)
+  let hasUserActed = false
+  const recordInput = () => void (hasUserActed = true)
   for (const kind of ["keydown", "pointerdown"]) {
-    addEventListener(kind, move, true)
-    onCleanup(() => removeEventListener(kind, move, true))
+    addEventListener(kind, recordInput, true)
+    onCleanup(() => removeEventListener(kind, recordInput, true))
   }
 
   // `createComputed` runs before the buttons are rendered again.
   createComputed(
     on(deciding, (deciding) => {
       if (!deciding) return
-      findNext = nextOf(document.activeElement)
-      hasMoved = false
+      findNext = createNextButtonFinder(document.activeElement)
+      hasUserActed = false
     })
   )
   createEffect(
@@ -39,23 +39,23 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
       findNext = undefined
       // The editor renders its proposals in its own effect.
       queueMicrotask(() => {
-        if (!find || (hasMoved && document.activeElement !== document.body)) return
+        if (!find || (hasUserActed && document.activeElement !== document.body)) return
         const next = find()
         if (next) next.focus()
-        else props.onFocusLeft()
+        else props.onNoButtonLeft()
       })
     })
   )
 }
 
-function nextOf(pressed: Element | null) {
+function createNextButtonFinder(pressed: Element | null) {
   const container = pressed?.closest(PLACES)
   if (!container || !pressed?.matches("button:focus-visible")) return undefined
-  const alike = () =>
+  const similarButtons = () =>
     [...container.querySelectorAll("button")].filter((button) => button.textContent === pressed.textContent)
-  const index = alike().findIndex((button) => button === pressed)
+  const index = similarButtons().findIndex((button) => button === pressed)
   return () => {
-    const enabled = container.isConnected ? alike().filter((button) => !button.disabled) : []
+    const enabled = container.isConnected ? similarButtons().filter((button) => !button.disabled) : []
     return enabled[index] ?? enabled.at(-1)
   }
 }

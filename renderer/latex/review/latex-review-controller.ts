@@ -95,12 +95,12 @@ function createConflicts({ state }: ReviewedTab, edits: () => readonly LatexPend
     const change = smallestChange(last.text, text)
     const pending = last.edits.map((place) => ({ place }))
     const followed = change ? followEdits(pending, last.text, text, [[change]]) : last.edits
-    const listed = findPlaces(text, edits())
+    const listedRanges = findPlaces(text, edits())
     const places = edits().map((edit, index) => {
-      const range = listed[index]
-      const known = last.edits.findIndex(({ id }) => id === edit.id)
+      const range = listedRanges[index]
+      const lastIndex = last.edits.findIndex(({ id }) => id === edit.id)
       const isListed = range && text.slice(range.from, range.to) === edit.oldText
-      return { ...edit, ...(!isListed && followed[known]) }
+      return { ...edit, ...(!isListed && followed[lastIndex]) }
     })
     last = { text, edits: places }
     const ranges = locateLatexReviews(text, places)

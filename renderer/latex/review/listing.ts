@@ -16,7 +16,7 @@ interface Notice {
   latexApplied?: boolean | undefined
 }
 
-const AFTER_NOTICE_MS = 100
+const NOTICE_DELAY_MS = 100
 const POLL_MS = 4000
 const NOTICES = ["quorvel:tool-result", "quorvel:tool-end", "quorvel:latex-review-resolved"] as const
 
@@ -40,12 +40,12 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
     if (!isLatest()) return false
     batch(() => {
       set({ loading: false, hasListFailed: !answer?.ok })
-      if (answer?.ok) show(latexPendingBatches(answer.value))
+      if (answer?.ok) showBatches(latexPendingBatches(answer.value))
     })
     return Boolean(answer?.ok)
   }
 
-  function show(listed: readonly LatexPendingBatch[]) {
+  function showBatches(listed: readonly LatexPendingBatch[]) {
     const ifListed = (id: string) => (actions().some((action) => action.id === id) ? id : "")
     batch(() => {
       setBatches(listed)
@@ -60,8 +60,8 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
   }
 
   function remove(ids: readonly string[]) {
-    const left = batches().map((old) => ({ ...old, actions: old.actions.filter(({ id }) => !ids.includes(id)) }))
-    show(left.filter((listed) => listed.actions.length > 0))
+    const remaining = batches().map((old) => ({ ...old, actions: old.actions.filter(({ id }) => !ids.includes(id)) }))
+    showBatches(remaining.filter((listed) => listed.actions.length > 0))
   }
 
   function onNotice({ accountID = props.accountID, projectID, module = "latex", latexApplied }: Notice) {
@@ -70,7 +70,7 @@ export function createListing({ props, tab, state, set, scope }: ReviewContext) 
     if (latexApplied && isOurs) showAppliedEdit().catch(logFailure("show an edit that the agent has applied"))
     if (module !== "latex") return
     clearTimeout(timer)
-    timer = setTimeout(refresh, AFTER_NOTICE_MS)
+    timer = setTimeout(refresh, NOTICE_DELAY_MS)
   }
 
   /** With a shared text, the edit arrives by itself. */

@@ -39,10 +39,10 @@ export const createsFile = (edit: LatexPendingEdit) => edit.kind === "create_lat
 
 export function latexPendingBatches(value: unknown): LatexPendingBatch[] {
   const seen = new Set<string>()
-  return rows(recordOf(value)["batches"]).flatMap((row) => {
-    const batch = { id: text(row["batch_id"]), rationale: text(row["rationale"]) }
-    const actions = rows(row["actions"]).flatMap((action) => {
-      const edit = pendingEdit(action, batch)
+  return rowsOf(recordOf(value)["batches"]).flatMap((row) => {
+    const batch = { id: textOf(row["batch_id"]), rationale: textOf(row["rationale"]) }
+    const actions = rowsOf(row["actions"]).flatMap((action) => {
+      const edit = parsePendingEdit(action, batch)
       if (!edit || seen.has(edit.id)) return []
       seen.add(edit.id)
       return [edit]
@@ -60,27 +60,27 @@ function sortByPosition(edits: readonly LatexPendingEdit[]) {
 export function latexReviewResult(value: unknown): LatexReviewOutcome {
   const outcome = recordOf(value)
   return {
-    accepted: texts(outcome["accepted"]),
-    rejected: texts(outcome["rejected"]),
-    errors: texts(outcome["errors"]),
-    stale: rows(outcome["stale"]).map(({ id, reason }) => ({ id: text(id), reason: text(reason) })),
-    files: rows(outcome["files"]).flatMap(({ path, content, version, collab }) =>
+    accepted: textsOf(outcome["accepted"]),
+    rejected: textsOf(outcome["rejected"]),
+    errors: textsOf(outcome["errors"]),
+    stale: rowsOf(outcome["stale"]).map(({ id, reason }) => ({ id: textOf(id), reason: textOf(reason) })),
+    files: rowsOf(outcome["files"]).flatMap(({ path, content, version, collab }) =>
       typeof path === "string" && typeof content === "string" && isVersion(version)
-        ? [{ path, content, version, collab: text(collab) }]
+        ? [{ path, content, version, collab: textOf(collab) }]
         : []
     ),
     compileAfterApply: outcome["compile_after_apply"] === true,
-    compileMainFile: text(outcome["compile_main_file"]) || undefined
+    compileMainFile: textOf(outcome["compile_main_file"]) || undefined
   }
 }
 
-function pendingEdit(
+function parsePendingEdit(
   action: Record<string, unknown>,
   batch: { id: string; rationale: string }
 ): LatexPendingEdit | undefined {
   const { kind, applied, status } = action
-  const id = text(action["id"]) || text(action["pending_edit_id"])
-  const path = text(action["latex_file_path"])
+  const id = textOf(action["id"]) || textOf(action["pending_edit_id"])
+  const path = textOf(action["latex_file_path"])
   if (!id || !path || applied === true || (status && status !== "pending")) return undefined
   if (kind !== "replace_latex_range" && kind !== "create_latex_file") return undefined
   return {
@@ -88,19 +88,19 @@ function pendingEdit(
     batchID: batch.id,
     path,
     kind,
-    start: number(action["start"]) ?? -1,
-    end: number(action["end"]) ?? -1,
-    oldText: text(action["old_text"]),
-    newText: text(action[kind === "create_latex_file" ? "content" : "new_text"]),
-    anchorBefore: text(action["anchor_before"]),
-    anchorAfter: text(action["anchor_after"]),
-    expectedVersion: number(action["expected_version"]),
-    rationale: text(action["rationale"]) || batch.rationale
+    start: numberOf(action["start"]) ?? -1,
+    end: numberOf(action["end"]) ?? -1,
+    oldText: textOf(action["old_text"]),
+    newText: textOf(action[kind === "create_latex_file" ? "content" : "new_text"]),
+    anchorBefore: textOf(action["anchor_before"]),
+    anchorAfter: textOf(action["anchor_after"]),
+    expectedVersion: numberOf(action["expected_version"]),
+    rationale: textOf(action["rationale"]) || batch.rationale
   }
 }
 
-const rows = (value: unknown) => listOf(value).filter(isRecord)
-const texts = (value: unknown) => listOf(value).filter((item) => typeof item === "string")
-const text = (value: unknown) => (typeof value === "string" ? value : "")
-const number = (value: unknown) => (typeof value === "number" ? value : undefined)
+const rowsOf = (value: unknown) => listOf(value).filter(isRecord)
+const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === "string")
+const textOf = (value: unknown) => (typeof value === "string" ? value : "")
+const numberOf = (value: unknown) => (typeof value === "number" ? value : undefined)
 const isVersion = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0

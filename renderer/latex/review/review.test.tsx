@@ -90,7 +90,7 @@ async function openReview(batches: PendingBatch[]) {
           onReview={(id, decision) => void review.review({ editIDs: [id] }, decision)}
           registerCommands={(commands) => (editor = commands)}
         />
-        <LatexReviewBar review={review} onFocusLeft={() => editor?.focus()} />
+        <LatexReviewBar review={review} onNoButtonLeft={() => editor?.focus()} />
       </>
     )
   }

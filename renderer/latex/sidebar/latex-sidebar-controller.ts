@@ -14,19 +14,19 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
   const { state, setState, transfers, compilation } = controller
   const freshness = createFreshness({ scope: () => state.projectID })
   const busy = createMemo(
-    () => isLocked() || state.loading || state.saving || compilation.isAwaited() || transfers.busy()
+    () => isLocked() || state.loading || state.saving || compilation.hasWaitingChange() || transfers.busy()
   )
   const canChange = () => controller.writable() && !busy()
   /** A second upload would clear the list of failures before the user has read it. */
   const takesDrops = () => controller.writable() && !isLocked() && !transfers.busy()
 
   // An automatic save can start while the user drags or selects files. The upload then waits for it.
-  const [chosen, setChosen] = createSignal<UploadEntry[]>([])
-  const enqueue = (entries: UploadEntry[]) => setChosen((waiting) => [...waiting, ...entries])
+  const [waitingUploads, setWaitingUploads] = createSignal<UploadEntry[]>([])
+  const enqueue = (entries: UploadEntry[]) => setWaitingUploads((waiting) => [...waiting, ...entries])
   createEffect(
-    on([chosen, canChange], ([entries, isFree]) => {
+    on([waitingUploads, canChange], ([entries, isFree]) => {
       if (entries.length === 0 || !isFree) return
-      setChosen([])
+      setWaitingUploads([])
       void transfers.upload(entries)
     })
   )
@@ -51,7 +51,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     if (await openForChange(path)) await controller.setMain()
   }
 
-  function pick(kind: EntryKind, folder: string) {
+  function chooseFiles(kind: EntryKind, folder: string) {
     if (!canChange()) return
     const isWanted = freshness.capture()
     const picker = document.createElement("input")
@@ -82,7 +82,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     delete: controller.requestDelete,
     setMain,
     create: transfers.startCreate,
-    pick
+    chooseFiles
   }
 
   return { busy, canChange, takesDrops, commands, drop }

@@ -54,7 +54,7 @@ export function LatexPathEditor(props: PathEditorProps) {
   }
 
   // If the whole window loses the focus, the input remains the active element and the editor stays open.
-  const dismissIfLeft = () => form.contains(document.activeElement) || dismiss()
+  const dismissIfUnfocused = () => form.contains(document.activeElement) || dismiss()
 
   function handlePointerDown({ target }: PointerEvent) {
     if (!(target instanceof Node && form.contains(target))) dismiss()
@@ -76,7 +76,7 @@ export function LatexPathEditor(props: PathEditorProps) {
 
   queueMicrotask(() => {
     input.focus({ preventScroll: true })
-    input.setSelectionRange(...nameIn(input.value))
+    input.setSelectionRange(...fileNameRange(input.value))
     input.scrollIntoView({ block: "nearest" })
   })
 
@@ -88,7 +88,7 @@ export function LatexPathEditor(props: PathEditorProps) {
       on:keydown={cancelOnEscape}
       onFocusIn={() => (isDismissed = false)}
       onFocusOut={({ relatedTarget }) =>
-        (relatedTarget instanceof Node && form.contains(relatedTarget)) || queueMicrotask(dismissIfLeft)
+        (relatedTarget instanceof Node && form.contains(relatedTarget)) || queueMicrotask(dismissIfUnfocused)
       }
       onSubmit={(event) => {
         event.preventDefault()
@@ -110,7 +110,7 @@ export function LatexPathEditor(props: PathEditorProps) {
         onCompositionStart={() => (isInComposition = true)}
         onCompositionEnd={() => {
           isInComposition = false
-          dismissIfLeft()
+          dismissIfUnfocused()
         }}
       />
       <IconButton
@@ -126,7 +126,7 @@ export function LatexPathEditor(props: PathEditorProps) {
 }
 
 /** Returns the range to select: the file name without folder and extension, which rarely change. */
-function nameIn(path: string): [number, number] {
+function fileNameRange(path: string): [number, number] {
   const start = path.lastIndexOf("/") + 1
   const dot = path.lastIndexOf(".")
   return [start, dot > start ? dot : path.length]

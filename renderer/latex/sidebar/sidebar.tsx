@@ -106,7 +106,7 @@ export function LatexSidebar(props: SidebarProps) {
           files={state.files}
           mainFile={state.project?.mainFile}
           selectedPath={state.path}
-          expandedDirectory={transfers.state.expanded}
+          expandedDirectory={transfers.state.folderToExpand}
           query={transfers.state.query}
           writable={controller.writable()}
           busy={busy()}
@@ -142,7 +142,7 @@ export function LatexSidebar(props: SidebarProps) {
           icon="upload"
           label={t("quorvel.latex.dropFiles")}
           disabled={busy()}
-          onClick={() => commands.pick("file", "")}
+          onClick={() => commands.chooseFiles("file", "")}
         />
       </Show>
     </div>
@@ -190,7 +190,9 @@ export function LatexSidebar(props: SidebarProps) {
         open={state.deletePath !== ""}
         title={t("quorvel.latex.deleteFile")}
         description={t(
-          controller.compilation.isAwaited() ? "quorvel.latex.awaitingCompile" : "quorvel.latex.deleteFileDescription"
+          controller.compilation.hasWaitingChange()
+            ? "quorvel.latex.awaitingCompile"
+            : "quorvel.latex.deleteFileDescription"
         )}
         target={state.deletePath}
         error={state.error}

@@ -10,17 +10,17 @@ export const latexUploadEntries = (files: Iterable<File>, folder: string): Uploa
 export async function latexDroppedEntries(data: DataTransfer, folder: string) {
   // The browser clears a drop's data after the first await.
   const dropped = [...data.items].flatMap((item) => item.webkitGetAsEntry() ?? [])
-  return dropped.length > 0 ? walk(dropped, folder) : latexUploadEntries(data.files, folder)
+  return dropped.length > 0 ? collectEntries(dropped, folder) : latexUploadEntries(data.files, folder)
 }
 
 /** Entries with invalid names are included, so that the upload reports them instead of skipping them silently. */
-async function walk(entries: readonly FileSystemEntry[], folder: string) {
+async function collectEntries(entries: readonly FileSystemEntry[], folder: string) {
   const found: UploadEntry[] = []
   for (const entry of entries) {
     const path = joinPath(folder, entry.name)
     if (latexUploadJunk(path)) continue
     if (isFile(entry)) found.push({ path, file: () => new Promise((resolve, reject) => entry.file(resolve, reject)) })
-    else if (isFolder(entry)) found.push(...(await walk(await childrenOf(entry), path)))
+    else if (isFolder(entry)) found.push(...(await collectEntries(await childrenOf(entry), path)))
   }
   return found
 }

@@ -13,7 +13,7 @@ const RETRY_PDF_MS = 500
 
 export function createProject({ state, setState, setFiles, props, isCurrent }: TabContext) {
   const { latex } = props.bridge
-  const [listings, setListings] = createSignal(0)
+  const [listingCount, setListingCount] = createSignal(0)
 
   const refreshProject = createLatestRead(
     isCurrent,
@@ -31,7 +31,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
       if (!answer?.ok) throw toError(answer)
       batch(() => {
         setFiles(answer.value)
-        setListings((count) => count + 1)
+        setListingCount((count) => count + 1)
       })
       return state.files
     }
@@ -51,9 +51,9 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
     setState({ isPdfOutdated: false })
     // A new URL would make the view load the same PDF again.
     if (job && job === state.pdfJob) return
-    const before = state.pdf
+    const previousURL = state.pdf
     setState({ pdf: URL.createObjectURL(new Blob([bytes], { type: "application/pdf" })), pdfJob: job })
-    URL.revokeObjectURL(before)
+    URL.revokeObjectURL(previousURL)
   }
   onCleanup(() => URL.revokeObjectURL(state.pdf))
 
@@ -67,7 +67,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
   /** Rejects if the list can't be loaded. */
   const refreshFiles = async () => (state.projectID ? readFiles() : undefined)
 
-  return { refreshProject, refreshFiles, listings, lookForPDF, refreshPDF }
+  return { refreshProject, refreshFiles, listingCount, lookForPDF, refreshPDF }
 }
 
 const toError = (answer: DesktopResult<unknown> | null) =>
@@ -80,14 +80,14 @@ const toError = (answer: DesktopResult<unknown> | null) =>
 function createLatestRead<Answer, Outcome>(
   isCurrent: () => boolean,
   read: () => Promise<Answer>,
-  take: (answer: Answer) => Outcome
+  apply: (answer: Answer) => Outcome
 ) {
   let latest: Promise<Outcome | undefined>
   return () => {
-    const own: typeof latest = read().then((answer) => {
+    const request: typeof latest = read().then((answer) => {
       if (!isCurrent()) return undefined
-      return own === latest ? take(answer) : latest
+      return request === latest ? apply(answer) : latest
     })
-    return (latest = own)
+    return (latest = request)
   }
 }

@@ -4,7 +4,7 @@
 import { createEffect, createMemo, on } from "solid-js"
 import type { LatexFile } from "#common/latex/records.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
-import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import { MissingProjectError, useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
@@ -16,16 +16,16 @@ export function refreshWhenActive(tab: TabContext, project: Project, file: OpenF
   const recover = useLatexRecovery()
   let isRunning = false
   /** Whether the tab's props have changed since the last refresh began. */
-  let isBehind = false
+  let isOutdated = false
 
-  const refresh = recover("project", run, isCurrent)
+  const refresh = recover("project", refreshWhileOutdated, isCurrent)
   const refreshKey = createMemo(() => JSON.stringify([props.active, props.revision, props.renamedFile]))
   const preferredPath = createMemo(() => props.preferredPath)
   createEffect(
-    on([refreshKey, preferredPath], ([now, path], before) => {
-      const isOnlyPathCleared = now === before?.[0] && !path
+    on([refreshKey, preferredPath], ([key, path], before) => {
+      const isOnlyPathCleared = key === before?.[0] && !path
       if (!props.active || isOnlyPathCleared) return
-      isBehind = true
+      isOutdated = true
       if (!isRunning) void refresh()
     })
   )
@@ -44,10 +44,10 @@ export function refreshWhenActive(tab: TabContext, project: Project, file: OpenF
     if (props.active && state.project && !isRunning) void refreshOnReturn()
   })
 
-  async function run() {
+  async function refreshWhileOutdated() {
     isRunning = true
     try {
-      while (isBehind && isCurrent()) await (state.project ? refreshAll() : openProject())
+      while (isOutdated && isCurrent()) await (state.project ? refreshAll() : openProject())
     } catch (error) {
       // The failure view would replace the unsaved text.
       if (!file.dirty()) throw error
@@ -60,8 +60,8 @@ export function refreshWhenActive(tab: TabContext, project: Project, file: OpenF
 
   async function openProject() {
     setState({ projectID: props.projectID, loading: true })
-    while (isBehind && isCurrent()) {
-      isBehind = false
+    while (isOutdated && isCurrent()) {
+      isOutdated = false
       await Promise.all([project.refreshProject(), project.refreshFiles()])
     }
     if (!isCurrent()) return
@@ -72,7 +72,7 @@ export function refreshWhenActive(tab: TabContext, project: Project, file: OpenF
   }
 
   async function refreshAll() {
-    isBehind = false
+    isOutdated = false
     // If the project is missing, the request for its files reports that.
     project
       .refreshProject()
@@ -83,12 +83,12 @@ export function refreshWhenActive(tab: TabContext, project: Project, file: OpenF
     if (!(await project.refreshFiles())) return
 
     const preferred = takePreferredPath()
-    const moved = props.renamedFile
+    const renamedFile = props.renamedFile
     const isClean = !file.dirty() && !state.composing
     if (preferred && preferred !== state.path && props.active && isClean) return switching.openFile(preferred)
     if (!state.path || tab.hasFile(state.path)) return switching.reloadIfOutdated()
     if (!isClean) return
-    if (moved?.from === state.path && tab.hasFile(moved.to)) return file.open(moved.to)
+    if (renamedFile?.from === state.path && tab.hasFile(renamedFile.to)) return file.open(renamedFile.to)
     file.close()
   }
 

@@ -404,7 +404,7 @@ describe("file actions", () => {
     transfers.startCreate("folder")
     tab.controller.setState({ newPath: "图表" })
     await transfers.create()
-    expect([transfers.state.expanded, tab.state.createOpen]).toEqual(["图表", false])
+    expect([transfers.state.folderToExpand, tab.state.createOpen]).toEqual(["图表", false])
 
     latex.uploadFile.mockRejectedValueOnce(new Error("offline"))
     await transfers.upload(entries("a.tex", "图表/.DS_Store", "图表\\b.tex", "图表/b.tex", "main.tex", "../c.tex"))

@@ -4,7 +4,7 @@ import { createComputed, createEffect, createMemo, on, onCleanup } from "solid-j
 import { createLatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
 import { createLatexFileActions } from "#renderer/latex/source/actions/latex-file-actions.ts"
 import { createLatexTransfers } from "#renderer/latex/source/actions/transfers.ts"
-import { createOpenFile } from "#renderer/latex/source/file/open.ts"
+import { createOpenFile } from "#renderer/latex/source/file/open-file.ts"
 import { createSwitching } from "#renderer/latex/source/file/switching.ts"
 import { createProject } from "#renderer/latex/source/project.ts"
 import type { LatexTabProps, TabEditor } from "#renderer/latex/source/props.ts"
@@ -54,7 +54,7 @@ export function createLatexState(props: LatexTabProps) {
     discardQuestion: switching.discardQuestion,
     collaboration: file.session,
     /** The editor binds to this text. If undefined, it shows `state.content` and calls `edit`. */
-    sharedText: () => file.joined()?.text,
+    sharedText: () => file.joinedSession()?.text,
     editable: file.editable,
     edit: file.edit,
     textProblem: file.problem,

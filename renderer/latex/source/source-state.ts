@@ -104,7 +104,7 @@ export function createLatexStore(mode: LatexMode = "source") {
   })
   /** Updates several fields in one change. */
   const setState = (change: Partial<LatexState>) => update((draft) => Object.assign(draft, change))
-  let writers = 0
+  let runningSaves = 0
 
   return {
     state,
@@ -115,18 +115,19 @@ export function createLatexStore(mode: LatexMode = "source") {
     writable: () => state.project !== undefined && state.project.myRole !== "viewer",
     hasFile: (path: string) => state.files.some((file) => file.path === path && !file.directory),
     /** Names that differ only in case are the same file on Windows and macOS. A file may take such a name of its own. */
-    isTaken: (path: string, by?: string) => state.files.some((file) => file.path !== by && sameName(file.path, path)),
+    isTaken: (path: string, exceptPath?: string) =>
+      state.files.some((file) => file.path !== exceptPath && isSameName(file.path, path)),
 
     async whileSaving<Result>(work: () => Promise<Result>) {
-      writers++
+      runningSaves++
       setState({ saving: true })
       try {
         return await work()
       } finally {
-        setState({ saving: --writers > 0 })
+        setState({ saving: --runningSaves > 0 })
       }
     }
   }
 }
 
-const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()

@@ -21,7 +21,7 @@ export function CompileButton(props: {
   const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
 
   /** The second click of a double click must not cancel the compile that the first has started. */
-  function press(event: MouseEvent) {
+  function startOrCancel(event: MouseEvent) {
     if (!running()) void compile()
     else if (canCancel() && event.detail < 2) void compilation.cancel()
   }
@@ -38,7 +38,7 @@ export function CompileButton(props: {
           disabled={!running() && (!props.toolbar.editable() || !state.project)}
           // A disabled button would lose the focus when a compile starts.
           aria-disabled={running() && !canCancel()}
-          onClick={press}
+          onClick={startOrCancel}
         />
       </ControlHint>
       <Menu placement="bottom-end">

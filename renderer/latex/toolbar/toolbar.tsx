@@ -85,7 +85,7 @@ export function LatexToolbar(props: ToolbarProps) {
         </Show>
         <span data-slot="compile-status" data-outcome={compilation.outcome() || undefined} role="status">
           <Switch>
-            <Match when={compilation.isAwaited()}>{t("quorvel.latex.awaitingCompile")}</Match>
+            <Match when={compilation.hasWaitingChange()}>{t("quorvel.latex.awaitingCompile")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
             <Match when={compilation.isPostponed()}>{t("quorvel.latex.compilePostponed")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>

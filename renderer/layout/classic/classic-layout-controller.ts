@@ -44,7 +44,7 @@ function createClassicLayout() {
   const sessions = createSessionNavigation(route, workspaces)
   const changes = createWorkspaceChanges([record, update], route, workspaces)
   const flyout = createFlyout()
-  const [question, ask] = createSignal<WorkspaceQuestion>()
+  const [question, setQuestion] = createSignal<WorkspaceQuestion>()
 
   /** The context for the parts of the sidebar. */
   const sidebar: WorkspaceSidebarContext = {
@@ -62,8 +62,8 @@ function createClassicLayout() {
     isBusy: (directory) => sdk().worktrees.busy(directory),
     isExpanded: workspaces.isExpanded,
     setExpanded: workspaces.setExpanded,
-    showResetWorkspaceDialog: (root, directory) => void ask({ change: "reset", root, directory }),
-    showDeleteWorkspaceDialog: (root, directory) => void ask({ change: "delete", root, directory })
+    showResetWorkspaceDialog: (root, directory) => void setQuestion({ change: "reset", root, directory }),
+    showDeleteWorkspaceDialog: (root, directory) => void setQuestion({ change: "delete", root, directory })
   }
 
   return {
@@ -76,7 +76,7 @@ function createClassicLayout() {
     flyout,
     sidebar,
     question,
-    closeQuestion: () => void ask(),
+    closeQuestion: () => void setQuestion(),
     gettingStarted: {
       dismissed: () => record.gettingStartedDismissed,
       dismiss: () => update((draft) => (draft.gettingStartedDismissed = true))

@@ -31,7 +31,7 @@ export function SidebarPanel(props: PanelProps) {
   return (
     <div data-component="classic-panel" data-merged={flag(props.merged !== false)}>
       <Show when={props.project()} fallback={<EmptyProjects />}>
-        <ProjectHeader project={project()!} steady={Boolean(props.mobile) || props.merged !== false} />
+        <ProjectHeader project={project()!} alwaysShowMenu={Boolean(props.mobile) || props.merged !== false} />
         <Show
           when={workspaces.enabled(project()!)}
           fallback={<Sessions project={project()!} mobile={Boolean(props.mobile)} />}
@@ -51,12 +51,12 @@ interface ListProps {
 
 function Sessions(props: ListProps) {
   const { sidebar, sessions } = useClassicLayout()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const { t } = useLanguage()
 
   function start() {
     sidebar.clearHoverProjectSoon()
-    visit.newSession(props.project.worktree)
+    conversations.openNew(props.project.worktree)
   }
 
   return (

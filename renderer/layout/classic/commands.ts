@@ -30,7 +30,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
   const workbench = useShellSidebar()
   const { route, projects, sessions, workspaces } = classic
   const cycles = createCycles()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
 
   const withCategory = (category: string, options: readonly CommandOption[]) =>
     options.map((option) => ({ ...option, category }))
@@ -44,7 +44,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
     }
     // A small window would show the panel in place of the message box.
     if (innerWidth < DESKTOP_WIDTH) view(() => sessionStateKey(sdk().scope, directory)).reviewPanel.close()
-    visit.newSession(directory)
+    conversations.openNew(directory)
     // Focused here, as the page may already be shown, and then doesn't focus its editor itself.
     queueMicrotask(() => focusEditor(activeEditor()))
   }
@@ -56,7 +56,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
     if (project) sidebar.setWorkspaces(project.worktree, !sidebar.workspaces(project.worktree)())
   }
 
-  const step = (id: Step, keybind: string, go: () => void): CommandOption => ({
+  const stepCommand = (id: Step, keybind: string, go: () => void): CommandOption => ({
     id,
     title: t(`command.${id}`),
     keybind,
@@ -66,10 +66,10 @@ export function registerClassicCommands(classic: ClassicLayout) {
   command.register("classic-session", () =>
     withCategory(t("command.category.session"), [
       { id: "tab.new", title: t("command.session.new"), keybind: "mod+t,mod+n", onSelect: startSession },
-      step("session.previous", "alt+arrowup", () => sessions.navigateSessionByOffset(-1)),
-      step("session.next", "alt+arrowdown", () => sessions.navigateSessionByOffset(1)),
-      step("session.previous.unseen", "shift+alt+arrowup", () => sessions.navigateSessionByUnseen(-1)),
-      step("session.next.unseen", "shift+alt+arrowdown", () => sessions.navigateSessionByUnseen(1))
+      stepCommand("session.previous", "alt+arrowup", () => sessions.navigateSessionByOffset(-1)),
+      stepCommand("session.next", "alt+arrowdown", () => sessions.navigateSessionByOffset(1)),
+      stepCommand("session.previous.unseen", "shift+alt+arrowup", () => sessions.navigateSessionByUnseen(-1)),
+      stepCommand("session.next.unseen", "shift+alt+arrowdown", () => sessions.navigateSessionByUnseen(1))
     ])
   )
   command.register("classic-project", () => {
@@ -77,8 +77,8 @@ export function registerClassicCommands(classic: ClassicLayout) {
     const isGit = project?.vcs === "git"
     return withCategory(t("command.category.project"), [
       { id: "project.open", title: t("command.project.open"), keybind: "mod+o", onSelect: projects.chooseProject },
-      step("project.previous", "mod+alt+arrowup", () => projects.navigateProjectByOffset(-1)),
-      step("project.next", "mod+alt+arrowdown", () => projects.navigateProjectByOffset(1)),
+      stepCommand("project.previous", "mod+alt+arrowup", () => projects.navigateProjectByOffset(-1)),
+      stepCommand("project.next", "mod+alt+arrowdown", () => projects.navigateProjectByOffset(1)),
       {
         id: "workspace.new",
         title: t("workspace.new"),

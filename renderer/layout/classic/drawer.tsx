@@ -1,7 +1,7 @@
 // The sidebar of a narrow window, which slides in over the page.
 
 import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
-import { Sidebar } from "#renderer/layout/classic/contents.tsx"
+import { Sidebar } from "#renderer/layout/classic/classic-sidebar.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 

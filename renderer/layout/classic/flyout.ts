@@ -11,8 +11,8 @@ export function createFlyout() {
   /** The root of the project whose flyout is open. */
   const [hovered, setHovered] = createSignal<string>()
   const [area, setArea] = createSignal<HTMLElement>()
-  let leaving: ReturnType<typeof setTimeout> | undefined
-  onCleanup(() => clearTimeout(leaving))
+  let closeTimer: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(closeTimer))
 
   const aim = createAim({
     enabled: () => !sidebar.opened(),
@@ -22,7 +22,7 @@ export function createFlyout() {
   })
 
   function close() {
-    clearTimeout(leaving)
+    clearTimeout(closeTimer)
     aim.reset()
     setHovered()
   }
@@ -31,8 +31,8 @@ export function createFlyout() {
   const isInUse = () => Boolean(area()?.querySelector('[aria-haspopup][aria-expanded="true"], input:focus'))
 
   function closeSoon() {
-    clearTimeout(leaving)
-    leaving = setTimeout(() => (isInUse() ? closeSoon() : close()), CLOSE_DELAY_MS)
+    clearTimeout(closeTimer)
+    closeTimer = setTimeout(() => (isInUse() ? closeSoon() : close()), CLOSE_DELAY_MS)
   }
 
   createEffect(() => sidebar.opened() && close())
@@ -43,7 +43,7 @@ export function createFlyout() {
     setArea,
     close,
     closeSoon,
-    cancelClose: () => clearTimeout(leaving),
+    cancelClose: () => clearTimeout(closeTimer),
     /** Opens or closes the small preview that replaces the flyout while the panel is open. */
     setPreview(root: string, open: boolean) {
       if (sidebar.opened() && (open || hovered() === root)) setHovered(open ? root : undefined)

@@ -25,27 +25,27 @@ interface Point {
 
 export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...options }: AimOptions) {
   /** The latest positions inside the list, oldest first. */
-  let locs: Point[] = []
-  let over: string | undefined
+  let positions: Point[] = []
+  let hoveredID: string | undefined
   /** The position at which a flyout was last delayed. */
-  let last: Point | undefined
+  let lastDelayedPosition: Point | undefined
   let pending: { id: string; timer: number } | undefined
 
   function move({ clientX: x, clientY: y }: MouseEvent) {
     const area = options.enabled() && options.el()?.getBoundingClientRect()
-    if (area && contains(area, { x, y })) locs = [...locs, { x, y }].slice(-max)
+    if (area && contains(area, { x, y })) positions = [...positions, { x, y }].slice(-max)
   }
 
   function delayFor() {
-    const oldest = locs[0]
-    const current = locs.at(-1)
+    const oldest = positions[0]
+    const current = positions.at(-1)
     const area = options.enabled() && options.active() ? options.el()?.getBoundingClientRect() : undefined
-    if (!area || !oldest || !current || locs.length < 2 || !contains(area, oldest)) return 0
+    if (!area || !oldest || !current || positions.length < 2 || !contains(area, oldest)) return 0
     // The pointer rests on the item.
-    if (last && current.x === last.x && current.y === last.y) return 0
-    const isHeading = area.right - current.x <= edge || approaches(oldest, current, area, tolerance)
-    last = isHeading ? current : undefined
-    return isHeading ? delay : 0
+    if (lastDelayedPosition && current.x === lastDelayedPosition.x && current.y === lastDelayedPosition.y) return 0
+    const isHeadingForFlyout = area.right - current.x <= edge || approaches(oldest, current, area, tolerance)
+    lastDelayedPosition = isHeadingForFlyout ? current : undefined
+    return isHeadingForFlyout ? delay : 0
   }
 
   function request(id: string) {
@@ -55,7 +55,7 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
     cancel()
     const timer = setTimeout(() => {
       pending = undefined
-      if (options.enabled() && options.active() && over === id) options.onActivate(id)
+      if (options.enabled() && options.active() && hoveredID === id) options.onActivate(id)
     }, wait)
     pending = { id, timer }
   }
@@ -74,12 +74,12 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
     move,
     enter(id: string, event: MouseEvent) {
       if (!options.enabled()) return
-      over = id
+      hoveredID = id
       move(event)
       request(id)
     },
     leave(id: string) {
-      if (over === id) over = undefined
+      if (hoveredID === id) hoveredID = undefined
       if (pending?.id === id) cancel()
     },
     request,
@@ -87,8 +87,8 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
     cancel,
     reset() {
       cancel()
-      locs = []
-      over = last = undefined
+      positions = []
+      hoveredID = lastDelayedPosition = undefined
     }
   }
 }

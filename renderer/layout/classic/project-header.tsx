@@ -13,14 +13,14 @@ import { shortenHome } from "#renderer/state/project/shorten-home.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
-/** `steady`: the menu's button is visible without hovering. */
-export function ProjectHeader(props: { project: LocalProject; steady: boolean }) {
+/** `alwaysShowMenu`: the menu's button is visible without hovering. */
+export function ProjectHeader(props: { project: LocalProject; alwaysShowMenu: boolean }) {
   const { sidebar, projects } = useClassicLayout()
   const bundle = useServerBundle({})
   const { InlineEditor } = sidebar.editor
 
   return (
-    <header data-slot="project" data-steady={flag(props.steady)}>
+    <header data-slot="project" data-steady={flag(props.alwaysShowMenu)}>
       <div>
         <InlineEditor
           // All folders outside a repository share one project id.

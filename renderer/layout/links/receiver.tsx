@@ -22,7 +22,7 @@ export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
   const { t } = useLanguage()
   // Each link gets its own dialog, so that a second click can't accept a folder that the user hasn't read.
   return (
-    <Show when={links.asked()} keyed>
+    <Show when={links.waitingLink()} keyed>
       {(link) => (
         <ControlledDialog
           open
@@ -56,12 +56,12 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const { os } = usePlatform()
   const { t } = useLanguage()
   const { general } = useSettings()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Links wait in the bridge until the user has signed in.
-  const isOpen = createMemo(() => sidebar?.authorized() ?? true)
-  createEffect(() => isOpen() && onCleanup(untrack(() => subscribe((texts) => void receive(texts)))))
+  const isSignedIn = createMemo(() => sidebar?.authorized() ?? true)
+  createEffect(() => isSignedIn() && onCleanup(untrack(() => subscribe((texts) => void receive(texts)))))
 
   async function receive(texts: readonly string[]) {
     await slots.startup
@@ -81,19 +81,19 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
     sidebar?.reveal()
     if (!general.newLayoutDesigns()) {
       const search = prompt ? `?${new URLSearchParams({ prompt })}` : ""
-      return visit.newSession(directory, search)
+      return conversations.openNew(directory, search)
     }
     sidebar?.showConversation({ draftID })
     await tabs.newDraft({ server: server.key(), directory }, prompt, undefined, { draftID })
   }
 
-  const next = () => void setWaiting(waiting().slice(1))
+  const removeFirst = () => void setWaiting(waiting().slice(1))
 
   return {
-    asked: () => waiting()[0],
-    refuse: next,
+    waitingLink: () => waiting()[0],
+    refuse: removeFirst,
     accept(link: DeepLink) {
-      next()
+      removeFirst()
       void open(link)
     }
   }

@@ -13,7 +13,7 @@ interface ActivityInput {
 }
 
 export function createSidebarSessionActivity(input: ActivityInput) {
-  const [marks, updateMarks] = createState<Record<string, true>>({})
+  const [unreadMarks, updateMarks] = createState<Record<string, true>>({})
   const running = new Set<string>()
   const working = (id: string) => (input.statuses()[id]?.type ?? "idle") !== "idle"
   const markViewed = (id: string) => updateMarks((draft) => delete draft[id])
@@ -24,7 +24,7 @@ export function createSidebarSessionActivity(input: ActivityInput) {
   }
 
   // A turn may begin and end between two updates of the statuses, so the events count too.
-  function hear({ type, properties }: ServerEvent) {
+  function handleEvent({ type, properties }: ServerEvent) {
     switch (type) {
       case "session.execution.started":
         return running.add(properties.sessionID)
@@ -48,17 +48,17 @@ export function createSidebarSessionActivity(input: ActivityInput) {
   createEffect(
     on(input.events, (events) => {
       running.clear()
-      events.listen(({ details }) => hear(details))
+      events.listen(({ details }) => handleEvent(details))
     })
   )
 
   // A turn that ended during a gap in the event stream sends no event, but is missing in the new statuses.
   createEffect((before: readonly string[]) => {
-    const now = Object.keys(input.statuses()).filter(working)
-    for (const id of before) if (running.has(id) && !now.includes(id)) complete(id)
-    for (const id of now) running.add(id)
-    return now
+    const runningIDs = Object.keys(input.statuses()).filter(working)
+    for (const id of before) if (running.has(id) && !runningIDs.includes(id)) complete(id)
+    for (const id of runningIDs) running.add(id)
+    return runningIDs
   }, [])
 
-  return { working, unread: (id: string) => marks[id] === true, markViewed }
+  return { working, unread: (id: string) => unreadMarks[id] === true, markViewed }
 }

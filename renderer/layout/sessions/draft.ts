@@ -30,7 +30,7 @@ export function createSidebarDraftSession(input: {
   })
 
   /** Returns undefined if this fails. The user is notified, except if they closed the draft themselves. */
-  async function resolve(draft: DraftTab) {
+  async function promote(draft: DraftTab) {
     const server = input.server()
     const controller = new AbortController()
     const { draftID, directory, worktree } = draft
@@ -58,5 +58,5 @@ export function createSidebarDraftSession(input: {
     }
   }
 
-  return { busy: () => running() !== undefined, resolve }
+  return { busy: () => running() !== undefined, promote }
 }

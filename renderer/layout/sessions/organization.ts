@@ -46,37 +46,37 @@ export function createSidebarOrganization(scope: Accessor<string>) {
     })
   }
 
-  const pinned = (id: string) => record().pinned.includes(id)
-  const unread = (id: string) => record().unread[id] === true
-  const section = (id: string) => record().placements[id] ?? DEFAULT_SECTION
+  const isPinned = (id: string) => record().pinned.includes(id)
+  const isUnread = (id: string) => record().unread[id] === true
+  const sectionOf = (id: string) => record().placements[id] ?? DEFAULT_SECTION
   const isArchived = (id: string) => id in record().archived
   const archive = (session: ListedSession) => change(({ archived }) => (archived[session.id] = toListed(session)))
 
   function togglePin(id: string) {
-    const added = pinned(id) ? [] : [id]
+    const added = isPinned(id) ? [] : [id]
     change((draft) => (draft.pinned = [...draft.pinned.filter((other) => other !== id), ...added]))
   }
 
   function markUnread(id: string, marked: boolean) {
-    if (unread(id) !== marked) change((draft) => (marked ? (draft.unread[id] = true) : delete draft.unread[id]))
+    if (isUnread(id) !== marked) change((draft) => (marked ? (draft.unread[id] = true) : delete draft.unread[id]))
   }
 
-  function move(id: string, sectionID: string) {
+  function moveToSection(id: string, sectionID: string) {
     const exists = record().sections.some((section) => section.id === sectionID)
     change(({ placements }) => (exists ? (placements[id] = sectionID) : delete placements[id]))
   }
 
   /** Returns the new section's id, or undefined if the name is blank or already used. */
-  function createSection(given: string) {
+  function createSection(enteredName: string) {
     const id = crypto.randomUUID()
-    const name = given.trim()
+    const name = enteredName.trim()
     if (!name || record().sections.some((section) => section.name === name)) return undefined
     change(({ sections }) => sections.push({ id, name }))
     return id
   }
 
   function remove(id: string) {
-    if (ready() && !pinned(id) && !unread(id) && !section(id) && !isArchived(id)) return
+    if (ready() && !isPinned(id) && !isUnread(id) && !sectionOf(id) && !isArchived(id)) return
     change((draft) => {
       draft.pinned = draft.pinned.filter((other) => other !== id)
       for (const entries of [draft.unread, draft.placements, draft.archived]) delete entries[id]
@@ -87,18 +87,18 @@ export function createSidebarOrganization(scope: Accessor<string>) {
     ready,
     arrangement,
     sections: (): readonly SidebarSection[] => record().sections,
-    pinned,
-    unread,
-    section,
+    isPinned,
+    isUnread,
+    sectionOf,
     isArchived,
     togglePin,
     markUnread,
-    move,
+    moveToSection,
     createSection,
     archive,
     restore: (id: string) => change(({ archived }) => delete archived[id]),
     /** Updates the stored record of an archived session. */
-    remember: (session: ListedSession) => void (isArchived(session.id) && archive(session)),
+    updateArchived: (session: ListedSession) => void (isArchived(session.id) && archive(session)),
     remove
   }
 }

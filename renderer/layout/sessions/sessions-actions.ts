@@ -23,7 +23,7 @@ interface ActionsInput {
   remember: (session: Session) => void
   open: (session: ListedSession) => void
   /** Called while the session is still listed. Returns a function to call when it is gone, which closes its views. */
-  removing: (session: ListedSession) => (deleted: boolean) => Promise<void>
+  prepareRemoval: (session: ListedSession) => (deleted: boolean) => Promise<void>
 }
 
 interface ActionState {
@@ -41,12 +41,12 @@ interface ActionState {
  */
 type Guard = <Answer>(request: Promise<Answer>) => Promise<Answer>
 
-const AT_REST: ActionState = { dialog: undefined, session: undefined, text: "", busy: false, error: "" }
+const INITIAL_STATE: ActionState = { dialog: undefined, session: undefined, text: "", busy: false, error: "" }
 
 export function createSidebarActions(input: ActionsInput) {
   const { organization } = input
   const { t } = useLanguage()
-  const [state, update] = createState(AT_REST)
+  const [state, update] = createState(INITIAL_STATE)
   const set = (change: Partial<ActionState>) => update((draft) => Object.assign(draft, change))
   const isFree = () => !state.busy && organization.ready()
   const api = () => input.sdk().api.session
@@ -57,7 +57,7 @@ export function createSidebarActions(input: ActionsInput) {
       const controller = new AbortController()
       lifetime = controller.signal
       onCleanup(() => controller.abort())
-      set(AT_REST)
+      set(INITIAL_STATE)
     })
   )
 
@@ -77,7 +77,7 @@ export function createSidebarActions(input: ActionsInput) {
     }
   }
 
-  function request(dialog: SidebarDialog, session: ListedSession) {
+  function openDialog(dialog: SidebarDialog, session: ListedSession) {
     const text = dialog === "rename" ? (sessionTitle(session.title) ?? "") : ""
     if (isFree()) set({ dialog, session: toListed(session), text, error: "" })
   }
@@ -95,7 +95,7 @@ export function createSidebarActions(input: ActionsInput) {
   function moveToNewSection({ id }: ListedSession, name: string) {
     const sectionID = organization.createSection(name)
     if (!sectionID) return set({ error: t("quorvel.sessionMenu.duplicateSection") })
-    organization.move(id, sectionID)
+    organization.moveToSection(id, sectionID)
     set({ dialog: undefined })
   }
 
@@ -104,30 +104,30 @@ export function createSidebarActions(input: ActionsInput) {
       await guard(api().rename({ ...addressOf(session), title }))
       const renamed = await guard(api().get(addressOf(session)))
       input.remember(renamed)
-      organization.remember(renamed)
+      organization.updateArchived(renamed)
     })
 
   const remove = (session: ListedSession) =>
     run(async (guard) => {
-      const removed = input.removing(session)
+      const finishRemoval = input.prepareRemoval(session)
       await guard(api().remove(addressOf(session)).catch(ignoreNotFound))
       organization.remove(session.id)
-      await removed(true)
+      await finishRemoval(true)
     })
 
   const fork = (session: ListedSession) =>
     run(async (guard) => {
       const copy = await guard(api().fork(addressOf(session)))
       input.remember(copy)
-      organization.move(copy.id, organization.section(session.id))
+      organization.moveToSection(copy.id, organization.sectionOf(session.id))
       input.open(copy)
     })
 
   const archive = (session: ListedSession) =>
     run(async () => {
-      const removed = input.removing(session)
+      const finishRemoval = input.prepareRemoval(session)
       organization.archive(session)
-      await removed(false)
+      await finishRemoval(false)
     })
 
   const restore = (session: ListedSession) =>
@@ -135,7 +135,7 @@ export function createSidebarActions(input: ActionsInput) {
       const found = await guard(api().get(addressOf(session)).catch(ignoreNotFound))
       if (!found) {
         organization.remove(session.id)
-        await input.removing(session)(true)
+        await input.prepareRemoval(session)(true)
         throw new Error(t("quorvel.sessionMenu.gone"))
       }
       input.remember(isArchived(found) ? await guard(unarchive(session)) : found)
@@ -148,7 +148,7 @@ export function createSidebarActions(input: ActionsInput) {
 
   return {
     state,
-    request,
+    openDialog,
     setText: (text: string) => set({ text, error: "" }),
     close: () => void (state.busy || set({ dialog: undefined })),
     submit,

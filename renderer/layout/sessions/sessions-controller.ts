@@ -39,19 +39,19 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const hasTabs = useSettings().general.newLayoutDesigns
   const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
   const authorized = createMemo(() => sidebar.authorized())
-  const index = () => bundle().sync.homeSessions
+  const homeSessions = () => bundle().sync.homeSessions
   const organization = createSidebarOrganization(scope)
   const projectState = createSidebarProjectState(scope)
   const showProjectDialog = useProjectDialog()
   const [showsArchive, setShowsArchive] = createSignal(false)
 
-  const shown = createMemo(() => (tabs.current()?.server === server.key() ? tabs.current() : undefined))
+  const shownTab = createMemo(() => (tabs.current()?.server === server.key() ? tabs.current() : undefined))
   const activeDraft = createMemo(() => {
-    const tab = shown()
+    const tab = shownTab()
     return tab?.type === "draft" ? tab : undefined
   })
   const activeID = createMemo(() => {
-    const tab = shown()
+    const tab = shownTab()
     const route = tabs.route()
     if (hasTabs()) return tab?.type === "session" ? tab.sessionId : undefined
     if (route.type !== "session") return undefined
@@ -66,44 +66,44 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const rows = createMemo(() => {
     if (!authorized() || !organization.ready()) return []
     return sidebarRows({
-      sessions: index()
+      sessions: homeSessions()
         .sessions()
         .filter(({ id }) => !isStillDraft(id)),
-      archived: index().archived(),
+      archived: homeSessions().archived(),
       opened: bundle().projects.list(),
       organization: organization.arrangement(),
       draft: activeDraft(),
       expanded: projectState.expanded,
       limit: projectState.limit,
       showsArchive: showsArchive(),
-      loaded: index().status() === "loaded"
+      loaded: homeSessions().status() === "loaded"
     })
   })
 
-  const turns = createSidebarSessionActivity({
+  const turnActivity = createSidebarSessionActivity({
     statuses: () => bundle().sync.session.data.session_status,
     selected: activeID,
     events: () => bundle().sdk.event
   })
   const notices = () => notification.ensureServerState(server.key()).session
   const activity = {
-    working: turns.working,
-    unread: (id: string) =>
-      organization.unread(id) || (id !== activeID() && (turns.unread(id) || notices().unseenCount(id) > 0)),
+    isWorking: turnActivity.working,
+    isUnread: (id: string) =>
+      organization.isUnread(id) || (id !== activeID() && (turnActivity.unread(id) || notices().unseenCount(id) > 0)),
     markViewed(id: string) {
-      turns.markViewed(id)
+      turnActivity.markViewed(id)
       notices().markViewed(id)
       organization.markUnread(id, false)
     }
   }
 
-  const starting = createSessionStart({
+  const sessionStart = createSessionStart({
     sidebar,
     scope,
     bundle,
     shownDirectory,
     onStarted(directory) {
-      useProject(directory)
+      recordProjectUse(directory)
       projectState.expand(projectOf(directory))
     }
   })
@@ -114,11 +114,11 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     openWindow,
     remember,
     open,
-    removing
+    prepareRemoval
   })
   const draftMenu = createSidebarDraftSession({ scope, server: bundle, tabs, remember })
 
-  createEffect(() => authorized() && index().watch())
+  createEffect(() => authorized() && homeSessions().watch())
   createEffect(on(activeID, (id) => id && activity.markViewed(id), { defer: true }))
   createEffect(() =>
     bundle().sdk.event.listen(({ details: { type, properties } }) => {
@@ -130,14 +130,14 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
 
   function open(session: ListedSession) {
     sidebar.showConversation({ sessionID: session.id })
-    starting.preparation.cancel()
+    sessionStart.preparation.cancel()
     activity.markViewed(session.id)
     sidebar.reveal()
-    useProject(session.directory)
-    return select(session)
+    recordProjectUse(session.directory)
+    return showSession(session)
   }
 
-  function select({ id, directory }: ListedSession) {
+  function showSession({ id, directory }: ListedSession) {
     if (hasTabs())
       return startTransition(() => tabs.select(tabs.addSessionTab({ server: server.key(), sessionId: id })))
     layout.mobileSidebar.hide()
@@ -156,7 +156,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   }
 
   /** Folders that the app has created are not projects, or the list of projects would grow with every conversation. */
-  function useProject(directory: string) {
+  function recordProjectUse(directory: string) {
     if (isManagedFolder(directory)) return
     const { projects } = bundle()
     const listed = projects.list().find(({ worktree }) => projectOf(worktree) === projectOf(directory))
@@ -174,17 +174,17 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
 
   function remember(session: Session) {
     batch(() => {
-      index().remember(session)
+      homeSessions().remember(session)
       bundle().sync.session.remember(session)
     })
   }
 
   // The server's event may remove the row before the request is answered, so its neighbor is determined in advance.
-  function removing({ id }: ListedSession) {
+  function prepareRemoval({ id }: ListedSession) {
     const [wasActive, next] = untrack(() => [activeID() === id, sessionAfter(rows(), id)] as const)
     return async (deleted: boolean) => {
       if (deleted) {
-        index().remove(id)
+        homeSessions().remove(id)
         bundle().sync.session.evict(id)
       }
       // Done before the tab closes, or the neighboring tab would appear for a moment.
@@ -194,7 +194,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   }
 
   return {
-    ...starting,
+    ...sessionStart,
     sidebar,
     organization,
     projectState,
@@ -204,9 +204,9 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     rows,
     showsArchive,
     toggleArchive: () => void setShowsArchive(!showsArchive()),
-    loading: () => index().status() === "loading" && index().sessions().length === 0,
-    error: () => index().status() === "failed",
-    retry: () => void index().refresh(),
+    loading: () => homeSessions().status() === "loading" && homeSessions().sessions().length === 0,
+    error: () => homeSessions().status() === "failed",
+    retry: () => void homeSessions().refresh(),
     menuDisabled: () => menu.state.busy || draftMenu.busy() || !organization.ready() || !authorized(),
     /** Undefined while the documents are shown instead of the conversation. */
     currentID: () => (sidebar.documentsActive() ? undefined : activeID()),

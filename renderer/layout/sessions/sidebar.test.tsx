@@ -345,9 +345,9 @@ test("changes that two windows make at the same moment are all kept", async () =
   const left = await openWindow()
   const right = await openWindow()
   left.togglePin("a")
-  left.move("a", left.createSection("投稿")!)
+  left.moveToSection("a", left.createSection("投稿")!)
   right.togglePin("b")
-  right.move("b", right.createSection("基金")!)
+  right.moveToSection("b", right.createSection("基金")!)
   for (const { arrangement } of [left, right]) {
     await expect.poll(() => arrangement().pinned.toSorted()).toEqual(["a", "b"])
     expect([arrangement().sections.length, Object.keys(arrangement().placements).length]).toEqual([2, 2])

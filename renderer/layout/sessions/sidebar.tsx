@@ -21,7 +21,7 @@ export function SessionSidebar() {
     <Show when={useShellSidebar()} keyed>
       {(sidebar) => {
         const controller = createSessionSidebarController(sidebar)
-        function failed(error: unknown, retry: () => void) {
+        function renderFailure(error: unknown, retry: () => void) {
           console.error("The list of sessions could not be drawn", error)
           return <FailureLine onRetry={retry}>{t("quorvel.sessions.error")}</FailureLine>
         }
@@ -30,7 +30,7 @@ export function SessionSidebar() {
             <Show when={sidebar.host()} keyed>
               {(host) => (
                 <Portal mount={host} ref={(root) => (root.dataset["component"] = "session-sidebar")}>
-                  <ErrorBoundary fallback={failed}>
+                  <ErrorBoundary fallback={renderFailure}>
                     <Entries controller={controller} />
                     <Notices controller={controller} />
                     <SessionList controller={controller} />
@@ -62,7 +62,7 @@ function Entries(props: { controller: SessionSidebarController }) {
         type="button"
         data-slot="item"
         disabled={!sidebar().authorized()}
-        onClick={(event) => event.detail < 2 && props.controller.create()}
+        onClick={(event) => event.detail < 2 && props.controller.startInCurrentFolder()}
       >
         <Icon name="edit" />
         <span data-slot="title">{t("quorvel.sessions.start")}</span>

@@ -36,18 +36,18 @@ export function createSessionStart(input: {
   const { t } = useLanguage()
   const workspaces = useManagedWorkspaces()
   const pickDirectory = useDirectoryPicker()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"
   })
-  const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
+  const managedWorkspaces = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
 
   // The connection isn't checked here: the draft's page does that while the user types.
   const preparation = createSessionPreparation({
     scope,
     async prepare(draftID, selected) {
-      const directory = selected ?? (await managed()?.ensure(draftID))
+      const directory = selected ?? (await managedWorkspaces()?.ensure(draftID))
       if (!directory) throw new Error("This server makes no folders for conversations")
       return directory
     },
@@ -58,7 +58,7 @@ export function createSessionStart(input: {
         sidebar.showConversation({ draftID })
         await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
       } else {
-        visit.newSession(directory)
+        conversations.openNew(directory)
       }
       input.onStarted(directory)
       sidebar.reveal()
@@ -69,19 +69,19 @@ export function createSessionStart(input: {
 
   const start = (directory: string) => preparation.run(directory === NO_PROJECT ? undefined : directory)
 
-  async function create() {
+  async function startInCurrentFolder() {
     if (!sidebar.authorized()) return
     const { projects } = bundle()
-    const service = managed()
+    const service = managedWorkspaces()
     const directory = input.shownDirectory() ?? projects.last() ?? projects.list()[0]?.worktree
     if (!service) return directory ? start(directory) : showStartPage()
     if (!directory) return start(NO_PROJECT)
 
     const address = () => scope() + location.pathname + location.search
-    const asked = address()
+    const addressBefore = address()
     const answer = await service.inspect(directory).catch(logFailure("inspect a folder"))
     // A folder that the app has created belongs to a single conversation.
-    if (address() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
+    if (address() === addressBefore) await start(answer && !answer.managed ? directory : NO_PROJECT)
   }
 
   function showStartPage() {
@@ -92,13 +92,13 @@ export function createSessionStart(input: {
 
   function selectFolder() {
     if (!sidebar.authorized()) return
-    const asked = scope()
+    const scopeBefore = scope()
     void pickDirectory({
       server: bundle().sdk.server,
       title: t("command.project.open"),
       onSelect(picked) {
         const [directory] = [picked].flat()
-        if (directory && scope() === asked) void start(directory)
+        if (directory && scope() === scopeBefore) void start(directory)
       }
     })
   }
@@ -116,7 +116,7 @@ export function createSessionStart(input: {
 
   return {
     start,
-    create,
+    startInCurrentFolder,
     selectFolder,
     preparation,
     preparationError: () => state.error,

@@ -3,7 +3,7 @@
 import { applyDraftChange } from "#common/draft-change.ts"
 import { parseJson } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
-import { isLeaving } from "#renderer/platform/browser/tabs.ts"
+import { isPageClosing } from "#renderer/platform/browser/tabs.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { blobHolders, type DraftDriver } from "#renderer/platform/storage/draft-store.ts"
 import type { NamedStore } from "#renderer/platform/storage/named-store.ts"
@@ -14,10 +14,10 @@ interface StoredBlob {
 }
 
 /** How long a blob without a record is kept. Another tab may not have written the record yet. */
-const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
+const UNUSED_BLOB_MS = 24 * 60 * 60 * 1000
 
-/** The transactions of a closing page may never run, so it leaves its last texts in `handOver` for the next page. */
-export function createDraftDatabase(handOver: NamedStore, name = "kestrune.drafts"): DraftDriver {
+/** The transactions of a closing page may never run, so it leaves its last texts in `handover` for the next page. */
+export function createDraftDatabase(handover: NamedStore, name = "kestrune.drafts"): DraftDriver {
   const channel = new BroadcastChannel(name)
   let opening: Promise<IDBDatabase> | undefined
 
@@ -31,70 +31,70 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
   async function run<T>(
     table: "document" | "blob",
     mode: IDBTransactionMode,
-    ask: (store: IDBObjectStore) => IDBRequest<T>
+    makeRequest: (store: IDBObjectStore) => IDBRequest<T>
   ) {
     const transaction = (await connect()).transaction(table, mode)
-    const request = ask(transaction.objectStore(table))
+    const request = makeRequest(transaction.objectStore(table))
     // Without this call, a page that is closing would lose the write.
     transaction.commit()
     await completion(transaction)
     return request.result
   }
 
-  async function write<T>(key: string, ask: (store: IDBObjectStore) => IDBRequest<T>) {
-    const handedOver = handOver.getItem(key)
-    await run("document", "readwrite", ask)
-    if ((await handedOver) !== null) await handOver.removeItem(key)
+  async function write<T>(key: string, makeRequest: (store: IDBObjectStore) => IDBRequest<T>) {
+    const handedOver = handover.getItem(key)
+    await run("document", "readwrite", makeRequest)
+    if ((await handedOver) !== null) await handover.removeItem(key)
   }
 
   async function change(key: string, change: StoreChange) {
-    const handedOver = await handOver.getItem(key)
+    const handedOver = await handover.getItem(key)
     const transaction = (await connect()).transaction("document", "readwrite")
     const documents = transaction.objectStore("document")
-    const reading: IDBRequest<string | undefined> = documents.get(key)
+    const request: IDBRequest<string | undefined> = documents.get(key)
     let text = change.next
-    reading.onsuccess = () => {
-      text = applyDraftChange(handedOver ?? reading.result ?? null, change)
+    request.onsuccess = () => {
+      text = applyDraftChange(handedOver ?? request.result ?? null, change)
       documents.put(text, key)
     }
     await completion(transaction)
-    if (handedOver !== null) await handOver.removeItem(key)
+    if (handedOver !== null) await handover.removeItem(key)
     channel.postMessage({ key, text })
     return text
   }
 
-  /** The last text of a closing page arrives through `handOver`, which later also reports its removal. */
+  /** The last text of a closing page arrives through `handover`, which later also reports its removal. */
   function subscribe(key: string, listener: (text: string | null) => void) {
-    const stopHandedOver = handOver.subscribe(key, (text) => text !== null && listener(text))
-    const hear = ({ data }: MessageEvent<{ key: string; text: string }>) => data.key === key && listener(data.text)
-    channel.addEventListener("message", hear)
+    const unsubscribeHandover = handover.subscribe(key, (text) => text !== null && listener(text))
+    const onMessage = ({ data }: MessageEvent<{ key: string; text: string }>) => data.key === key && listener(data.text)
+    channel.addEventListener("message", onMessage)
     return () => {
-      stopHandedOver()
-      channel.removeEventListener("message", hear)
+      unsubscribeHandover()
+      channel.removeEventListener("message", onMessage)
     }
   }
 
   return {
     subscribe,
     // A closing page can't wait for the text that another page has written.
-    change: async (key, given) => {
-      if (!isLeaving()) return change(key, given)
-      await handOver.setItem(key, given.next)
-      return given.next
+    change: async (key, storeChange) => {
+      if (!isPageClosing()) return change(key, storeChange)
+      await handover.setItem(key, storeChange.next)
+      return storeChange.next
     },
     get: async (key) =>
-      (await handOver.getItem(key)) ??
+      (await handover.getItem(key)) ??
       (await run<string | undefined>("document", "readonly", (store) => store.get(key))) ??
       null,
-    set: (key, text) => (isLeaving() ? handOver.setItem(key, text) : write(key, (store) => store.put(text, key))),
+    set: (key, text) => (isPageClosing() ? handover.setItem(key, text) : write(key, (store) => store.put(text, key))),
     remove: (key) => write(key, (store) => store.delete(key)),
     getBlob: async (id) =>
       (await run<StoredBlob | undefined>("blob", "readonly", (store) => store.get(id)))?.blob ?? null,
-    async putBlob(given) {
+    async putBlob(source) {
       // A picked file only refers to the disk, where its content may change.
-      const bytes = await given.arrayBuffer()
+      const bytes = await source.arrayBuffer()
       const id = await identify(bytes)
-      const blob = new Blob([bytes], { type: given.type })
+      const blob = new Blob([bytes], { type: source.type })
       await run("blob", "readwrite", (store) => store.put({ blob, stored: Date.now() } satisfies StoredBlob, id))
       return id
     }
@@ -123,13 +123,14 @@ function deleteUnusedBlobs(database: IDBDatabase) {
   const transaction = database.transaction(["document", "blob"], "readwrite")
   const documents: IDBRequest<string[]> = transaction.objectStore("document").getAll()
   documents.onsuccess = () => {
-    const named = new Set(blobHolders(documents.result.map(parseJson)).map((holder) => holder.blob.id))
-    const walk = transaction.objectStore("blob").openCursor()
-    walk.onsuccess = () => {
-      if (!walk.result) return
-      const { stored }: StoredBlob = walk.result.value
-      if (!named.has(String(walk.result.key)) && Date.now() - stored > UNNAMED_BLOB_MS) walk.result.delete()
-      walk.result.continue()
+    const usedIDs = new Set(blobHolders(documents.result.map(parseJson)).map((holder) => holder.blob.id))
+    const cursorRequest = transaction.objectStore("blob").openCursor()
+    cursorRequest.onsuccess = () => {
+      if (!cursorRequest.result) return
+      const { stored }: StoredBlob = cursorRequest.result.value
+      if (!usedIDs.has(String(cursorRequest.result.key)) && Date.now() - stored > UNUSED_BLOB_MS)
+        cursorRequest.result.delete()
+      cursorRequest.result.continue()
     }
   }
   return completion(transaction)

@@ -64,14 +64,14 @@ export function createLocalStores(open = () => localStorage) {
         for (const item of names) if (item.startsWith(`${name}:`)) remove(item.slice(name.length + 1))
       },
       subscribe(key, listener) {
-        const changed = (event: StorageEvent) => {
+        const onStorage = (event: StorageEvent) => {
           if (memoryOnly || event.key !== itemName(key)) return
           cache.delete(event.key)
           // The event's value may be older than a write by this page.
           listener(read(key))
         }
-        window.addEventListener("storage", changed)
-        return () => window.removeEventListener("storage", changed)
+        window.addEventListener("storage", onStorage)
+        return () => window.removeEventListener("storage", onStorage)
       }
     }
   })

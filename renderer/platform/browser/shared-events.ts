@@ -8,7 +8,7 @@ let canShare = true
 /** Fetches an event stream, which never ends by itself. Cancel the response body when the stream has become silent. */
 export async function fetchEvents(request: Request) {
   const worker = canShare && openWorker()
-  return worker ? new Response(read(worker, request)) : fetch(request)
+  return worker ? new Response(readThroughWorker(worker, request)) : fetch(request)
 }
 
 function openWorker() {
@@ -21,11 +21,11 @@ function openWorker() {
   }
 }
 
-function read(worker: SharedWorker, { url, headers }: Request) {
+function readThroughWorker(worker: SharedWorker, { url, headers }: Request) {
   const { port } = worker
   const page = new AbortController()
 
-  function leave(end: StreamEnd) {
+  function stopReading(end: StreamEnd) {
     page.abort()
     port.postMessage(end)
     port.close()
@@ -34,7 +34,7 @@ function read(worker: SharedWorker, { url, headers }: Request) {
   return new ReadableStream<Uint8Array<ArrayBuffer>>({
     start(controller) {
       function fail(reason: string) {
-        leave("left")
+        stopReading("left")
         controller.error(new TypeError(reason))
       }
       port.onmessage = ({ data }: MessageEvent<StreamMessage>) => {
@@ -49,6 +49,6 @@ function read(worker: SharedWorker, { url, headers }: Request) {
       window.addEventListener("pagehide", () => fail("The page was left"), { signal: page.signal })
       port.postMessage({ url, headers: [...headers] } satisfies StreamRequest)
     },
-    cancel: () => leave("silent")
+    cancel: () => stopReading("silent")
   })
 }

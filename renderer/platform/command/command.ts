@@ -54,32 +54,33 @@ function createCommands() {
   const { t } = useLanguage()
   const settings = useSettings()
   const [lists, addList] = createRegistry<CommandList>()
-  let handlingKeys = true
+  let keybindsEnabled = true
 
-  const registered = createMemo(() => lists().flatMap((list) => list()))
+  const registeredOptions = createMemo(() => lists().flatMap((list) => list()))
   const byID = createMemo(() => {
     const options = new Map<string, CommandOption>()
-    for (const option of registered()) if (!option.disabled || !options.has(option.id)) options.set(option.id, option)
+    for (const option of registeredOptions())
+      if (!option.disabled || !options.has(option.id)) options.set(option.id, option)
     return options
   })
   const options = createMemo(() => [...byID().values()])
-  const known = createMemo<ReadonlyMap<string, CommandDescription>>(
+  const knownCommands = createMemo<ReadonlyMap<string, CommandDescription>>(
     (known) => new Map([...known, ...options().map((option) => [option.id, describe(option)] as const)]),
     new Map()
   )
-  const remembered = useRememberedCommands(() => options())
+  const rememberedCommands = useRememberedCommands(() => options())
 
   const effectiveKeybind = (id: string, option = byID().get(id)) =>
-    settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
+    settings.keybinds.get(id) ?? (option ?? knownCommands().get(id))?.keybind ?? defaultKeybind(option)
 
   /** Registers a list of commands until the calling owner is disposed. It follows its signals in place. */
-  function register(...given: [list: CommandList] | [group: string, list: CommandList]) {
-    addList(createMemo(given.length === 1 ? given[0] : given[1]))
+  function register(...args: [list: CommandList] | [group: string, list: CommandList]) {
+    addList(createMemo(args.length === 1 ? args[0] : args[1]))
   }
 
   function runShortcut(event: KeyboardEvent) {
-    if (!handlingKeys || belongsElsewhere(event)) return
-    for (const option of registered().toReversed()) {
+    if (!keybindsEnabled || belongsElsewhere(event)) return
+    for (const option of registeredOptions().toReversed()) {
       if (option.disabled || !matchKeybind(parseKeybind(effectiveKeybind(option.id, option)), event)) continue
       event.preventDefault()
       return void run(option, "keybind")
@@ -96,8 +97,8 @@ function createCommands() {
     },
     /** Every command that was registered so far, on this page or an earlier one. */
     get catalog() {
-      const all = new Map<string, CommandDescription>(remembered().map((command) => [command.id, command]))
-      for (const [id, command] of known()) {
+      const all = new Map<string, CommandDescription>(rememberedCommands().map((command) => [command.id, command]))
+      for (const [id, command] of knownCommands()) {
         // The title of a command that is no longer registered may be in an earlier language.
         const title = (byID().has(id) ? undefined : all.get(id)?.title) ?? command.title
         if (!command.hidden || !all.has(id)) all.set(id, { ...command, title })
@@ -108,7 +109,7 @@ function createCommands() {
     keybind: (id: string) => formatKeybind(effectiveKeybind(id), t),
     keybindParts: (id: string) => formatKeybindParts(effectiveKeybind(id), t),
     /** Shortcuts are off while a new one is being recorded. */
-    keybinds: (enabled: boolean) => void (handlingKeys = enabled)
+    keybinds: (enabled: boolean) => void (keybindsEnabled = enabled)
   }
 }
 
@@ -147,7 +148,7 @@ interface RememberedCommand {
   keybind: string
 }
 
-interface Remembered {
+interface StoredCommands {
   version: string
   commands: Record<string, RememberedCommand>
 }
@@ -159,7 +160,10 @@ interface Remembered {
 function useRememberedCommands(registered: Accessor<readonly CommandDescription[]>) {
   const { version } = usePlatform()
   const { t, keyOf } = useLanguage()
-  const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
+  const [stored, update, ready] = persisted<StoredCommands>(Persist.global("command.catalog.v1"), {
+    version,
+    commands: {}
+  })
   const commands = () => (stored.version === version ? stored.commands : {})
 
   function hasChanged({ id, title, keybind = "", hidden }: CommandDescription) {

@@ -20,8 +20,8 @@ export function parseKeybind(text: string | undefined): Keybind[] {
   if (!lowered || lowered === "none") return []
   return lowered.split(",").map((piece) => {
     const keybind = { key: "", ctrl: false, meta: false, shift: false, alt: false }
-    for (const written of piece.trim().split("+")) {
-      const part = written === "mod" ? (isMac() ? "meta" : "ctrl") : written
+    for (const word of piece.trim().split("+")) {
+      const part = word === "mod" ? (isMac() ? "meta" : "ctrl") : word
       const modifier = MODIFIERS.find(({ spellings }) => spellings.some((spelling) => spelling === part))
       if (modifier) keybind[modifier.name] = true
       else keybind.key = part
@@ -77,10 +77,11 @@ function keyNames(event: KeyPress) {
   // The browser's autofill sends "keydown" events without a key.
   const typed = event.key?.toLowerCase()
   if (!typed) return []
-  const foreign = typed === "dead" || /[^ -~]/.test(typed)
-  const shiftedSign = event.shiftKey && /^[^a-z0-9]$/.test(typed)
+  const isForeign = typed === "dead" || /[^ -~]/.test(typed)
+  const isShiftedSign = event.shiftKey && /^[^a-z0-9]$/.test(typed)
   const printed = /^(?:Key|Digit)(.)$/.exec(event.code ?? "")?.[1]?.toLowerCase() ?? PUNCTUATION_CODES[event.code ?? ""]
-  const names = printed && (foreign || shiftedSign) ? [typed, printed] : typed === "escape" ? [typed, "esc"] : [typed]
+  const names =
+    printed && (isForeign || isShiftedSign) ? [typed, printed] : typed === "escape" ? [typed, "esc"] : [typed]
   return names.map((name) => KEY_NAMES[name] ?? name)
 }
 

@@ -24,9 +24,9 @@ declare global {
 
 /** Also lets keys and pinches zoom the page until the reactive owner is disposed. */
 export function createPlatform(api: DesktopApi, windowState: { id: string; frameless: boolean }): Platform {
-  const life = new AbortController()
-  if (getOwner()) onCleanup(() => life.abort())
-  const zoom = createZoom(api, life.signal)
+  const lifetime = new AbortController()
+  if (getOwner()) onCleanup(() => lifetime.abort())
+  const zoom = createZoom(api, lifetime.signal)
 
   const platform: Platform = {
     platform: "desktop",
@@ -53,7 +53,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     consumeSessionRoute: api.consumeSessionRoute,
     updater: {
       installOnQuit: true,
-      state: followUpdater(api, life.signal),
+      state: followUpdater(api, lifetime.signal),
       check: api.updater.check,
       install: api.updater.install
     },
@@ -83,7 +83,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     setForceFocus: api.setForceFocus,
     getDisplayBackend: () => api.getDisplayBackend().catch(logFailure("read the display backend")),
     setDisplayBackend: api.setDisplayBackend,
-    windowFullscreen: followFullscreen(api, life.signal),
+    windowFullscreen: followFullscreen(api, lifetime.signal),
     webviewZoom: zoom.factor,
     getPinchZoomEnabled: api.getPinchZoomEnabled,
     setPinchZoomEnabled: (enabled) => api.setPinchZoomEnabled(enabled).then(() => zoom.setPinchEnabled(enabled)),

@@ -15,35 +15,35 @@ const PIXELS_PER_DELTA = [1, 16, 400]
 export function createZoom(api: DesktopApi, signal: AbortSignal) {
   const [factor, setFactor] = createSignal(1)
   // Set before `factor`, so that quick presses add up.
-  let requested = 1
-  let requests = 0
+  let requestedFactor = 1
+  let pendingRequests = 0
   let gesture: { active: boolean; startZoom: number; totalDelta: number; timeout?: number } | undefined
 
   async function zoomTo(wanted: number) {
     const next = Math.min(ZOOM.max, Math.max(ZOOM.min, Math.round(wanted * 100) / 100))
-    if (next === requested) return
-    requested = next
-    requests++
+    if (next === requestedFactor) return
+    requestedFactor = next
+    pendingRequests++
     try {
       await api.setZoomFactor(next)
       setFactor(next)
     } catch (error) {
       console.warn("Could not zoom", error)
-      requested = untrack(factor)
+      requestedFactor = untrack(factor)
     } finally {
-      requests--
+      pendingRequests--
     }
   }
 
   function onFactorReported(value: number) {
     setFactor(value)
-    if (requests === 0) requested = value
+    if (pendingRequests === 0) requestedFactor = value
   }
 
   const steps = {
     "view.resetZoom": () => zoomTo(1),
-    "view.zoomIn": () => zoomTo(requested + ZOOM.step),
-    "view.zoomOut": () => zoomTo(requested - ZOOM.step)
+    "view.zoomIn": () => zoomTo(requestedFactor + ZOOM.step),
+    "view.zoomOut": () => zoomTo(requestedFactor - ZOOM.step)
   }
   const keys: Record<string, keyof typeof steps> = {
     "0": "view.resetZoom",
@@ -63,7 +63,7 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
     // Browsers report a pinch as a wheel event with Ctrl held. A viewer with a zoom of its own has already handled it.
     if (!event.ctrlKey || event.defaultPrevented) return
     event.preventDefault()
-    gesture ??= { active: false, startZoom: requested, totalDelta: 0 }
+    gesture ??= { active: false, startZoom: requestedFactor, totalDelta: 0 }
     clearTimeout(gesture.timeout)
     gesture.timeout = window.setTimeout(() => (gesture = undefined), PINCH.endDelayMs)
     // One notch of a mouse wheel counts a hundred pixels or more, which would zoom too far.
@@ -71,7 +71,7 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
     gesture.totalDelta += Math.max(-PINCH.threshold, Math.min(PINCH.threshold, delta))
     if (gesture.active) void zoomTo(gesture.startZoom - (gesture.totalDelta / PINCH.threshold) * PINCH.step)
     else if (Math.abs(gesture.totalDelta) >= PINCH.threshold)
-      Object.assign(gesture, { active: true, startZoom: requested, totalDelta: 0 })
+      Object.assign(gesture, { active: true, startZoom: requestedFactor, totalDelta: 0 })
   }
 
   /** Listens only while enabled: a listener that may cancel wheel events delays all scrolling. */

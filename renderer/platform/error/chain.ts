@@ -24,9 +24,9 @@ export function formatErrorChain(error: unknown, t: Translate, depth = 0, parent
   if (typeof error === "string") return error === parentMessage ? "" : indent + error
   if (!(error instanceof Error)) return indent + safeJson(error, t("error.page.circular"))
 
-  const own = formatError(error, error.message === parentMessage)
+  const ownText = formatError(error, error.message === parentMessage)
   const cause = error.cause && depth < MAX_DEPTH ? formatErrorChain(error.cause, t, depth + 1, error.message) : ""
-  return [own && indent + own, cause].filter(Boolean).join("\n\n")
+  return [ownText && indent + ownText, cause].filter(Boolean).join("\n\n")
 }
 
 function formatError({ name, message, stack: fullStack }: Error, isRepeated: boolean) {
@@ -40,28 +40,29 @@ function formatError({ name, message, stack: fullStack }: Error, isRepeated: boo
 function formatInitError({ name, data }: NamedError, t: Translate) {
   const json = (value: unknown) => safeJson(value, t("error.page.circular"))
   const text = (field: string) => (typeof data[field] === "string" ? data[field] : undefined)
-  const any = (field: string) => text(field) ?? json(data[field])
+  const textOrJSON = (field: string) => text(field) ?? json(data[field])
   const list = (field: string): unknown[] => (Array.isArray(data[field]) ? data[field] : [])
   const lines = (...lines: (string | false | undefined)[]) => lines.filter(Boolean).join("\n")
   const provider = text("providerID") ?? t("common.unknown")
   const message = text("message")
-  const path = any("path")
+  const path = textOrJSON("path")
 
   switch (name) {
     case "MCPFailed":
       return t("error.chain.mcpFailed", { name: text("name") ?? "" })
     case "ProviderAuthError":
-      return t("error.chain.providerAuthFailed", { provider, message: any("message") })
+      return t("error.chain.providerAuthFailed", { provider, message: textOrJSON("message") })
     case "APIError":
       return lines(
         message ?? t("error.chain.apiError"),
         typeof data["statusCode"] === "number" && t("error.chain.status", { status: data["statusCode"] }),
-        typeof data["isRetryable"] === "boolean" && t("error.chain.retryable", { retryable: any("isRetryable") }),
-        text("responseBody") && t("error.chain.responseBody", { body: any("responseBody") })
+        typeof data["isRetryable"] === "boolean" &&
+          t("error.chain.retryable", { retryable: textOrJSON("isRetryable") }),
+        text("responseBody") && t("error.chain.responseBody", { body: textOrJSON("responseBody") })
       )
     case "ProviderModelNotFoundError":
       return lines(
-        t("error.chain.modelNotFound", { provider, model: any("modelID") }),
+        t("error.chain.modelNotFound", { provider, model: textOrJSON("modelID") }),
         list("suggestions").length > 0 && t("error.chain.didYouMean", { suggestions: list("suggestions").join(", ") }),
         t("error.chain.checkConfig")
       )
@@ -72,9 +73,13 @@ function formatInitError({ name, data }: NamedError, t: Translate) {
         ? t("error.chain.configJsonInvalidWithMessage", { path, message })
         : t("error.chain.configJsonInvalid", { path })
     case "ConfigDirectoryTypoError":
-      return t("error.chain.configDirectoryTypo", { dir: any("dir"), path, suggestion: any("suggestion") })
+      return t("error.chain.configDirectoryTypo", {
+        dir: textOrJSON("dir"),
+        path,
+        suggestion: textOrJSON("suggestion")
+      })
     case "ConfigFrontmatterError":
-      return t("error.chain.configFrontmatterError", { path, message: any("message") })
+      return t("error.chain.configFrontmatterError", { path, message: textOrJSON("message") })
     case "ConfigInvalidError":
       return lines(
         message
@@ -90,14 +95,14 @@ function formatInitError({ name, data }: NamedError, t: Translate) {
 /** Supports big integers, and objects that occur several times. */
 function safeJson(value: unknown, circular: string) {
   const seen = new WeakSet<object>()
-  function plain(_key: string, member: unknown) {
+  function toPlainValue(_key: string, member: unknown) {
     if (typeof member === "bigint") return member.toString()
     if (typeof member !== "object" || member === null) return member
     if (seen.has(member)) return circular
     seen.add(member)
     return member
   }
-  return JSON.stringify(value, plain, 2) ?? String(value)
+  return JSON.stringify(value, toPlainValue, 2) ?? String(value)
 }
 
 const isNamedError = (value: unknown): value is NamedError =>

@@ -3,7 +3,7 @@
 import type { ConversationInput, ConversationRecorder } from "#renderer/platform/event/session.ts"
 import { sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
 
-let registered: ConversationRecorder | undefined
+let currentRecorder: ConversationRecorder | undefined
 
 export function submitConversationInput(input: ConversationInput) {
   const handled = sendRequest("quorvel:conversation-input", { input })
@@ -12,11 +12,11 @@ export function submitConversationInput(input: ConversationInput) {
 
 /** Returns a function that removes the recorder, unless it was replaced meanwhile. */
 export function registerConversationRecorder(recorder: ConversationRecorder) {
-  registered = recorder
+  currentRecorder = recorder
   sendEvent("quorvel:conversation-recorder", recorder)
   return () => {
-    if (registered !== recorder) return
-    registered = undefined
+    if (currentRecorder !== recorder) return
+    currentRecorder = undefined
     sendEvent("quorvel:conversation-recorder-remove", recorder)
   }
 }

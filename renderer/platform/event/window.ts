@@ -13,8 +13,10 @@ export function sendEvent<Name extends keyof WindowEvents>(
 }
 
 /** Listens until the reactive owner is disposed, if there is one. Returns a function that stops it earlier. */
-export const listenTo = <Name extends keyof WindowEvents>(name: Name, hear: (detail: WindowEvents[Name]) => unknown) =>
-  listen(name, hear)
+export const listenTo = <Name extends keyof WindowEvents>(
+  name: Name,
+  handle: (detail: WindowEvents[Name]) => unknown
+) => listen(name, handle)
 
 /** Returns what the receiver has set as `handled`, or undefined if there was no receiver. */
 export function sendRequest<Name extends keyof WindowRequests>(name: Name, request: WindowRequests[Name]) {
@@ -35,9 +37,9 @@ export const answerRequests = <Name extends keyof WindowRequests>(
 /** Untracked, or an effect that sends an event would depend on every signal that the listeners read. */
 const dispatch = (name: string, detail: unknown) => untrack(() => dispatchEvent(new CustomEvent(name, { detail })))
 
-function listen<Detail>(name: string, hear: (detail: Detail) => unknown) {
+function listen<Detail>(name: string, handle: (detail: Detail) => unknown) {
   // The detail is null if the event was sent without one.
-  const listener = (event: Event) => event instanceof CustomEvent && hear(event.detail ?? undefined)
+  const listener = (event: Event) => event instanceof CustomEvent && handle(event.detail ?? undefined)
   const stop = () => removeEventListener(name, listener)
   addEventListener(name, listener)
   if (getOwner()) onCleanup(stop)

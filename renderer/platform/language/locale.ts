@@ -27,9 +27,9 @@ export const detectLocale = () =>
 /** Returns the first of the system's languages that has a native locale with the same language and script. */
 export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativeLocale {
   for (const tag of tags) {
-    const wanted = writtenLanguage(tag)
+    const wanted = languageAndScript(tag)
     if (/^(no|nb|nn)-/.test(wanted ?? "")) return "no"
-    const match = DESKTOP_NATIVE_LOCALES.find((code) => writtenLanguage(NATIVE_TAGS[code] ?? code) === wanted)
+    const match = DESKTOP_NATIVE_LOCALES.find((code) => languageAndScript(NATIVE_TAGS[code] ?? code) === wanted)
     if (match) return match
   }
   return "en"
@@ -38,7 +38,7 @@ export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativ
 /** Locale codes that differ from their language tag. */
 const NATIVE_TAGS: Partial<Record<DesktopNativeLocale, string>> = { ...INTL, no: "nb", br: "pt", pa: "pa-Arab" }
 
-function writtenLanguage(tag: string) {
+function languageAndScript(tag: string) {
   try {
     const { language, script } = new Intl.Locale(tag).maximize()
     return `${language}-${script}`
@@ -70,8 +70,8 @@ const NATIVE_TEXTS = {
 export async function loadLocaleDict(locale: Locale) {
   const known = dictionaries.get(locale)
   if (known) return known
-  const [native, own] = await Promise.all([NATIVE_TEXTS[locale](), loadDictionary(locale)])
-  const dictionary: Dictionary = { ...native.default, ...own }
+  const [native, pageTexts] = await Promise.all([NATIVE_TEXTS[locale](), loadDictionary(locale)])
+  const dictionary: Dictionary = { ...native.default, ...pageTexts }
   dictionaries.set(locale, dictionary)
   return dictionary
 }

@@ -39,13 +39,13 @@ const UNHELD_ADDRESS_MS = 60_000
 export function createDraftStore(driver: DraftDriver): DraftStore {
   const addresses = createAddresses()
   const newestWrite = new Map<string, object>()
-  const moved = new Map<string, Promise<string>>()
+  const movedImages = new Map<string, Promise<string>>()
 
   async function openBlobs(value: unknown) {
     await Promise.all(
       blobHolders(value).map(async (holder) => {
         const { id } = holder.blob
-        const url = isContentUrl(id) ? id : addresses.find(id)
+        const url = isContentUrl(id) ? id : addresses.findAndRenew(id)
         const read = async () => (await driver.getBlob(id).then((blob) => blob && addresses.add(id, blob))) ?? ""
         holder.blob = { id, url: url ?? (await read()) }
       })
@@ -54,13 +54,13 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
 
   /** Resolves to undefined if a newer write or a removal has replaced this one. */
   async function write<Answer>(key: string, text: string, send: (record: string) => Promise<Answer>) {
-    const own = {}
-    newestWrite.set(key, own)
+    const thisWrite = {}
+    newestWrite.set(key, thisWrite)
     const value: unknown = JSON.parse(text)
     const moves = takeOutImages(value)
     // Without images, the driver is called synchronously, because a closing page has no time for more.
     if (moves.length > 0) await Promise.all(moves)
-    if (newestWrite.get(key) !== own) return undefined
+    if (newestWrite.get(key) !== thisWrite) return undefined
     newestWrite.delete(key)
     return send(JSON.stringify(value))
   }
@@ -74,17 +74,17 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
     return blobHolders(value).flatMap((holder) => {
       const { id } = holder.blob
       holder.blob = { id }
-      return isContentUrl(id) ? [moveOnce(id).then((id) => (holder.blob = { id }))] : []
+      return isContentUrl(id) ? [storeImageOnce(id).then((id) => (holder.blob = { id }))] : []
     })
   }
 
   /** Every keystroke writes the whole prompt with the same data URL, so each image is stored only once. */
-  function moveOnce(address: string) {
-    const known = moved.get(address)
+  function storeImageOnce(address: string) {
+    const known = movedImages.get(address)
     if (known) return known
     const moving = blobAt(address).then(driver.putBlob)
-    const forget = () => moved.delete(address)
-    moved.set(address, moving)
+    const forget = () => movedImages.delete(address)
+    movedImages.set(address, moving)
     moving.then(() => setTimeout(forget, UNHELD_ADDRESS_MS), forget)
     return moving
   }
@@ -118,7 +118,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
 function createAddresses() {
   const entries = new Map<string, { url: string; holders: number; timer?: ReturnType<typeof setTimeout> }>()
 
-  function find(id: string) {
+  function findAndRenew(id: string) {
     const entry = entries.get(id)
     if (!entry) return undefined
     clearTimeout(entry.timer)
@@ -133,7 +133,7 @@ function createAddresses() {
   function add(id: string, blob: Blob) {
     const entry = entries.get(id) ?? { url: URL.createObjectURL(blob), holders: 0 }
     entries.set(id, entry)
-    find(id)
+    findAndRenew(id)
     return entry.url
   }
 
@@ -143,11 +143,11 @@ function createAddresses() {
     entry.holders++
     return () => {
       entry.holders--
-      find(id)
+      findAndRenew(id)
     }
   }
 
-  return { find, add, hold }
+  return { findAndRenew, add, hold }
 }
 
 type BlobHolder = { blob: { id: string; url?: string } }

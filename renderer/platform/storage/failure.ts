@@ -40,13 +40,13 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
   let timer: ReturnType<typeof setTimeout> | undefined
   let recovered: PromiseWithResolvers<void> | undefined
 
-  function failed(error: unknown, again: () => unknown) {
+  function handleFailure(error: unknown, runAgain: () => unknown) {
     // The account has changed, and only a reloaded page gets access to the storage of the new one.
     if (operation === "write" && isExpiry(error)) return platform.reload()
     logStorageFailure(`Could not ${operation} the stored "${key}"`)(error)
     clearTimeout(timer)
     const delay = RETRY_DELAYS_MS[failures]
-    if (delay !== undefined) timer = setTimeout(again, delay)
+    if (delay !== undefined) timer = setTimeout(runAgain, delay)
     else if (failures === RETRY_DELAYS_MS.length) {
       recovered ??= Promise.withResolvers()
       reportStorageFailure({ operation, recovery: { retry, done: recovered.promise } })
@@ -56,7 +56,7 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
     function retry() {
       // Allows one attempt, and reports it if that fails too.
       failures = RETRY_DELAYS_MS.length
-      again()
+      runAgain()
     }
   }
 
@@ -67,7 +67,7 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
     recovered = undefined
   }
 
-  return { failed, reset, exhausted: () => failures > RETRY_DELAYS_MS.length }
+  return { handleFailure, reset, isExhausted: () => failures > RETRY_DELAYS_MS.length }
 }
 
 /** Notifies the user while state can't be read or stored. A full disk affects many stores, which share one toast. */

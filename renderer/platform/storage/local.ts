@@ -3,12 +3,12 @@
 import { parseJson } from "#common/json.ts"
 
 /** Contains only values that the storage has refused. Any others would hide newer values from other windows. */
-const refused = new Map<string, string>()
+const refusedValues = new Map<string, string>()
 
 /** Returns undefined if the value is missing or unreadable. */
 export function readLocal(key: string) {
   try {
-    return parseJson(refused.get(key) ?? localStorage.getItem(key) ?? "")
+    return parseJson(refusedValues.get(key) ?? localStorage.getItem(key) ?? "")
   } catch (error) {
     console.warn(`Could not read "${key}"`, error)
     return undefined
@@ -19,15 +19,15 @@ export function writeLocal(key: string, value: unknown) {
   const text = JSON.stringify(value)
   try {
     localStorage.setItem(key, text)
-    refused.delete(key)
+    refusedValues.delete(key)
   } catch (error) {
     console.warn(`"${key}" lasts only as long as this page`, error)
-    refused.set(key, text)
+    refusedValues.set(key, text)
   }
 }
 
 export function removeLocal(key: string) {
-  refused.delete(key)
+  refusedValues.delete(key)
   try {
     localStorage.removeItem(key)
   } catch (error) {

@@ -13,12 +13,12 @@ interface StoredItem {
 
 /** Returns the item of a resolved target, followed by those in stores of earlier versions. */
 export function itemsOf(target: PersistTarget, platform: Platform): [current: StoredItem, ...older: StoredItem[]] {
-  const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
-  const older = (target.legacyStorageNames ?? []).map(named)
-  if (!target.draft) return [named(target.storage), ...older]
+  const itemIn = (name?: string) => ({ store: platform.storage(name), key: target.key })
+  const older = (target.legacyStorageNames ?? []).map(itemIn)
+  if (!target.draft) return [itemIn(target.storage), ...older]
   return [
     { store: platform.draftStore, key: `${target.storage ?? "default"}:${target.key}` },
-    named(target.storage),
+    itemIn(target.storage),
     ...older
   ]
 }

@@ -20,36 +20,36 @@ const JOIN_WRITES_MS = 100
 /** `onUse` is called with whether the state still has holders, or something left to read or write. */
 export function createStoredState<T extends object>(
   target: PersistTarget,
-  given: T,
+  initial: T,
   platform: Platform,
   onUse: (inUse: boolean) => void
 ) {
-  const defaults = snapshot(given)
+  const defaults = snapshot(initial)
   const [item] = itemsOf(target, platform)
   const [state, change] = createState(defaults)
   const [loaded, setLoaded] = createSignal(false)
-  const reads = createRetry("read", target.key, platform)
-  const writes = createRetry("write", target.key, platform)
-  const images = createRetry("read", target.key, platform)
+  const readRetry = createRetry("read", target.key, platform)
+  const writeRetry = createRetry("write", target.key, platform)
+  const imageRetry = createRetry("read", target.key, platform)
   const [textOfState, applyChange] = target.draft
     ? [serializeDraft, applyDraftChange]
     : [JSON.stringify, applyStoreChange]
   const currentText = () => textOfState(unwrap(state))
-  const textOf = (stored: string | null) => stored ?? JSON.stringify(defaults)
+  const textOrDefaults = (stored: string | null) => stored ?? JSON.stringify(defaults)
 
   /** The changes made before the first successful read. Nothing is written while this list exists. */
-  let early: Change<T>[] | undefined = []
+  let earlyChanges: Change<T>[] | undefined = []
   let typedEarly = false
   /** The stored text that this page's unsaved changes are based on, or null if nothing is stored. */
   let base: string | null = null
   let unsaved = false
-  let joining: ReturnType<typeof setTimeout> | undefined
+  let writeTimer: ReturnType<typeof setTimeout> | undefined
   /** Only one write runs at a time, so that a later write can't overtake a failed one that it builds on. */
   let writing: { text: string; done: Promise<void> } | undefined
   let reading = false
-  let opening = false
+  let openingImages = false
   /** Another window has written during a read or write, whose result may therefore be outdated. */
-  let overtaken = false
+  let mustReadAgain = false
   /** Results of reads and writes that started before a removal are ignored. */
   let removals = 0
   let holders = 0
@@ -70,7 +70,7 @@ export function createStoredState<T extends object>(
 
   function update(apply: Change<T>) {
     typedEarly ||= target.draft === true
-    record(apply)
+    makeChange(apply)
   }
 
   /** Reads, changes and writes the stored value, for a target without notifications from other windows. */
@@ -78,25 +78,25 @@ export function createStoredState<T extends object>(
     await firstRead
     await flush()
     await read()
-    record(apply)
+    makeChange(apply)
     await flush()
   }
 
-  function record(apply: Change<T>) {
-    early?.push(apply)
+  function makeChange(apply: Change<T>) {
+    earlyChanges?.push(apply)
     unsaved = true
-    joining ??= setTimeout(flush, JOIN_WRITES_MS)
+    writeTimer ??= setTimeout(flush, JOIN_WRITES_MS)
     settle()
     change(apply)
   }
 
   /** Resolves when the changes made so far have been stored, or storing them has failed. */
   async function flush() {
-    clearTimeout(joining)
-    joining = undefined
+    clearTimeout(writeTimer)
+    writeTimer = undefined
     if (writing) await writing.done
-    if (early && unsaved && reads.exhausted()) void read()
-    if (!early && unsaved && !writing) write()
+    if (earlyChanges && unsaved && readRetry.isExhausted()) void read()
+    if (!earlyChanges && unsaved && !writing) write()
     settle()
     await writing?.done
   }
@@ -113,11 +113,11 @@ export function createStoredState<T extends object>(
   /** Resets the state when its stored value is being deleted. */
   function forget() {
     removals++
-    early = undefined
+    earlyChanges = undefined
     base = null
     unsaved = false
-    reads.reset()
-    writes.reset()
+    readRetry.reset()
+    writeRetry.reset()
     replace(snapshot(defaults))
     settle()
   }
@@ -126,29 +126,29 @@ export function createStoredState<T extends object>(
     if (reading) return
     const before = { removals, base }
     reading = true
-    overtaken = false
+    mustReadAgain = false
     try {
       const text = await readStored(target, platform)
       if (before.removals !== removals) return
-      if (early) open(text, early)
-      else if (before.base === base) takeOver(text)
-      else overtaken = true
-      reads.reset()
+      if (earlyChanges) finishFirstRead(text, earlyChanges)
+      else if (before.base === base) mergeStored(text)
+      else mustReadAgain = true
+      readRetry.reset()
     } catch (error) {
-      reads.failed(error, read)
+      readRetry.handleFailure(error, read)
     } finally {
       reading = false
       settle()
     }
   }
 
-  function open(text: string | null, changes: Change<T>[]) {
+  function finishFirstRead(text: string | null, changes: Change<T>[]) {
     const value = normalize(defaults, text, target.migrate)
     unsaved ||= text !== null && JSON.stringify(value) !== text
     base = text
-    early = undefined
+    earlyChanges = undefined
     // What the user has typed meanwhile didn't start from the stored draft, so it can't be repeated on it.
-    if (typedEarly && text !== null) show(applyChange(text, { base: textOf(null), next: currentText() }))
+    if (typedEarly && text !== null) showText(applyChange(text, { base: textOrDefaults(null), next: currentText() }))
     else if (!typedEarly)
       batch(() => {
         replace(value)
@@ -179,21 +179,21 @@ export function createStoredState<T extends object>(
     const text = currentText()
     unsaved = false
     // Defaults needn't be stored if nothing is stored yet.
-    if (text === textOf(base)) return
+    if (text === textOrDefaults(base)) return
     const done = send(base, text)
       .then(
         (stored) => {
           writing = undefined
           if (before !== removals) return
           base = text
-          writes.reset()
-          if (target.shared) takeOver(stored)
+          writeRetry.reset()
+          if (target.shared) mergeStored(stored)
         },
         (error) => {
           writing = undefined
           if (before !== removals) return
           unsaved = true
-          writes.failed(error, flush)
+          writeRetry.handleFailure(error, flush)
         }
       )
       .catch((error) => console.error(`The stored "${target.key}" could not be taken over`, error))
@@ -203,21 +203,21 @@ export function createStoredState<T extends object>(
 
   /** Returns the text that is stored afterwards. */
   async function send(from: string | null, next: string) {
-    if (!target.draft || target.shared) return item.store.changeItem(item.key, { base: textOf(from), next })
+    if (!target.draft || target.shared) return item.store.changeItem(item.key, { base: textOrDefaults(from), next })
     await item.store.setItem(item.key, next)
     return next
   }
 
   /** Shows the stored text, merged with this page's unsaved changes. */
-  function takeOver(stored: string | null) {
-    if (writing) return void (overtaken = true)
+  function mergeStored(stored: string | null) {
+    if (writing) return void (mustReadAgain = true)
     if (stored === base) return
-    const text = applyChange(textOf(stored), { base: textOf(base), next: currentText() })
+    const text = applyChange(textOrDefaults(stored), { base: textOrDefaults(base), next: currentText() })
     base = stored
-    show(text)
+    showText(text)
   }
 
-  function show(text: string) {
+  function showText(text: string) {
     const value = normalize(defaults, text, target.migrate)
     if (!target.draft) return change((draft) => overwrite(draft, value))
     const shown = unwrap(state)
@@ -231,8 +231,8 @@ export function createStoredState<T extends object>(
   /** Loads the URLs of images. The text doesn't wait for them, because large images take seconds. */
   async function openImages() {
     const closed = blobHolders(unwrap(state)).flatMap(({ blob }) => (blob.url === undefined ? [{ blob }] : []))
-    opening = closed.length > 0
-    if (!opening) return images.reset()
+    openingImages = closed.length > 0
+    if (!openingImages) return imageRetry.reset()
     try {
       await platform.draftStore.openBlobs(closed)
       const urls = new Map(closed.map(({ blob }) => [blob.id, blob.url]))
@@ -242,21 +242,21 @@ export function createStoredState<T extends object>(
           if (url !== holder.blob.url) holder.blob = { id, url }
         }
       })
-      opening = false
+      openingImages = false
       settle()
     } catch (error) {
-      images.failed(error, openImages)
+      imageRetry.handleFailure(error, openImages)
     }
   }
 
   /** Runs after every step. Reads again if another window has written, and releases what is no longer used. */
   function settle() {
-    if (overtaken && !reading && !writing && !early) void read()
+    if (mustReadAgain && !reading && !writing && !earlyChanges) void read()
     const inUse = holders > 0 || unsaved || reading || writing !== undefined
     onUse(inUse)
     if (target.shared) followOtherWindows(inUse)
-    if (target.draft && !joining) retainImages(inUse)
-    if (target.draft && !target.lazyBlobs && inUse && !opening) void openImages()
+    if (target.draft && !writeTimer) retainImages(inUse)
+    if (target.draft && !target.lazyBlobs && inUse && !openingImages) void openImages()
   }
 
   function followOtherWindows(wanted: boolean) {
@@ -266,8 +266,8 @@ export function createStoredState<T extends object>(
       return
     }
     unsubscribe ??= item.store.subscribe(item.key, (text) => {
-      if (early || reading) overtaken = true
-      else takeOver(text)
+      if (earlyChanges || reading) mustReadAgain = true
+      else mergeStored(text)
       settle()
     })
   }

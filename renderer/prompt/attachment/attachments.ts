@@ -35,7 +35,7 @@ const SLOW_FILE_BYTES = 5_000_000
 const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
 
 // Module state, because reading a file can outlast its message box: each tab gets a new one when it is shown.
-const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
+const [filesBeingRead, setFilesBeingRead] = createSignal<readonly { name: string; target: PromptState }[]>([])
 const pending = new Map<PromptState, Promise<void>>()
 
 export function createPromptInputAttachments(input: AttachmentsInput) {
@@ -67,15 +67,15 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
   /** Shows the file's name above the message box until the returned function is called. */
   function showReading(name: string, target: PromptState) {
     const entry = { name, target }
-    setReading((all) => [...all, entry])
-    return () => setReading((all) => all.filter((other) => other !== entry))
+    setFilesBeingRead((all) => [...all, entry])
+    return () => setFilesBeingRead((all) => all.filter((other) => other !== entry))
   }
 
   /** Resolves to false if the file's type is not supported. */
-  async function add(given: PickedFile, pastedInto: PromptState, fromClipboard: boolean) {
-    if (!(await fitsIntoPrompt(replacementOf(pastedInto).current(), given.size)))
+  async function add(picked: PickedFile, pastedInto: PromptState, fromClipboard: boolean) {
+    if (!(await fitsIntoPrompt(replacementOf(pastedInto).current(), picked.size)))
       throw new Error(t("prompt.error.tooLarge"))
-    const file = await given.read()
+    const file = await picked.read()
     const mime = await attachmentMime(file)
     if (!mime) return false
     const bytes = mime === "text/plain" ? await toUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
@@ -157,7 +157,7 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
   }
 
   /** The prompt must wait for this promise. Undefined if none of its files is still being read. */
-  function pendingHere() {
+  function pendingInShownPrompt() {
     const adding = [...pending].flatMap(([target, adding]) => (isShown(target) ? adding : []))
     return adding.length > 0 ? Promise.all(adding) : undefined
   }
@@ -166,9 +166,9 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     handlePaste,
     listenForDrops,
     pick,
-    pending: pendingHere,
+    pending: pendingInShownPrompt,
     /** The names of large files that are still being read. */
-    reading: () => reading().flatMap(({ name, target }) => (isShown(target) ? name : []))
+    reading: () => filesBeingRead().flatMap(({ name, target }) => (isShown(target) ? name : []))
   }
 }
 

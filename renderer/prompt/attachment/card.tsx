@@ -21,12 +21,12 @@ interface AttachmentCardProps extends CardProps, ParentProps {
   titleRef?: (element: HTMLElement) => void
 }
 
-interface Lines {
+interface FileRange {
   path: string
   selection?: { startLine: number; endLine: number } | undefined
 }
 
-interface CommentCardProps extends CardProps, Lines {
+interface CommentCardProps extends CardProps, FileRange {
   comment: string
   /** While the comment is truncated, a tooltip shows `title`, or else the comment. */
   tooltip?: boolean | undefined
@@ -61,11 +61,11 @@ export function AttachmentCard(props: AttachmentCardProps) {
 }
 
 export function CommentCard(props: CommentCardProps) {
-  const [isCut, setCut] = createSignal(false)
+  const [isTruncated, setTruncated] = createSignal(false)
 
   // The tooltip renders its child again when it is switched on, so each title element is observed separately.
-  function watch(title: HTMLElement) {
-    const measure = () => title.isConnected && setCut(title.scrollWidth > title.clientWidth)
+  function observeTruncation(title: HTMLElement) {
+    const measure = () => title.isConnected && setTruncated(title.scrollWidth > title.clientWidth)
     const observer = new ResizeObserver(() => requestAnimationFrame(measure))
     onMount(() => {
       observer.observe(title)
@@ -79,7 +79,7 @@ export function CommentCard(props: CommentCardProps) {
       value={props.title ?? props.comment}
       placement="top"
       openDelay={1000}
-      inactive={!props.tooltip || !isCut()}
+      inactive={!props.tooltip || !isTruncated()}
       class={props.wide ? "qv-wide-card" : undefined}
       contentStyle={{ "white-space": "pre-wrap" }}
     >
@@ -90,7 +90,7 @@ export function CommentCard(props: CommentCardProps) {
         wide={props.wide}
         clickable={Boolean(props.onClick)}
         onClick={props.onClick}
-        titleRef={watch}
+        titleRef={observeTruncation}
       >
         <FileLines path={props.path} selection={props.selection} />
       </AttachmentCard>
@@ -98,7 +98,7 @@ export function CommentCard(props: CommentCardProps) {
   )
 }
 
-export const FileLines = (props: Lines) => (
+export const FileLines = (props: FileRange) => (
   <>
     <FileIcon node={{ path: props.path, type: "file" }} />
     <span data-slot="file-lines-name">{getFilename(props.path)}</span>
@@ -106,7 +106,7 @@ export const FileLines = (props: Lines) => (
   </>
 )
 
-function lineSuffix(selection: Lines["selection"]) {
+function lineSuffix(selection: FileRange["selection"]) {
   if (!selection) return ""
   const { startLine, endLine } = selection
   return startLine === endLine ? `:${startLine}` : `:${startLine}-${endLine}`

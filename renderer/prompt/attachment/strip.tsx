@@ -70,13 +70,13 @@ export function PromptInputAttachments(props: {
             </Show>
           )}
         </For>
-        <For each={reading()}>{(path) => <Reading name={getFilename(path)} tile={props.tiles} />}</For>
+        <For each={reading()}>{(path) => <AttachmentBeingRead name={getFilename(path)} tile={props.tiles} />}</For>
       </ul>
     </Show>
   )
 }
 
-function Reading(props: { name: string; tile: boolean | undefined }) {
+function AttachmentBeingRead(props: { name: string; tile: boolean | undefined }) {
   const { t } = useI18n()
   const Card = () => (
     <AttachmentCard title={props.name}>
@@ -152,10 +152,10 @@ const ContextItem = (props: { item: PromptContextItem }) => (
 function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen: (attachment: ImagePart) => void }) {
   const { t } = useI18n()
   const name = () => getFilename(props.part.filename)
-  const lost = () => (props.part.blob.url === "" ? t("prompt.attachment.lost") : undefined)
+  const lostNote = () => (props.part.blob.url === "" ? t("prompt.attachment.lost") : undefined)
   const Card = () => (
     <AttachmentCard title={name()}>
-      {lost() ?? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))}
+      {lostNote() ?? typeLabel(props.part.filename, props.part.mime, t("ui.common.file"))}
     </AttachmentCard>
   )
   const Tile = () => (
@@ -176,7 +176,7 @@ function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen:
         )}
       </Show>
       <Show when={props.tile}>
-        <span data-slot="name">{lost() ?? name()}</span>
+        <span data-slot="name">{lostNote() ?? name()}</span>
       </Show>
     </Tooltip>
   )

@@ -20,7 +20,7 @@ export function Thumbnail(props: { id: string; src: string; alt: string; draggab
   const [copy, setCopy] = createSignal(untrack(() => copies.get(props.id)))
   const [isWaiting, setWaiting] = createSignal(true)
 
-  async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
+  async function copyIfLarge({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
     if (copy() || width * height <= MAX_PAINTED_PIXELS) return setWaiting(false)
     const scale = Math.min(1, SHORTER_SIDE / Math.min(width, height))
     setCopy(await copyOnce(props.id, { url: props.src, width, height, scale }))
@@ -36,7 +36,7 @@ export function Thumbnail(props: { id: string; src: string; alt: string; draggab
       alt={props.alt}
       draggable={props.draggable}
       decoding="async"
-      onLoad={(event) => void loaded(event.currentTarget)}
+      onLoad={(event) => void copyIfLarge(event.currentTarget)}
       onError={() => setWaiting(false)}
     />
   )

@@ -29,8 +29,8 @@ const MAX_CONTROL_SHARE = 0.3
 export async function attachmentMime(file: File) {
   const declared = file.type.replace(/;.*/s, "").trim().toLowerCase()
   if (imageMimes.has(declared) || declared === "application/pdf") return declared
-  const named = mimeByExtension.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
-  if (named && (!declared || declared === "application/octet-stream")) return named
+  const mimeOfName = mimeByExtension.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
+  if (mimeOfName && (!declared || declared === "application/octet-stream")) return mimeOfName
   const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || (await looksLikeText(file))
   // Last, because databases export tables of HTML as ".xls", and Graphviz uses ".dot".
   return isText ? "text/plain" : documentType(file.name)?.mime
@@ -40,8 +40,8 @@ export async function attachmentMime(file: File) {
 export async function toUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
   const bytes = new Uint8Array(await file.arrayBuffer())
   if (decode(bytes, "utf-8") !== undefined) return file
-  const marked = { "255,254": "utf-16le", "254,255": "utf-16be" }[bytes.slice(0, 2).join()]
-  const text = decode(bytes, marked ?? chineseEncoding) ?? decode(bytes, "gb18030") ?? decodeLeniently(bytes)
+  const markedEncoding = { "255,254": "utf-16le", "254,255": "utf-16be" }[bytes.slice(0, 2).join()]
+  const text = decode(bytes, markedEncoding ?? chineseEncoding) ?? decode(bytes, "gb18030") ?? decodeLeniently(bytes)
   return new Blob([text], { type: "text/plain" })
 }
 
@@ -64,6 +64,6 @@ function decode(bytes: Uint8Array, encoding: string) {
 function decodeLeniently(bytes: Uint8Array) {
   const text = new TextDecoder().decode(bytes)
   const broken = text.match(/\uFFFD/g)?.length ?? 0
-  const wide = text.match(/\P{ASCII}/gu)?.length ?? 0
-  return broken * 10 < wide ? text : new TextDecoder("windows-1252").decode(bytes)
+  const nonASCII = text.match(/\P{ASCII}/gu)?.length ?? 0
+  return broken * 10 < nonASCII ? text : new TextDecoder("windows-1252").decode(bytes)
 }

@@ -26,13 +26,13 @@ export function PromptInput(props: PromptInputOptions & { class?: string }) {
   const slots = useComposerSlots()
   const language = useLanguage()
   const { t } = language
-  const chosen = examples[Math.floor(Math.random() * examples.length)]
+  const randomExample = examples[Math.floor(Math.random() * examples.length)]
 
   const placeholder = () =>
     promptPlaceholder(language, {
       mode: controller.mode(),
       comments: controller.comments().length,
-      example: controller.session.id ? undefined : chosen
+      example: controller.session.id ? undefined : randomExample
     })
 
   function submit(event: SubmitEvent) {
@@ -97,7 +97,7 @@ const examples = ["polish", "outline", "check"] as const
 
 function promptPlaceholder(
   { t }: Pick<Translator, "t">,
-  written: {
+  state: {
     mode: PromptMode
     /** The number of comments that are sent with the prompt. */
     comments: number
@@ -105,10 +105,10 @@ function promptPlaceholder(
     example: (typeof examples)[number] | undefined
   }
 ) {
-  if (written.mode === "shell") return t("prompt.placeholder.shell", { example: "git status" })
-  if (written.comments > 0) return t(`prompt.placeholder.summarizeComment${written.comments > 1 ? "s" : ""}`)
-  if (!written.example) return t("prompt.placeholder.simple")
-  return t("prompt.placeholder.normal", { example: t(`prompt.example.${written.example}`) })
+  if (state.mode === "shell") return t("prompt.placeholder.shell", { example: "git status" })
+  if (state.comments > 0) return t(`prompt.placeholder.summarizeComment${state.comments > 1 ? "s" : ""}`)
+  if (!state.example) return t("prompt.placeholder.simple")
+  return t("prompt.placeholder.normal", { example: t(`prompt.example.${state.example}`) })
 }
 
 /** A row of the "@" and "/" lists. Files are shown as paths, and commands with their origin. */

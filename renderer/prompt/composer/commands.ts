@@ -19,7 +19,7 @@ export function useComposerCommands(input: { model?: ModelSelection | undefined 
     return dialogs.select(model, () => requestAnimationFrame(() => focusEditor(editor, caret)))
   }
 
-  const described = (id: "model.choose" | "model.variant.cycle" | "agent.cycle" | "agent.cycle.reverse") => ({
+  const infoOf = (id: "model.choose" | "model.variant.cycle" | "agent.cycle" | "agent.cycle.reverse") => ({
     id,
     title: t(`command.${id}`),
     description: t(`command.${id}.description`),
@@ -29,10 +29,10 @@ export function useComposerCommands(input: { model?: ModelSelection | undefined 
   command.register("composer", () => {
     const disabled = !local.agent.visible()
     return [
-      { ...described("model.choose"), keybind: "mod+'", slash: "model", onSelect: chooseModel },
-      { ...described("model.variant.cycle"), keybind: "shift+mod+d", onSelect: model.variant.cycle },
-      { ...described("agent.cycle"), keybind: "mod+.", slash: "agent", disabled, onSelect: () => local.agent.move(1) },
-      { ...described("agent.cycle.reverse"), keybind: "shift+mod+.", disabled, onSelect: () => local.agent.move(-1) }
+      { ...infoOf("model.choose"), keybind: "mod+'", slash: "model", onSelect: chooseModel },
+      { ...infoOf("model.variant.cycle"), keybind: "shift+mod+d", onSelect: model.variant.cycle },
+      { ...infoOf("agent.cycle"), keybind: "mod+.", slash: "agent", disabled, onSelect: () => local.agent.move(1) },
+      { ...infoOf("agent.cycle.reverse"), keybind: "shift+mod+.", disabled, onSelect: () => local.agent.move(-1) }
     ]
   })
 }

@@ -27,7 +27,7 @@ export const editorOf = (element: HTMLElement | undefined) => handles().find((ha
 /** While this is true, removing the editor would lose the words that are being composed. */
 export const isEditorComposing = () => handles().some((handle) => handle.composing?.())
 
-export const untilComposed = () =>
+export const untilCompositionEnds = () =>
   new Promise<void>((resolve) =>
     createRoot((stop) =>
       createEffect(() => {

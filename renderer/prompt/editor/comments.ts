@@ -38,9 +38,9 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     return { id: commentID ?? item.key, path, selection: { ...lines }, ...told, anchor, comment, time, origin, preview }
   }
 
-  function restore(kept: readonly PromptHistoryComment[]) {
+  function restore(historyComments: readonly PromptHistoryComment[]) {
     comments.replace(
-      kept.map(({ id, path, selection, anchor, comment, time }) => ({
+      historyComments.map(({ id, path, selection, anchor, comment, time }) => ({
         id,
         file: path,
         selection: { ...selection },
@@ -50,7 +50,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
       }))
     )
     prompt.context.replaceComments(
-      kept.map(({ id, path, selection, told, anchor, comment, origin, preview }) => ({
+      historyComments.map(({ id, path, selection, told, anchor, comment, origin, preview }) => ({
         type: "file",
         path,
         selection: told ? told.selection : selectionFromLines(selection),
@@ -72,13 +72,13 @@ export function usePromptComments(session: () => PromptInputControls["session"])
 
   /** Removes the line comments when their prompt is sent. Returns a function that restores them. */
   function take() {
-    const own = comments.capture()
-    const taken = own.all().map(snapshot)
-    own.replace([])
+    const capturedComments = comments.capture()
+    const takenComments = capturedComments.all().map(snapshot)
+    capturedComments.replace([])
     return () =>
       batch(() => {
-        for (const record of taken) own.add(record)
-        own.setFocus(null)
+        for (const record of takenComments) capturedComments.add(record)
+        capturedComments.setFocus(null)
       })
   }
 

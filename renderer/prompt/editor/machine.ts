@@ -77,11 +77,13 @@ export function transitionPromptInput(
 
   switch (event.type) {
     case "input.changed":
-      return inputChanged(state, record, classic)
+      return handleInput(state, record, classic)
     case "key.down":
       if (classic && event.key === "!" && record.cursor === 0 && state.mode === "normal" && !isMenu(popover))
         return result({ ...state, mode: "shell", popover: closed }, [], true)
-      return popover.type === "closed" ? keyWithoutList(state, event, record) : keyInList(state, popover, event)
+      return popover.type === "closed"
+        ? handleKeyWithoutList(state, event, record)
+        : handleKeyInList(state, popover, event)
     case "commands.open":
       return openCommands(state, record)
     case "context.open":
@@ -126,11 +128,11 @@ export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false
   const isAddress = /\w$/.test(word) && /^[\w-]+\./.test(query)
   if (isAddress || (!withinWords && !endsAtWordBoundary(word))) return undefined
   const parts = withOffsets(record.prompt)
-  const isPlain = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
-  return isPlain ? { start, query } : undefined
+  const isInText = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
+  return isInText ? { start, query } : undefined
 }
 
-function inputChanged(state: PromptInputState, record: Readonly<PromptRecord>, classic: boolean) {
+function handleInput(state: PromptInputState, record: Readonly<PromptRecord>, classic: boolean) {
   const text = promptText(record.prompt)
   // Shell commands may start with "/" or contain "@", and Enter must run them.
   if (state.mode === "shell") return result({ ...state, popover: closed })
@@ -158,12 +160,12 @@ function selectionCommand({ popover }: PromptInputState, item: PromptInputSugges
   return { type: isMenu(popover) ? "draft.prependText" : "draft.setText", value: `${item.label} ` }
 }
 
-function keyWithoutList(state: PromptInputState, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
+function handleKeyWithoutList(state: PromptInputState, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
   const leavesShell = state.mode === "shell" && (key === "escape" || (key === "backspace" && !promptLength(prompt)))
   return leavesShell ? result({ ...state, mode: "normal" }, [], true) : result(state)
 }
 
-function keyInList(state: PromptInputState, list: OpenList, { key, ctrl, ids }: KeyDown) {
+function handleKeyInList(state: PromptInputState, list: OpenList, { key, ctrl, ids }: KeyDown) {
   if (key === "escape" || (ctrl && key === "g")) return result({ ...state, popover: closed }, [focusCommand], true)
   if (key === "tab" || key === "enter")
     return result(state, list.activeID ? [{ type: "suggestion.select", id: list.activeID }] : [], true)

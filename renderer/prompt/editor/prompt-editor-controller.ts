@@ -45,7 +45,7 @@ interface ControllerInput {
   sources: SuggestionSources
   history: Pick<PromptHistory, "entries" | "open">
   /** Adds text that was never sent to the history. */
-  keepTyped: (prompt: Prompt, comments: readonly PromptHistoryComment[]) => void
+  keepUnsentPrompt: (prompt: Prompt, comments: readonly PromptHistoryComment[]) => void
   /** Captures the comments that the history stores with a prompt, and restores them with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
   /** Behaves like the classic design. */
@@ -126,11 +126,11 @@ export function createPromptEditorController(input: ControllerInput) {
     browsing = undefined
     if (!replaced) return
     setReplaced(undefined)
-    input.keepTyped(replaced.prompt, replaced.comments)
+    input.keepUnsentPrompt(replaced.prompt, replaced.comments)
   }
 
   function keepDisplaced(texts: readonly Prompt[]) {
-    for (const text of texts) input.keepTyped(text, [])
+    for (const text of texts) input.keepUnsentPrompt(text, [])
     prompt.store[1]((draft) => (draft.displaced = undefined))
   }
 

@@ -8,7 +8,7 @@ import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
 import { usePromptComments } from "#renderer/prompt/editor/comments.ts"
 import { createPromptEditorController } from "#renderer/prompt/editor/prompt-editor-controller.ts"
 import { useSuggestionSources } from "#renderer/prompt/editor/suggestion/sources.ts"
-import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
+import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "#renderer/prompt/send/submit.ts"
 import { isCommentItem } from "#renderer/prompt/state/items.ts"
@@ -52,14 +52,14 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     directory: () => sdk().directory,
     sources: useSuggestionSources(() => props.controls),
     history,
-    keepTyped: useKeepTyped(),
+    keepUnsentPrompt: useKeepUnsentPrompt(),
     comments,
     classic: design === "classic",
     working,
     onSubmit: () => void submit(),
     onStop: () => void submission.abort()
   })
-  const wiring = mergeProps(props, {
+  const submitInput = mergeProps(props, {
     prompt,
     editor: editor.surface,
     model: () => props.controls.model.selection,
@@ -71,18 +71,18 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     closePopover: () => editor.dispatch({ type: "popover.close" }),
     beforeWordSubmit: () => props.beforeSubmit?.() ?? true
   })
-  const submission = createPromptSubmit(wiring)
+  const submission = createPromptSubmit(submitInput)
   const blank = createMemo(() =>
     isBlank({ prompt: prompt.current(), context: prompt.context.items(), mode: prompt.mode() })
   )
-  let isAdmitting = false
+  let isPreparing = false
 
   /** The next prompt can be sent as soon as this one has left the editor, however long the server takes. */
   async function submit() {
-    if (isAdmitting || runTypedUndo()) return
+    if (isPreparing || runTypedUndo()) return
     if (props.beforeSubmit || editor.pendingAttachments()) {
-      isAdmitting = true
-      if (!(await admit().finally(() => (isAdmitting = false)))) return
+      isPreparing = true
+      if (!(await prepareSubmit().finally(() => (isPreparing = false)))) return
     }
     await submission.handleSubmit()
   }
@@ -92,23 +92,23 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     const { info, part } = sync().data
     const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
     const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
-    const returned = parts && extractPromptFromParts(parts, { directory: sdk().directory })
-    if (!returned || message !== promptText(returned).trimEnd()) return false
+    const returnedMessage = parts && extractPromptFromParts(parts, { directory: sdk().directory })
+    if (!returnedMessage || message !== promptText(returnedMessage).trimEnd()) return false
     // The first message stays, because no earlier one can replace it.
-    if (step === "undo") prompt.set(returned, promptLength(returned))
+    if (step === "undo") prompt.set(returnedMessage, promptLength(returnedMessage))
     else prompt.reset()
     command.trigger(`session.${step}`, "slash")
     return true
   }
 
   /** Returns false also if the user has changed the text or the prompt while waiting. */
-  async function admit() {
-    const written = () => JSON.stringify(prompt.current().filter((part) => part.type !== "image"))
+  async function prepareSubmit() {
+    const serializedParts = () => JSON.stringify(prompt.current().filter((part) => part.type !== "image"))
     const state = prompt.capture()
-    const before = written()
+    const before = serializedParts()
     await editor.pendingAttachments()
     if (blank() || (await props.beforeSubmit?.()) === false) return false
-    return prompt.capture() === state && written() === before
+    return prompt.capture() === state && serializedParts() === before
   }
 
   function toggleContext(key: string) {

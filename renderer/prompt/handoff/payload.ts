@@ -17,21 +17,21 @@ const MAX_LOG_LENGTH = 16_000
 export function appendLatexSelection(prompt: Prompt, selection: LatexQuotedSelection) {
   const filename = `${selection.path}:${selection.startLine}-${selection.endLine}`
   const payload = JSON.stringify({ kind: "latex_selection", offsetEncoding: "utf-16", ...selection })
-  return append(prompt, { content: `@LaTeX/${filename}`, path: selection.path, filename }, payload)
+  return appendMention(prompt, { content: `@LaTeX/${filename}`, path: selection.path, filename }, payload)
 }
 
 export function appendKnowledgeReference(prompt: Prompt, reference: KnowledgeReference) {
-  const filename = cut(reference.title.replace(/\s+/g, " "), MAX_TITLE_LENGTH)
+  const filename = truncate(reference.title.replace(/\s+/g, " "), MAX_TITLE_LENGTH)
   const path = `${reference.library}/${filename}`
   const payload = JSON.stringify({ kind: "knowledge_reference", ...reference, hint: knowledgeHint(reference) })
-  return append(prompt, { content: `@${path}`, path, filename }, payload)
+  return appendMention(prompt, { content: `@${path}`, path, filename }, payload)
 }
 
 export const wordInputParts = (request: WordInput) =>
-  instruction(request.action.trim(), "@Lambrek选区", "lambrek-selection.txt", wordInputPrompt(request))
+  instructionParts(request.action.trim(), "@Lambrek选区", "lambrek-selection.txt", wordInputPrompt(request))
 
 export const latexCompileFixParts = (request: LatexCompileFixRequest) =>
-  instruction(request.action, "@LaTeX", "LaTeX-compile-error.txt", latexCompileFixContext(request))
+  instructionParts(request.action, "@LaTeX", "LaTeX-compile-error.txt", latexCompileFixContext(request))
 
 const wordInputPrompt = ({ action, context }: WordInput) =>
   [
@@ -50,8 +50,8 @@ function latexCompileFixContext(request: LatexCompileFixRequest) {
     path,
     engine,
     jobID,
-    message: message && cut(message, 2000),
-    errors: errors?.slice(0, 40).map((error) => ({ ...error, message: cut(error.message, 1000) })),
+    message: message && truncate(message, 2000),
+    errors: errors?.slice(0, 40).map((error) => ({ ...error, message: truncate(error.message, 1000) })),
     log: log && excerptLatexLog(log, MAX_LOG_LENGTH),
     logTruncated: (log?.length ?? 0) > MAX_LOG_LENGTH
   }
@@ -68,9 +68,9 @@ const knowledgeHint = (reference: KnowledgeReference) =>
     : "用户引用了知识库中的这份文档。需要原文时，用知识库工具按上面的 kb 和 doc 读取。"
 
 /** Equal material has the same URL, and is quoted only once. */
-function append(prompt: Prompt, pill: Pill, payload: string): Prompt {
+function appendMention(prompt: Prompt, pill: Pill, payload: string): Prompt {
   const separator = textPart(promptLength(prompt) > 0 ? " " : "", promptLength(prompt))
-  const quoted = mention(pill, payload, separator.end)
+  const quoted = textFileMention(pill, payload, separator.end)
   if (prompt.some((part) => part.type === "file" && part.url === quoted.url)) return prompt
   return [
     ...prompt.filter((part) => !isImage(part)),
@@ -81,16 +81,16 @@ function append(prompt: Prompt, pill: Pill, payload: string): Prompt {
   ]
 }
 
-function instruction(action: string, content: string, filename: string, payload: string): Prompt {
+function instructionParts(action: string, content: string, filename: string, payload: string): Prompt {
   const words = textPart(`${action} `)
-  return [words, mention({ content, path: filename, filename }, payload, words.end)]
+  return [words, textFileMention({ content, path: filename, filename }, payload, words.end)]
 }
 
-function mention(pill: Pill, payload: string, start: number): FileMention {
+function textFileMention(pill: Pill, payload: string, start: number): FileMention {
   const bytes = Array.from(new TextEncoder().encode(payload), (byte) => String.fromCharCode(byte))
   const url = `data:text/plain;base64,${btoa(bytes.join(""))}`
   return { type: "file", ...pill, mime: "text/plain", url, start, end: start + pill.content.length }
 }
 
 /** Shortens a text without splitting a surrogate pair. */
-const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")
+const truncate = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -27,7 +27,7 @@ export interface HandoffComposer {
 /** Returns a function that stops listening. */
 export function registerHandoffs(composer: HandoffComposer) {
   let isStopped = false
-  const sending = new Set<string>()
+  const kindsBeingSent = new Set<string>()
 
   function isAvailable() {
     const editor = composer.editor()
@@ -52,16 +52,16 @@ export function registerHandoffs(composer: HandoffComposer) {
     parts: () => Prompt
   ) {
     const isWanted = () => isAvailable() && request.sessionID === composer.session() && (request.isCurrent?.() ?? true)
-    if (sending.has(kind) || !isWanted()) return undefined
+    if (kindsBeingSent.has(kind) || !isWanted()) return undefined
     const send = async () => (await composer.beforeSubmit()) && isWanted() && composer.send(parts())
     composer.reveal()
-    sending.add(kind)
+    kindsBeingSent.add(kind)
     return send()
       .catch((error: unknown) => {
         console.warn(`The request of "${kind}" was not sent`, error)
         return false
       })
-      .finally(() => sending.delete(kind))
+      .finally(() => kindsBeingSent.delete(kind))
   }
 
   const stops = [

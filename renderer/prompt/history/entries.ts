@@ -61,7 +61,7 @@ const isComment = (value: unknown): value is PromptHistoryComment =>
   isRecord(value) && isRecord(value["selection"]) && hasTexts(value, ["id", "path", "comment"])
 
 export const isPromptEqual = (a: PromptHistoryEntry, b: PromptHistoryEntry) =>
-  pairwise(a.prompt, b.prompt, isSamePart) && pairwise(a.comments, b.comments, isCommentEqual)
+  areListsEqual(a.prompt, b.prompt, isSamePart) && areListsEqual(a.comments, b.comments, isCommentEqual)
 
 const isSamePart = (a: PromptPart, b: PromptPart) =>
   a.type === "file" && b.type === "file"
@@ -72,5 +72,5 @@ const isCommentEqual = (a: PromptHistoryComment, b: PromptHistoryComment) =>
   (["path", "comment", "origin", "preview"] as const).every((name) => a[name] === b[name]) &&
   equalSelectedLines(a.selection, b.selection)
 
-const pairwise = <Item>(a: readonly Item[], b: readonly Item[], isEqual: (a: Item, b: Item) => boolean) =>
+const areListsEqual = <Item>(a: readonly Item[], b: readonly Item[], isEqual: (a: Item, b: Item) => boolean) =>
   a.length === b.length && a.every((item, index) => b[index] !== undefined && isEqual(item, b[index]))

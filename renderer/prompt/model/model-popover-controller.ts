@@ -32,8 +32,8 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     )
   )
   const options = () => [...groups().flatMap((group) => group.items.map(modelKey)), manageKey]
-  const done = () => props.onClose?.()
-  const manage = () => void dialogs.manage(offered.selection(), done)
+  const notifyClose = () => props.onClose?.()
+  const manage = () => void dialogs.manage(offered.selection(), notifyClose)
 
   function current() {
     const model = offered.selection().current()
@@ -41,7 +41,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
   }
 
   function show() {
-    if (offered.selection().list().length === 0) return void dialogs.connect(done)
+    if (offered.selection().list().length === 0) return void dialogs.connect(notifyClose)
     batch(() => {
       afterClose = undefined
       setSearch("")
@@ -55,7 +55,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     setOpen(false)
   }
 
-  function type(text: string) {
+  function updateSearch(text: string) {
     setSearch(text)
     setActive(options()[0] ?? "")
   }
@@ -65,7 +65,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     const model = offered.models().find((model) => modelKey(model) === key)
     if (!model) return
     offered.select(model)
-    close(done)
+    close(notifyClose)
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -73,7 +73,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     // Otherwise Escape would also stop the answer, and a shortcut would run behind the open popover.
     event.stopPropagation()
     if (isComposing(event)) return
-    if (event.key === "Escape") close(done)
+    if (event.key === "Escape") close(notifyClose)
     else if (event.altKey || event.metaKey) return
     else if (event.key === "Enter") choose(active())
     else if (event.key === "ArrowDown") move(1)
@@ -113,7 +113,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     field,
     setField,
     setActive,
-    type,
+    updateSearch,
     choose,
     onKeyDown,
     onOpenChange: (wanted: boolean) => (wanted ? show() : setOpen(false)),

@@ -70,8 +70,8 @@ export function ModelSelectorPopover(props: ModelSelectorProps) {
               spellcheck={false}
               autocomplete="off"
               value={selector.search()}
-              onInput={(event) => event.isComposing || selector.type(event.target.value)}
-              onCompositionEnd={(event) => selector.type(event.currentTarget.value)}
+              onInput={(event) => event.isComposing || selector.updateSearch(event.target.value)}
+              onCompositionEnd={(event) => selector.updateSearch(event.currentTarget.value)}
             />
             <Show when={selector.search().trim()}>
               <IconButton
@@ -80,7 +80,7 @@ export function ModelSelectorPopover(props: ModelSelectorProps) {
                 variant="ghost-muted"
                 tabIndex={-1}
                 aria-label={t("ui.common.clear")}
-                onClick={() => selector.type("")}
+                onClick={() => selector.updateSearch("")}
               />
             </Show>
           </div>

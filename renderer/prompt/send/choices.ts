@@ -24,10 +24,10 @@ export function useChoices(selection: Accessor<ModelSelection>) {
   }
 
   /** Returns undefined if the agent or the model is missing. The user then sees a dialog or a message that helps. */
-  function complete(written: PromptContent): OutgoingPrompt | undefined {
+  function complete(content: PromptContent): OutgoingPrompt | undefined {
     const { agent, model } = current()
     if (agent && model)
-      return { ...written, agent, model, variant: selection().variant.current(), command: commandOf(written) }
+      return { ...content, agent, model, variant: selection().variant.current(), command: commandOf(content) }
     if (!model && sync().data.provider_ready) void dialogs.select(selection())
     else {
       const notice = showToast(t("prompt.toast.notReady"))

@@ -55,11 +55,11 @@ export async function postPrompt(
     const notes = parts.flatMap((part) => (part.type === "text" && part.synthetic ? [part.text] : []))
     const files = parts.filter((part) => part.type === "file")
     const words = promptText(message.prompt).trimStart().slice(`/${command}`.length).trim()
-    const typed = [words, ...notes].filter(Boolean).join("\n\n")
+    const commandArguments = [words, ...notes].filter(Boolean).join("\n\n")
     const choice = { id: model.modelID, providerID: model.providerID, ...(variant && { variant }) }
     return untilStored(sdk, id, (signal) =>
       api.session.command(
-        { sessionID, id, agent, model: choice, command, arguments: typed, files },
+        { sessionID, id, agent, model: choice, command, arguments: commandArguments, files },
         { ...options, signal }
       )
     )
@@ -69,11 +69,11 @@ export async function postPrompt(
 
 /** Rejects if the server can't be reached. */
 export async function isStored({ sdk }: TargetServer, session: SessionAddress, messageID: string) {
-  const isFirst = (await sdk.protocol) === "v1"
+  const isV1 = (await sdk.protocol) === "v1"
   // Without a newer message, this one is missing. Requesting a missing message would log an error in the console.
-  if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
+  if (isV1 && (await isNewerThanAll(sdk, session, messageID))) return false
   try {
-    await (isFirst ? sdk.client : sdk.client.v2).session.message({ ...session, messageID })
+    await (isV1 ? sdk.client : sdk.client.v2).session.message({ ...session, messageID })
     return true
   } catch (error) {
     if (serverErrorStatus(error) === 404) return false

@@ -5,7 +5,7 @@ import type { Session } from "#common/session.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { ScopedKey } from "#renderer/platform/scope.ts"
-import { isEditorComposing, untilComposed } from "#renderer/prompt/composer/handle.ts"
+import { isEditorComposing, untilCompositionEnds } from "#renderer/prompt/composer/handle.ts"
 import type { TargetServer } from "#renderer/prompt/send/post.ts"
 import { type PromptSession, tabPrompt } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
@@ -99,7 +99,7 @@ async function promote(input: DraftPromotion) {
     seed(server, session)
     input.onCreated?.(session, prompt)
     announceQuorvelSessionCreated(session.id, session.directory, draftID)
-    await untilComposed()
+    await untilCompositionEnds()
     if (draftID) {
       await tabs.promoteDraft(draftID, tab)
       replacements.set(input.prompt, prompt)
@@ -118,9 +118,10 @@ async function createSession(
   onAnnounced: (sessionID: string) => void
 ) {
   const makeWorktree = async () => (await sdk.client.worktree.create({ directory })).data
-  const chosen = worktree === "main" ? directory : worktree
+  const existingDirectory = worktree === "main" ? directory : worktree
   const location = {
-    directory: worktree === "create" ? (await sdk.worktrees.create(directory, makeWorktree)).directory : chosen
+    directory:
+      worktree === "create" ? (await sdk.worktrees.create(directory, makeWorktree)).directory : existingDirectory
   }
   // The event may arrive before the response.
   const stop = sdk.event.listen(({ name, details }) => {

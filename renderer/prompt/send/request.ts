@@ -35,8 +35,8 @@ export function buildRequestParts({ prompt, context, images, sessionDirectory }:
   const agents = prompt
     .filter((part) => part.type === "agent")
     .map((agent) => withID({ type: "agent", name: agent.name, source: spanOf(agent) }))
-  const used = new Set(files.map((file) => file.url))
-  const items = context.flatMap((item) => contextParts(item, sessionDirectory, used))
+  const usedURLs = new Set(files.map((file) => file.url))
+  const items = context.flatMap((item) => contextParts(item, sessionDirectory, usedURLs))
   const attachments = images.map(({ mime, url, sourcePath, filename }) =>
     withID({ type: "file", mime, url, filename: sourcePath ?? filename })
   )
@@ -128,22 +128,22 @@ function mentionPart(mention: FileMention, directory: string) {
   })
 }
 
-function contextParts(item: FoundItem, directory: string, used: Set<string>): BuiltPart[] {
-  function attach(path: string, selection?: FileSelection, always = false) {
+function contextParts(item: FoundItem, directory: string, usedURLs: Set<string>): BuiltPart[] {
+  function attach(path: string, selection?: FileSelection, evenIfUsed = false) {
     const url = fileUrl(absolutePath(directory, path), selection)
-    if (used.has(url) && !always) return []
-    used.add(url)
+    if (usedURLs.has(url) && !evenIfUsed) return []
+    usedURLs.add(url)
     return [withID({ type: "file", mime: "text/plain", url, filename: getFilename(path) })]
   }
 
   const { path, selection, anchor, formerText, preview, commentOrigin: origin } = item
   const note = (text: string, metadata?: object) => withID({ type: "text", text, synthetic: true, ...metadata })
-  const former = () => (formerText ? [note(formatFormerText(path, formerText))] : [])
+  const formerTextNotes = () => (formerText ? [note(formatFormerText(path, formerText))] : [])
   const comment = item.comment?.trim()
-  if (!comment) return [...former(), ...attach(path, selection)]
+  if (!comment) return [...formerTextNotes(), ...attach(path, selection)]
   const files = [...attach(path, selection, true), ...mentionedPaths(comment).flatMap((path) => attach(path))]
   const kestruneComment = { path, selection, anchor, comment, preview, origin }
-  return [note(formatCommentNote(kestruneComment), { metadata: { kestruneComment } }), ...former(), ...files]
+  return [note(formatCommentNote(kestruneComment), { metadata: { kestruneComment } }), ...formerTextNotes(), ...files]
 }
 
 const absolutePath = (directory: string, path: string) =>

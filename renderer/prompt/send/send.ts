@@ -59,8 +59,8 @@ const unconfirmedParts = new Map<string, BuiltPart[]>()
 /** Never rejects. If the prompt isn't sent, it is removed from the conversation again. */
 export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   const undo: (() => void)[] = []
-  const failed = (error: unknown): SendOutcome => ({ status: "failed", error, unconfirmedID: input.messageID })
-  const outcome = await send(input, undo).catch(failed)
+  const toFailure = (error: unknown): SendOutcome => ({ status: "failed", error, unconfirmedID: input.messageID })
+  const outcome = await send(input, undo).catch(toFailure)
   if (outcome.status !== "sent") for (const step of undo) step()
   return outcome
 }

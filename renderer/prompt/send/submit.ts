@@ -7,7 +7,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type EditorHandle, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
-import { showTextKeptToast } from "#renderer/prompt/history/keep-typed.ts"
+import { showTextKeptToast } from "#renderer/prompt/history/keep-unsent-prompt.ts"
 import { type PromptContent, useChoices } from "#renderer/prompt/send/choices.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
@@ -257,8 +257,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 
   /** Returns the first message of a conversation until the conversation's page shows it. */
   function firstMessageText() {
-    const words = firstMessage()
-    return words?.from === input.prompt.capture() ? words.text : undefined
+    const message = firstMessage()
+    return message?.from === input.prompt.capture() ? message.text : undefined
   }
 
   return { handleSubmit, abort, firstMessageText }

@@ -5,22 +5,26 @@ import { arePromptsEqual, DEFAULT_PROMPT, type ImagePart, isImage, promptLength 
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 
 type Content = Pick<OutgoingPrompt, "prompt" | "context">
-type Taken = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
+type TakenContent = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
 export type TakenPrompt = ReturnType<typeof takePrompt>
 
-/** Removes a prompt from its editor immediately, except for the attachments in `left`, and can restore it. */
-export function takePrompt(from: PromptState, { prompt, context, mode }: Taken, left: readonly ImagePart[] = []) {
-  const emptied = [...DEFAULT_PROMPT, ...left]
+/** Removes a prompt from its editor immediately, except for the `keptAttachments`, and can restore it. */
+export function takePrompt(
+  from: PromptState,
+  { prompt, context, mode }: TakenContent,
+  keptAttachments: readonly ImagePart[] = []
+) {
+  const emptyPrompt = [...DEFAULT_PROMPT, ...keptAttachments]
   let target = from
   batch(() => {
-    target.set(emptied, 0)
+    target.set(emptyPrompt, 0)
     target.setMode("normal")
     for (const { key } of context) target.context.remove(key)
   })
 
   const { unconfirmed } = from.store[0]
-  const isReplaced = () => !arePromptsEqual(target.current(), emptied)
+  const isReplaced = () => !arePromptsEqual(target.current(), emptyPrompt)
 
   return {
     /** The id of an earlier attempt to send the same prompt, which may have reached the server. */

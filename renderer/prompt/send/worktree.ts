@@ -11,7 +11,7 @@ export class WorktreeTimeoutError extends Error {}
 const TIMEOUT_MS = 5 * 60_000
 
 /** The controllers that cancel waiting prompts, by session. */
-const waits = new Map<string, AbortController>()
+const cancellations = new Map<string, AbortController>()
 
 /** Resolves to true when the prompt can be sent, and to false if the user has cancelled it. */
 export async function waitForPromptWorktree({ scope, worktrees }: Server, { sessionID, directory }: SessionAddress) {
@@ -19,10 +19,10 @@ export async function waitForPromptWorktree({ scope, worktrees }: Server, { sess
   if (!creation || ("status" in creation && creation.status === "ready")) return true
 
   const key = ScopedKey.from(scope, sessionID)
-  const wait = waits.get(key) ?? new AbortController()
-  waits.set(key, wait)
+  const cancellation = cancellations.get(key) ?? new AbortController()
+  cancellations.set(key, cancellation)
   const interrupted = Promise.withResolvers<undefined>()
-  wait.signal.addEventListener("abort", () => interrupted.resolve(undefined))
+  cancellation.signal.addEventListener("abort", () => interrupted.resolve(undefined))
   const timer = setTimeout(() => interrupted.reject(new WorktreeTimeoutError()), TIMEOUT_MS)
   try {
     const outcome = await Promise.race([creation, interrupted.promise])
@@ -30,15 +30,15 @@ export async function waitForPromptWorktree({ scope, worktrees }: Server, { sess
     return outcome !== undefined
   } finally {
     clearTimeout(timer)
-    waits.delete(key)
+    cancellations.delete(key)
     // A failure is reported only once. The folder may be repaired, so the server decides about the next attempt.
-    if (!wait.signal.aborted) worktrees.forget(directory)
+    if (!cancellation.signal.aborted) worktrees.forget(directory)
   }
 }
 
 /** Returns false if no prompt of the session was waiting. */
 export function cancelWorktreeWait({ scope }: Pick<Server, "scope">, sessionID: string) {
-  const wait = waits.get(ScopedKey.from(scope, sessionID))
-  wait?.abort()
-  return wait !== undefined
+  const cancellation = cancellations.get(ScopedKey.from(scope, sessionID))
+  cancellation?.abort()
+  return cancellation !== undefined
 }

@@ -69,8 +69,8 @@ export const promptStore = (
   context: { items: [] }
 })
 
-/** `updateBeside` changes everything except the text: the model and the context items. */
-export function createPromptStateValue(store: State<PromptRecord>, updateBeside = store[1]): PromptState {
+/** `updateExceptText` changes everything except the text: the model and the context items. */
+export function createPromptStateValue(store: State<PromptRecord>, updateExceptText = store[1]): PromptState {
   const [record, update] = store
   const state: PromptState = {
     store,
@@ -80,9 +80,9 @@ export function createPromptStateValue(store: State<PromptRecord>, updateBeside 
     mode: () => record.mode,
     model: {
       current: () => record.model,
-      set: (model) => updateBeside((draft) => (draft.model = model && { ...model }))
+      set: (model) => updateExceptText((draft) => (draft.model = model && { ...model }))
     },
-    context: { items: () => record.context.items, ...createContextActions(updateBeside) },
+    context: { items: () => record.context.items, ...createContextActions(updateExceptText) },
     ...createPromptActions(update),
     capture: () => state
   }
@@ -108,7 +108,8 @@ function createPromptActions(update: Update) {
 function createContextActions(update: Update) {
   const edit = (next: (items: PromptContextItem[]) => PromptContextItem[]) =>
     update(({ context }) => (context.items = next(context.items)))
-  const mirrors = (item: PromptContextItem, path: string, id: string) => item.path === path && item.commentID === id
+  const belongsToComment = (item: PromptContextItem, path: string, id: string) =>
+    item.path === path && item.commentID === id
 
   return {
     /** Replaces an item with the same key, because its lines may contain different text by now. */
@@ -118,9 +119,12 @@ function createContextActions(update: Update) {
       edit((items) => (items.some(isSame) ? items.map((known) => (isSame(known) ? item : known)) : [...items, item]))
     },
     remove: (key: string) => edit((items) => items.filter((item) => item.key !== key)),
-    removeComment: (path: string, id: string) => edit((items) => items.filter((item) => !mirrors(item, path, id))),
+    removeComment: (path: string, id: string) =>
+      edit((items) => items.filter((item) => !belongsToComment(item, path, id))),
     updateComment: (path: string, id: string, patch: Partial<ContextItemInput>) =>
-      edit((items) => items.map((item) => (mirrors(item, path, id) ? keyedItem({ ...item, ...patch }) : item))),
+      edit((items) =>
+        items.map((item) => (belongsToComment(item, path, id) ? keyedItem({ ...item, ...patch }) : item))
+      ),
     replaceComments: (comments: readonly ContextItemInput[]) =>
       edit((items) => [...items.filter((item) => !isCommentItem(item)), ...comments.map(keyedItem)])
   }

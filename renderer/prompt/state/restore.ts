@@ -64,8 +64,8 @@ function mentionOf(part: Part, directory: string | undefined): Mention | undefin
   }
   if (part.type !== "file" || !part.source) return undefined
   const { value: content, start, end } = part.source.text
-  const named = content.startsWith("@") ? content.slice(1) : part.source.type === "file" ? part.source.path : content
-  const mention: FileMention = { type: "file", path: relativeTo(directory, named), content, start, end }
+  const path = content.startsWith("@") ? content.slice(1) : part.source.type === "file" ? part.source.path : content
+  const mention: FileMention = { type: "file", path: relativeTo(directory, path), content, start, end }
   if (part.url.startsWith("file:")) {
     const selection = selectionFromFileUrl(part.url)
     // The mention of a reference contains its name instead of a path.
@@ -89,9 +89,9 @@ function selectionFromFileUrl(url: string) {
 /** Attachments from this computer are sent with their path as the file name. */
 function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
   if (part.type !== "file" || part.source || !isContentUrl(part.url)) return undefined
-  const { id, mime, url, filename: sent = attachmentName } = part
-  const filename = getFilename(sent)
-  return { type: "image", id, filename, ...(filename !== sent && { sourcePath: sent }), mime, blob: { id: url, url } }
+  const { id, mime, url, filename: path = attachmentName } = part
+  const filename = getFilename(path)
+  return { type: "image", id, filename, ...(filename !== path && { sourcePath: path }), mime, blob: { id: url, url } }
 }
 
 /** A mention whose offsets no longer fit is searched after the previous one. If missing, it stays plain text. */

@@ -46,10 +46,10 @@ export function decodeText(bytes: Uint8Array) {
 /** Indents JSON, JSON Lines or JSON with comments. Rejects if any part of it doesn't parse. */
 export async function artifactJSON(text: string, path: string) {
   const extension = extensionOf(path)
-  if (extension === "jsonc") return print(await parseWithComments(text))
-  if (extension !== "jsonl" && extension !== "ndjson") return print(parseExactly(text))
+  if (extension === "jsonc") return formatJSON(await parseWithComments(text))
+  if (extension !== "jsonl" && extension !== "ndjson") return formatJSON(parseExactly(text))
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
-  return lines.map((line) => print(parseExactly(line))).join("\n\n")
+  return lines.map((line) => formatJSON(parseExactly(line))).join("\n\n")
 }
 
 export const toDataURL = (content: Blob, type: string) =>
@@ -74,4 +74,4 @@ async function parseWithComments(text: string) {
   return value
 }
 
-const print = (value: unknown) => JSON.stringify(value, null, 2)
+const formatJSON = (value: unknown) => JSON.stringify(value, null, 2)

@@ -58,6 +58,6 @@ async function embedFont({ cssText, parentStyleSheet }: CSSFontFaceRule) {
   const address = /url\("([^"]+)"\)/.exec(cssText)?.[1] ?? ""
   const response = await fetch(new URL(address, parentStyleSheet?.href ?? location.href))
   // The frame's policy forbids the older formats that follow in the rule, and the browser would log errors.
-  const only = cssText.replace(/, url\("[^"]+"\) format\("[^"]+"\)/g, "")
-  return only.replace(address, await toDataURL(await response.blob(), "font/woff2"))
+  const withoutOldFormats = cssText.replace(/, url\("[^"]+"\) format\("[^"]+"\)/g, "")
+  return withoutOldFormats.replace(address, await toDataURL(await response.blob(), "font/woff2"))
 }

@@ -22,13 +22,13 @@ export function Picture(props: {
   const [copy, setCopy] = createSignal<string | null>()
   const [isWaiting, setWaiting] = createSignal(true)
   const isSlow = createDelayedPending(isWaiting)
-  const closed = new AbortController()
-  onCleanup(() => closed.abort())
+  const lifetime = new AbortController()
+  onCleanup(() => lifetime.abort())
 
-  async function loaded({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
+  async function copyIfLarge({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) {
     if (width * height > MAX_PAINTED_PIXELS) {
       const making = copyOf(width, height)
-      setCopy(await making.catch((error) => (closed.signal.aborted ? null : logFailure("shrink a picture")(error))))
+      setCopy(await making.catch((error) => (lifetime.signal.aborted ? null : logFailure("shrink a picture")(error))))
     }
     setWaiting(false)
   }
@@ -37,7 +37,9 @@ export function Picture(props: {
     const scale = Math.min(1, (Math.max(innerWidth, innerHeight) * devicePixelRatio) / Math.max(width, height))
     const bytes = await props.read?.()
     const url = bytes ? URL.createObjectURL(new Blob([bytes])) : props.src
-    return shrinkPicture({ url, width, height, scale }, closed.signal).finally(() => bytes && URL.revokeObjectURL(url))
+    return shrinkPicture({ url, width, height, scale }, lifetime.signal).finally(
+      () => bytes && URL.revokeObjectURL(url)
+    )
   }
 
   return (
@@ -52,7 +54,7 @@ export function Picture(props: {
         alt={props.alt}
         onLoad={(event) => {
           props.onLoad?.(event.currentTarget)
-          void loaded(event.currentTarget)
+          void copyIfLarge(event.currentTarget)
         }}
         onError={() => {
           setWaiting(false)

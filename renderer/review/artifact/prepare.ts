@@ -42,14 +42,14 @@ type Preparation = (bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) => 
 /** Markup is parsed twice on the page's main thread: to sanitize it and to show it. */
 const MAX_MARKUP_BYTES = 16 * 1024 * 1024
 
-const plain: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
+const prepareText: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
 
-const archive: Preparation = async (bytes, { path }) => {
+const prepareArchive: Preparation = async (bytes, { path }) => {
   const { archivePreview } = await import("#renderer/review/artifact/archive/preview.ts")
   return prepareFrame(await archivePreview(bytes, path))
 }
 
-const media =
+const prepareMedia =
   (type: "image" | "audio" | "video"): Preparation =>
   async (bytes, { path, content }) => ({
     type,
@@ -57,18 +57,18 @@ const media =
   })
 
 const preparations: Record<ArtifactKind, Preparation> = {
-  code: plain,
-  text: plain,
+  code: prepareText,
+  text: prepareText,
   json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
   markdown: async (bytes, request) =>
     prepareFrame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
   // An HTML file has its own styles.
   html: async (bytes, request) => prepareFrame(markupText(bytes), { styles: "", pictures: request }),
-  archive,
-  document: archive,
-  image: media("image"),
-  audio: media("audio"),
-  video: media("video"),
+  archive: prepareArchive,
+  document: prepareArchive,
+  image: prepareMedia("image"),
+  audio: prepareMedia("audio"),
+  video: prepareMedia("video"),
   async tiff(bytes, { page, signal }) {
     const { blob, pages } = await tiffPreview({ bytes, page }, signal)
     return { type: "image", pages, ...createBlobURL(blob) }

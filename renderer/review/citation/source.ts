@@ -40,10 +40,10 @@ export const citedCodes = (text: string) =>
 /** Returns the sources that the text names by DOI or by title, in the order of the list. */
 export function citationMatches(text: string, sources: readonly CitationSource[]) {
   const lower = text.toLowerCase()
-  const named = new Set(lower.match(/10\.\d{4,9}\/[^\s<>"`]+/g)?.flatMap(possibleDOIs))
+  const namedDOIs = new Set(lower.match(/10\.\d{4,9}\/[^\s<>"`]+/g)?.flatMap(possibleDOIs))
   return sources.filter(({ identifier, title }) => {
     const doi = citationDOI(identifier)
-    if (doi && named.has(doi.toLowerCase())) return true
+    if (doi && namedDOIs.has(doi.toLowerCase())) return true
     return title.length >= MIN_TITLE_LENGTH && lower.includes(title.toLowerCase())
   })
 }

@@ -38,7 +38,7 @@ export function createLineCommentAnnotations(
 /** The viewer calls this at every redraw. Each annotation is built once, and disposed when it leaves the list. */
 export function createLineCommentAnnotationRenderer(
   annotations: Accessor<readonly LineCommentAnnotation[]>,
-  element: (key: string) => JSX.Element
+  renderComment: (key: string) => JSX.Element
 ) {
   const owner = getOwner()
   const hosts = new Map<string, { host: HTMLElement; dispose: () => void }>()
@@ -47,7 +47,7 @@ export function createLineCommentAnnotationRenderer(
     createRoot((dispose) => {
       const host = document.createElement("div")
       host.toggleAttribute("data-prevent-autofocus")
-      insert(host, element(key))
+      insert(host, renderComment(key))
       return { host, dispose }
     }, owner)
 

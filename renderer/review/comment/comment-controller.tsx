@@ -40,7 +40,7 @@ export function createLineCommentController(owner: LineCommentOwner) {
   const { t } = useI18n()
   const annotations = createLineCommentAnnotations(owner.comments, state.commenting)
   const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
-    key === DRAFT ? <Draft {...owner} /> : <Saved {...owner} id={key} />
+    key === DRAFT ? <CommentDraft {...owner} /> : <SavedComment {...owner} id={key} />
   )
 
   function commentOn(line: LinePlace) {
@@ -83,7 +83,7 @@ function hasUnsavedText({ state, comments }: LineCommentOwner) {
   return Boolean(saved ?? state.commenting()) && state.draft().trim() !== (saved?.comment ?? "")
 }
 
-function Draft(props: LineCommentOwner) {
+function CommentDraft(props: LineCommentOwner) {
   const { t } = useI18n()
   const submit = (comment: string, range: SelectedLineRange) =>
     batch(() => {
@@ -110,7 +110,7 @@ function Draft(props: LineCommentOwner) {
   )
 }
 
-function Saved(props: LineCommentOwner & { id: string }) {
+function SavedComment(props: LineCommentOwner & { id: string }) {
   const { t } = useI18n()
   let card!: HTMLDivElement
 
@@ -120,7 +120,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
   const isWriting = () => props.state.commenting() ?? props.state.editing()
 
   /** An opened comment keeps its lines selected when the pointer leaves. */
-  function hover(range: SelectedLineRange | null) {
+  function selectHovered(range: SelectedLineRange | null) {
     const opened = props.comments().find(({ id }) => id === props.state.opened())
     if (!isWriting()) props.state.select(range ?? opened?.selection ?? null)
   }
@@ -151,7 +151,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
                 comment={saved().comment}
                 selection={label(saved())}
                 opened={props.state.opened() === props.id}
-                onHover={(isOver) => hover(isOver ? saved().selection : null)}
+                onHover={(isOver) => selectHovered(isOver ? saved().selection : null)}
                 onClick={() => props.state.toggleComment(props.id, saved().selection)}
                 actions={
                   <ReviewCommentMenu

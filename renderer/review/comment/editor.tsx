@@ -27,13 +27,13 @@ interface EditorProps {
 
 export function LineCommentEditor(props: EditorProps) {
   let field!: HTMLTextAreaElement
-  let cancel!: HTMLButtonElement
+  let cancelButton!: HTMLButtonElement
   const { t } = useI18n()
   const listID = createUniqueId()
   const editor = createEditor(
     props,
     () => field,
-    () => cancel
+    () => cancelButton
   )
   const optionID = (path: string) => `${listID}-${editor.paths().indexOf(path)}`
   return (
@@ -47,9 +47,9 @@ export function LineCommentEditor(props: EditorProps) {
         aria-controls={editor.active() ? listID : undefined}
         aria-activedescendant={editor.active() ? optionID(editor.active()!) : undefined}
         onInput={editor.onInput}
-        onClick={editor.followCaret}
-        onKeyUp={(event) => /^(Arrow(Left|Right)|Home|End)$/.test(event.key) && editor.followCaret()}
-        onSelect={editor.followCaret}
+        onClick={editor.updateMention}
+        onKeyUp={(event) => /^(Arrow(Left|Right)|Home|End)$/.test(event.key) && editor.updateMention()}
+        onSelect={editor.updateMention}
         onFocus={() => props.onFocusChange(true)}
         onBlur={editor.onBlur}
         on:keydown={editor.onKeyDown}
@@ -78,7 +78,7 @@ export function LineCommentEditor(props: EditorProps) {
       <div data-slot="line-comment-actions" onMouseDown={keepFocus}>
         <span data-slot="line-comment-label">{props.selection}</span>
         <Button
-          ref={cancel}
+          ref={cancelButton}
           size="compact"
           variant="ghost"
           on:keydown={(event: KeyboardEvent) => {
@@ -98,7 +98,7 @@ export function LineCommentEditor(props: EditorProps) {
   )
 }
 
-function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, cancel: () => HTMLElement) {
+function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, cancelButton: () => HTMLElement) {
   const [mention, setMention] = createSignal<MentionQuery>()
   const list = useFilteredList<string>({
     items: (query) => (query ? props.mention?.(query) : []),
@@ -127,7 +127,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     })
   )
 
-  function followCaret() {
+  function updateMention() {
     const { value, selectionStart, selectionEnd } = field()
     const found = selectionStart === selectionEnd ? mentionAt(value, selectionStart) : undefined
     setMention(found)
@@ -146,7 +146,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
   function onInput() {
     isEnterWaiting = false
     props.onInput(field().value)
-    followCaret()
+    updateMention()
   }
 
   const closeMentions = () => void setMention(undefined)
@@ -165,7 +165,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
   /** Escape must not discard what was typed, so it focuses the Cancel button instead. */
   function cancelUnlessChanged() {
     if (props.value.trim() === (props.saved ?? "")) props.onCancel()
-    else cancel().focus()
+    else cancelButton().focus()
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -194,7 +194,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     setActive: list.setActive,
     choose,
     onBlur,
-    followCaret,
+    updateMention,
     submit,
     onInput,
     onKeyDown

@@ -11,10 +11,10 @@ export function createHoverCommentUtility(input: {
   button.dataset["component"] = "line-comment-add"
   button.ariaLabel = button.title = input.label
 
-  button.addEventListener("pointerdown", cancel)
-  button.addEventListener("mousedown", cancel)
+  button.addEventListener("pointerdown", suppressEvent)
+  button.addEventListener("mousedown", suppressEvent)
   button.addEventListener("click", (event) => {
-    cancel(event)
+    suppressEvent(event)
     const line = input.getHoveredLine()
     if (line) input.onSelect(line)
   })
@@ -22,7 +22,7 @@ export function createHoverCommentUtility(input: {
 }
 
 /** Prevents the button from starting a selection or taking the focus. */
-function cancel(event: Event) {
+function suppressEvent(event: Event) {
   event.preventDefault()
   event.stopPropagation()
 }

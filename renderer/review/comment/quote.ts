@@ -22,9 +22,10 @@ export function quoteLines(text: TextLines, range: SelectedLineRange): Quote {
 /** Maps lines of a diff to the present file. The preview shows what the user selected, even if it was removed. */
 export function quoteDiff(diff: FileDiffMetadata, range: SelectedLineRange): Quote {
   const { start, end, side, endSide = side } = range
-  const current = (line: number, of: SelectionSide | undefined) => (of === "deletions" ? newLineAt(diff, line) : line)
+  const toNewLine = (line: number, lineSide: SelectionSide | undefined) =>
+    lineSide === "deletions" ? newLineAt(diff, line) : line
   const selection =
-    diff.additionLines.length > 0 ? { start: current(start, side), end: current(end, endSide) } : undefined
+    diff.additionLines.length > 0 ? { start: toNewLine(start, side), end: toNewLine(end, endSide) } : undefined
   const anchor = anchorLines(linesOfDiff(diff), selection ?? { start: 1, end: 0 })
   const selected = anchorLines(linesOfDiff(diff, side), side === endSide ? range : { start, end: start }).lines
   const isRemoved = side === "deletions" && side === endSide && selected.join("\n") !== anchor.lines.join("\n")
@@ -36,13 +37,14 @@ export function linesOfDiff(diff: FileDiffMetadata, side: SelectionSide = "addit
   const kind = side === "deletions" ? "deletion" : "addition"
   const lines = diff[`${kind}Lines`].map((line) => line.replace(/\r?\n$/, ""))
   if (!diff.isPartial) return lines
-  const known: TextLines[number][] = []
+  const knownLines: TextLines[number][] = []
   for (const hunk of diff.hunks) {
     const [at, count] = [hunk[`${kind}LineIndex`], hunk[`${kind}Count`]]
-    for (const [offset, line] of lines.slice(at, at + count).entries()) known[hunk[`${kind}Start`] - 1 + offset] = line
+    for (const [offset, line] of lines.slice(at, at + count).entries())
+      knownLines[hunk[`${kind}Start`] - 1 + offset] = line
   }
   // The lines after the last hunk are unknown too.
-  return Array.from({ length: known.length + 1 }, (_, index) => known[index])
+  return Array.from({ length: knownLines.length + 1 }, (_, index) => knownLines[index])
 }
 
 /** Returns the new number of an old line: its own, or that of the line that replaced or followed it. */

@@ -8,8 +8,8 @@ import { type ChangeSource, parseChange } from "#renderer/review/diff/patch.ts"
 const QUICK_LENGTH = 100_000
 
 export const parseChangeAsync = async (source: ChangeSource, signal: AbortSignal) =>
-  source.patch.length + (source.text?.length ?? 0) <= QUICK_LENGTH ? parseChange(source) : inWorker(source, signal)
+  source.patch.length + (source.text?.length ?? 0) <= QUICK_LENGTH ? parseChange(source) : parseInWorker(source, signal)
 
-const inWorker = createWorkerJob<ChangeSource, FileDiffMetadata>(
+const parseInWorker = createWorkerJob<ChangeSource, FileDiffMetadata>(
   () => new Worker(new URL("./worker.ts", import.meta.url), { type: "module" })
 )

@@ -38,8 +38,8 @@ export function patchHead(patch: string, count: number) {
   const at = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
   if (lines.length <= count || at < 0) return patch
   const remaining = lines.slice(at + 1, count).filter((line) => !line.startsWith("@@ "))
-  const sides = [/^[ -]/, /^[ +]/].map((side) => remaining.filter((line) => side.test(line)).length)
-  const header = lines[at]!.replace(/^@@ -(\d+)\S* \+(\d+)\S*/, `@@ -$1,${sides[0]} +$2,${sides[1]}`)
+  const lineCounts = [/^[ -]/, /^[ +]/].map((side) => remaining.filter((line) => side.test(line)).length)
+  const header = lines[at]!.replace(/^@@ -(\d+)\S* \+(\d+)\S*/, `@@ -$1,${lineCounts[0]} +$2,${lineCounts[1]}`)
   return [...lines.slice(0, at), header, ...remaining, ""].join("\n")
 }
 
@@ -89,7 +89,7 @@ function patchInput(path: string, patch: string) {
 
 /** Undoes the patch. Line endings and the byte order mark are ignored, as version control may have seen others. */
 function textBefore(hunks: StructuredPatch["hunks"], after: string) {
-  const bare = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
+  const withoutLineEnd = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
   const lines = after.match(/[^\n]*\n|[^\n]+/g) ?? []
   const before = [] as string[]
   let at = 0
@@ -99,7 +99,7 @@ function textBefore(hunks: StructuredPatch["hunks"], after: string) {
     for (const [index, line] of hunk.lines.entries()) {
       if (line.startsWith("\\")) continue
       if (line.startsWith("-")) before.push(line.slice(1) + (hunk.lines[index + 1]?.startsWith("\\") ? "" : "\n"))
-      else if (bare(lines[at++]) !== bare(line.slice(1))) return undefined
+      else if (withoutLineEnd(lines[at++]) !== withoutLineEnd(line.slice(1))) return undefined
       else if (!line.startsWith("+")) before.push(lines[at - 1]!)
     }
   }

@@ -40,28 +40,28 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
   const annotations = createMemo(() => (props.annotations?.length ? [...props.annotations] : undefined))
   let awaitsLines = false
   let frame = 0
-  let release: (() => void) | undefined
+  let endPreserving: (() => void) | undefined
   onCleanup(() => cancelAnimationFrame(frame))
 
   /** Also runs whenever scrolling or the highlighter has replaced rows. */
   function onRows() {
-    const drawn = view()
-    if (!drawn) return
-    markCommentedLines(drawn, props.commentedLines ?? [])
+    const codeView = view()
+    if (!codeView) return
+    markCommentedLines(codeView, props.commentedLines ?? [])
     find.refresh()
     selection.markText()
     // The library gives these buttons no accessible name.
-    for (const button of drawn.root()?.querySelectorAll("[data-expand-button]") ?? [])
+    for (const button of codeView.root()?.querySelectorAll("[data-expand-button]") ?? [])
       button.ariaLabel = t("ui.file.expandUnchanged")
-    if (!awaitsLines || !drawn.isReady()) return
+    if (!awaitsLines || !codeView.isReady()) return
     awaitsLines = false
     // Waits one frame until the rows are measured.
     frame = requestAnimationFrame(() => (frame = requestAnimationFrame(onReady)))
   }
 
   function onReady() {
-    release?.()
-    release = undefined
+    endPreserving?.()
+    endPreserving = undefined
     selection.reapply()
     find.refresh({ reset: true })
     props.onRendered?.()
@@ -71,11 +71,11 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
   }
 
   function showWantedLine() {
-    const drawn = view()
+    const codeView = view()
     const line = props.wantedLine
-    if (!drawn?.isReady() || !line) return
-    drawn.unfold(line)
-    drawn.scrollToLine(line, () => props.onLineReached?.())
+    if (!codeView?.isReady() || !line) return
+    codeView.unfold(line)
+    codeView.scrollToLine(line, () => props.onLineReached?.())
   }
 
   createEffect(
@@ -89,26 +89,26 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
       })
       setView(next)
       onCleanup(() => {
-        release ??= preserve(elements)
+        endPreserving ??= preserveScroll(elements)
         next.dispose()
       })
     })
   )
 
   createEffect(
-    on([view, content, annotations], ([drawn, shown, annotations], before) => {
-      if (drawn !== before?.[0] || shown !== before?.[1]) {
+    on([view, content, annotations], ([codeView, shownContent, annotations], before) => {
+      if (codeView !== before?.[0] || shownContent !== before?.[1]) {
         cancelAnimationFrame(frame)
         awaitsLines = true
       }
-      drawn?.draw(shown, annotations ?? [])
+      codeView?.draw(shownContent, annotations ?? [])
       selection.reapply()
     })
   )
 
   createEffect(() => {
-    const drawn = view()
-    if (drawn) markCommentedLines(drawn, props.commentedLines ?? [])
+    const codeView = view()
+    if (codeView) markCommentedLines(codeView, props.commentedLines ?? [])
   })
 
   createEffect(on(() => props.wantedLine, showWantedLine, { defer: true }))
@@ -123,7 +123,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
 }
 
 /** Keeps the viewer's height and scroll position while its view is replaced. Returns the function that ends this. */
-function preserve({ wrapper, container }: ViewerElements) {
+function preserveScroll({ wrapper, container }: ViewerElements) {
   const scroller = scrollParent(wrapper())
   const height = container().getBoundingClientRect().height
   if (!scroller || height === 0) return undefined

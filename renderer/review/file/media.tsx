@@ -108,21 +108,21 @@ function Playable(props: { kind: "image" | "audio"; media: MediaOptions }) {
 function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
   /** `source` is undefined if the file could not be read. */
   const [loaded, setLoaded] = createSignal<{ path: string; source: string | undefined }>()
-  const [undecodable, setUndecodable] = createSignal<string>()
-  const removed = () => {
+  const [undecodableSource, setUndecodableSource] = createSignal<string>()
+  const isRemoved = () => {
     const { deleted, current, before, after } = props.media
     return deleted || (current === undefined && !hasMediaValue(after) && hasMediaValue(before))
   }
   const inlineUrl = createMemo(() =>
-    removed() ? undefined : dataUrlFromMediaValue(props.media.current ?? props.media.after, props.kind)
+    isRemoved() ? undefined : dataUrlFromMediaValue(props.media.current ?? props.media.after, props.kind)
   )
   const request = createMemo(() => {
     const { current, path, readFile } = props.media
-    return current === undefined && !removed() && !inlineUrl() && path && readFile ? { path, readFile } : undefined
+    return current === undefined && !isRemoved() && !inlineUrl() && path && readFile ? { path, readFile } : undefined
   })
   const loadedFile = () => (loaded()?.path === request()?.path ? loaded() : undefined)
   const candidate = () => inlineUrl() ?? loadedFile()?.source
-  const source = () => (candidate() === undecodable() ? undefined : candidate())
+  const source = () => (candidate() === undecodableSource() ? undefined : candidate())
   const reportError = () => props.media.onError?.({ kind: props.kind })
 
   // A file that is read again keeps its old picture until the new one is loaded.
@@ -139,9 +139,9 @@ function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
   return {
     source,
     state: () =>
-      removed() ? "removed" : loadedFile() || candidate() ? "error" : request() ? "loading" : "unavailable",
+      isRemoved() ? "removed" : loadedFile() || candidate() ? "error" : request() ? "loading" : "unavailable",
     fail() {
-      setUndecodable(source())
+      setUndecodableSource(source())
       reportError()
     }
   }

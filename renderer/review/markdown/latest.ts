@@ -13,20 +13,20 @@ export function createLatestQueue<Request extends { key: string }>(
   const running = new Set<string>()
   const waiting = new Map<string, Request>()
 
-  function take(key: string) {
+  function takeWaiting(key: string) {
     const request = waiting.get(key)
     waiting.delete(key)
     return request
   }
 
   function dispose(key: string) {
-    const request = take(key)
+    const request = takeWaiting(key)
     if (request) supersede(request)
   }
 
   async function drain(key: string) {
     running.add(key)
-    for (let request = take(key); request; request = take(key)) await run(request)
+    for (let request = takeWaiting(key); request; request = takeWaiting(key)) await run(request)
     running.delete(key)
   }
 

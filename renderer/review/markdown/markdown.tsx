@@ -77,17 +77,17 @@ function draw(
   onRendered: () => void
 ) {
   const owner = getOwner()
-  const [cited, cite] = createSignal<readonly CitationSource[]>([], { equals: sameItems })
+  const [cited, setCited] = createSignal<readonly CitationSource[]>([], { equals: sameItems })
   const mount = (host: HTMLElement) =>
     createRoot((dispose) => {
       insert(host, <HostContent host={host} cited={cited()} />)
       return dispose
     }, owner)
-  const screen = createScreen(root, { opensFiles: useContext(FileOpener) !== undefined, mount, cite })
+  const screen = createScreen(root, { opensFiles: useContext(FileOpener) !== undefined, mount, setCited })
   createRenderEffect(() => {
-    const picture = [blocks(), sources()] as const
+    const content = [blocks(), sources()] as const
     untrack(() => {
-      screen.update(...picture)
+      screen.update(...content)
       onRendered()
     })
   })

@@ -22,7 +22,7 @@ export interface ProjectedBlock {
 export type HighlightToken = readonly [text: string, style: string]
 
 /** Returns code without colors, cut like highlighted code: a line break is a token of its own. */
-export const plainTokens = (code: string): HighlightToken[] =>
+export const toPlainTokens = (code: string): HighlightToken[] =>
   code.split(/(\n)/).flatMap((text) => (text ? [[text, ""] as const] : []))
 
 export interface Conversion {

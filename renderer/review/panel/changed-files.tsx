@@ -22,19 +22,22 @@ interface ChangedFilesProps {
 export function ReviewPanelSidebar(props: ChangedFilesProps) {
   const { t } = useI18n()
   const listID = createUniqueId()
-  const [chosen, setChosen] = createSignal<string>()
-  const searching = () => props.state.filter().trim() !== ""
-  const highlighted = () =>
-    searching() ? (props.files.find((path) => path === chosen()) ?? props.files[0]) : undefined
+  const [chosenPath, setChosenPath] = createSignal<string>()
+  const isSearching = () => props.state.filter().trim() !== ""
+  const highlightedPath = () =>
+    isSearching() ? (props.files.find((path) => path === chosenPath()) ?? props.files[0]) : undefined
   const optionID = (path: string) => `${listID}-${props.files.indexOf(path)}`
 
   function onKeyDown(event: KeyboardEvent) {
-    if (!searching()) return
-    applyFileListKeyDown(event, props.files, highlighted(), { onHighlight: setChosen, onSelect: props.onSelectFile })
+    if (!isSearching()) return
+    applyFileListKeyDown(event, props.files, highlightedPath(), {
+      onHighlight: setChosenPath,
+      onSelect: props.onSelectFile
+    })
   }
 
   function choose(path: string) {
-    setChosen(path)
+    setChosenPath(path)
     props.onSelectFile(path)
   }
 
@@ -50,11 +53,11 @@ export function ReviewPanelSidebar(props: ChangedFilesProps) {
       onFilterChange={props.state.setFilter}
       onFilterKeyDown={onKeyDown}
       filterControls={listID}
-      filterExpanded={highlighted() !== undefined}
-      filterActiveDescendant={highlighted() ? optionID(highlighted()!) : undefined}
+      filterExpanded={highlightedPath() !== undefined}
+      filterActiveDescendant={highlightedPath() ? optionID(highlightedPath()!) : undefined}
     >
       <Switch fallback={<p data-slot="file-panel-sidebar-note">{t("ui.sessionReviewV2.noMatch")}</p>}>
-        <Match when={!searching()}>
+        <Match when={!isSearching()}>
           <FileTree
             allowed={props.files}
             kinds={props.kinds}
@@ -70,7 +73,7 @@ export function ReviewPanelSidebar(props: ChangedFilesProps) {
             files={props.files}
             kinds={props.kinds}
             active={props.active}
-            highlighted={highlighted()}
+            highlighted={highlightedPath()}
             onFileClick={choose}
           />
         </Match>

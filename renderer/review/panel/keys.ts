@@ -8,11 +8,11 @@ export function applyFileListKeyDown(
   options: { onHighlight: (path: string) => void; onSelect: (path: string) => void }
 ) {
   if (files.length === 0 || isComposing(event)) return
-  const at = highlighted === undefined ? -1 : files.indexOf(highlighted)
+  const index = highlighted === undefined ? -1 : files.indexOf(highlighted)
   const last = files.length - 1
   if (event.key === "Enter") options.onSelect(highlighted ?? files[0]!)
-  else if (event.key === "ArrowDown") options.onHighlight(files[Math.min(at + 1, last)]!)
-  else if (event.key === "ArrowUp") options.onHighlight(files[at < 0 ? last : Math.max(at - 1, 0)]!)
+  else if (event.key === "ArrowDown") options.onHighlight(files[Math.min(index + 1, last)]!)
+  else if (event.key === "ArrowUp") options.onHighlight(files[index < 0 ? last : Math.max(index - 1, 0)]!)
   else return
   event.preventDefault()
 }

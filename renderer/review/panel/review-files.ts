@@ -2,15 +2,15 @@ import { compareNames } from "#common/name-order.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 
 /** Sorts paths as the tree does, so that the next file is in the next row: folders before files, each by name. */
-export function inTreeOrder(paths: readonly string[]) {
-  const split = paths.map((path) => ({ path, segments: normalizePath(path).split("/") }))
-  return split.sort((a, b) => compareSegments(a.segments, b.segments)).map(({ path }) => path)
+export function sortInTreeOrder(paths: readonly string[]) {
+  const splitPaths = paths.map((path) => ({ path, segments: normalizePath(path).split("/") }))
+  return splitPaths.sort((a, b) => compareSegments(a.segments, b.segments)).map(({ path }) => path)
 }
 
 /** Returns the paths that contain every word of the filter. */
 export function filterFiles(paths: readonly string[], filter: string) {
-  const words = fold(filter).split(/\s+/).filter(Boolean)
-  return words.length === 0 ? paths : paths.filter((path) => words.every((word) => fold(path).includes(word)))
+  const words = foldCase(filter).split(/\s+/).filter(Boolean)
+  return words.length === 0 ? paths : paths.filter((path) => words.every((word) => foldCase(path).includes(word)))
 }
 
 export type ChangeKind = "add" | "del" | "mix"
@@ -34,10 +34,10 @@ export function reviewDiffKinds(diffs: readonly Pick<DiffRecord, "file" | "statu
 export const normalizePath = (path: string) => path.replace(/[\\/]{2,}|\\/g, "/").replace(/^\/|\/$/g, "")
 
 function compareSegments(a: readonly string[], b: readonly string[]) {
-  let at = 0
-  while (at < a.length - 1 && at < b.length - 1 && a[at] === b[at]) at++
-  return Number(at === a.length - 1) - Number(at === b.length - 1) || compareNames(a[at]!, b[at]!)
+  let depth = 0
+  while (depth < a.length - 1 && depth < b.length - 1 && a[depth] === b[depth]) depth++
+  return Number(depth === a.length - 1) - Number(depth === b.length - 1) || compareNames(a[depth]!, b[depth]!)
 }
 
 /** Makes full-width letters and digits, which an input method may type, match the normal ones. */
-const fold = (text: string) => text.normalize("NFKC").toLowerCase()
+const foldCase = (text: string) => text.normalize("NFKC").toLowerCase()

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
-import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
+import { filterFiles, reviewDiffKinds, sortInTreeOrder } from "#renderer/review/panel/review-files.ts"
 
 test.for([
   [{ key: "ArrowDown" }, undefined, "highlight a"],
@@ -36,7 +36,7 @@ test("a folder has the kind of change that all its changed files share", () => {
 })
 
 test("files are sorted like the tree, and filtered by every word", () => {
-  const files = inTreeOrder(["a.md", "z/b.md", "z/y/第10章.tex", "z/y/第九章.tex", "z-old/c.md"])
+  const files = sortInTreeOrder(["a.md", "z/b.md", "z/y/第10章.tex", "z/y/第九章.tex", "z-old/c.md"])
   expect(files).toEqual(["z/y/第九章.tex", "z/y/第10章.tex", "z/b.md", "z-old/c.md", "a.md"])
   expect(filterFiles(files, " 第１０章　TEX")).toEqual(["z/y/第10章.tex"])
 })

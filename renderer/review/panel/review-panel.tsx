@@ -60,7 +60,7 @@ export function SessionReviewPanel(props: ReviewProps) {
             {({ offset, icon, label }) => (
               <TooltipKeybind
                 title={t(label)}
-                keybind={offset * navigation.rightward() > 0 ? "→" : "←"}
+                keybind={offset * navigation.rightStep() > 0 ? "→" : "←"}
                 openDelay={HINT_DELAY_MS}
                 inactive={props.files.length === 0}
               >
@@ -101,7 +101,7 @@ export function SessionReviewPanel(props: ReviewProps) {
 /** The left and right arrow keys step through the files, unless the focused element needs them itself. */
 function createFileNavigation(props: ReviewProps) {
   const { direction } = useLocale()
-  const rightward = () => (direction() === "rtl" ? -1 : 1)
+  const rightStep = () => (direction() === "rtl" ? -1 : 1)
   const index = () => Math.max(props.files.indexOf(props.activeFile ?? ""), 0)
   const step = (offset: number) => props.onSelectFile(adjacentItem(props.files, index(), offset)!)
 
@@ -109,17 +109,17 @@ function createFileNavigation(props: ReviewProps) {
     const offset = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
     if (!offset || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || isComposing(event))
       return
-    if (props.files.length === 0 || keepsArrows(event.target)) return
+    if (props.files.length === 0 || usesArrowKeys(event.target)) return
     event.preventDefault()
-    step(offset * rightward())
+    step(offset * rightStep())
   }
 
   // On the window, so that all handlers on the document run first.
   window.addEventListener("keydown", onKeyDown)
   onCleanup(() => window.removeEventListener("keydown", onKeyDown))
-  return { index, step, rightward }
+  return { index, step, rightStep }
 }
 
-const keepsArrows = (target: EventTarget | null) =>
+const usesArrowKeys = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   (target.isContentEditable || target.closest("input, textarea, select, audio, [role=dialog], [role=menu]") !== null)

@@ -21,8 +21,8 @@ export type PdfColumn = ReturnType<typeof createPdfColumn>
 export function createPdfColumn(input: {
   /** Undefined once the file is closed. The pages then keep their places, and those in view a still picture. */
   pdf: () => PDFDocumentProxy | undefined
-  /** Returns the width of a page. `room` is the width at which it just fits. */
-  pageWidth: (room: number) => number
+  /** Returns the width of a page. `availableWidth` is the width at which it just fits. */
+  pageWidth: (availableWidth: number) => number
 }) {
   let scroller!: HTMLElement
   let sheet!: HTMLElement
@@ -30,12 +30,12 @@ export function createPdfColumn(input: {
   const { size, observe } = createElementSize()
   const isShown = createMemo(() => size().width > 0)
   /** A hidden scroller keeps its last size, and so its pictures. */
-  const view = createMemo<PageSize>((last) => (isShown() ? size() : last), { width: 0, height: 0 })
-  const width = createMemo(() => Math.floor(input.pageWidth(Math.max(0, view().width - 2 * PAGE_GAP))))
+  const viewSize = createMemo<PageSize>((last) => (isShown() ? size() : last), { width: 0, height: 0 })
+  const width = createMemo(() => Math.floor(input.pageWidth(Math.max(0, viewSize().width - 2 * PAGE_GAP))))
 
   // Pages are measured when needed. Until then, a page has its size in the last file, or that of page 1.
-  const [measured, setMeasured] = createSignal<ReadonlyMap<number, PageSize>>(new Map())
-  const sizeOf = (page: number) => measured().get(page) ?? measured().get(1) ?? A4
+  const [measuredSizes, setMeasuredSizes] = createSignal<ReadonlyMap<number, PageSize>>(new Map())
+  const sizeOf = (page: number) => measuredSizes().get(page) ?? measuredSizes().get(1) ?? A4
   const count = createMemo<number>((last) => pdf()?.numPages ?? last, 0)
   const layout = createMemo(() =>
     layOutPages(
@@ -47,32 +47,33 @@ export function createPdfColumn(input: {
 
   /** The place at the scroller's upper edge. The scroll offset is derived from it, not the other way round. */
   const [place, setPlace] = createSignal(1)
-  const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - view().height)))
+  const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - viewSize().height)))
   const nearPages = createMemo(
-    () => (view().width > 0 ? layout().pagesNear(top(), view().height, pdf() ? MAX_PICTURES : 0) : []),
+    () => (viewSize().width > 0 ? layout().pagesNear(top(), viewSize().height, pdf() ? MAX_PICTURES : 0) : []),
     [],
     { equals: (one, other) => one.join() === other.join() }
   )
-  const pictureOf = createPictures({ pdf, pages: nearPages, width, onPage: noteSize })
+  const pictureOf = createPictures({ pdf, pages: nearPages, width, onPage: storePageSize })
 
-  function noteSize(page: PDFPageProxy) {
+  function storePageSize(page: PDFPageProxy) {
     const { width, height } = page.getViewport({ scale: 1 })
     const known = sizeOf(page.pageNumber)
     if (known.width === width && known.height === height) return
-    setMeasured((sizes) => new Map(sizes).set(page.pageNumber, { width, height }))
+    setMeasuredSizes((sizes) => new Map(sizes).set(page.pageNumber, { width, height }))
   }
 
-  async function measure(number: number) {
+  async function measurePage(number: number) {
     const file = pdf()
     const page = await file?.getPage(number).catch(logFailure(`measure page ${number} of a PDF`))
-    if (page && file === pdf()) noteSize(page)
+    if (page && file === pdf()) storePageSize(page)
   }
 
   /** Scrolls a point to a third of the way down, where the eye rests. */
   function showPoint({ page, x, y }: PdfPoint) {
-    setPlace(layout().placeAt(layout().topOf(page) + y * scaleOf(page) - view().height / 3))
+    setPlace(layout().placeAt(layout().topOf(page) + y * scaleOf(page) - viewSize().height / 3))
     const left = x * scaleOf(page)
-    if (left < scroller.scrollLeft || left > scroller.scrollLeft + view().width) scroller.scrollLeft = left - PAGE_GAP
+    if (left < scroller.scrollLeft || left > scroller.scrollLeft + viewSize().width)
+      scroller.scrollLeft = left - PAGE_GAP
   }
 
   /** Returns undefined beside and between the pages. */
@@ -89,23 +90,25 @@ export function createPdfColumn(input: {
   function pointInView() {
     const { left, top, width, height } = scroller.getBoundingClientRect()
     const middle = { clientX: left + width / 2, clientY: top + height / 3 + HALF_LINE }
-    const texts = pictureOf(pointAt(middle)?.page ?? 0)?.element?.querySelectorAll('[data-slot="text"] span') ?? []
-    const above = Array.from(texts, (text) => text.getBoundingClientRect()).filter((box) => box.top <= middle.clientY)
-    const end = above.length > 0 ? Math.max(...above.map(({ bottom }) => bottom)) : Infinity
-    return pointAt({ ...middle, clientY: Math.min(middle.clientY, end) })
+    const textSpans = pictureOf(pointAt(middle)?.page ?? 0)?.element?.querySelectorAll('[data-slot="text"] span') ?? []
+    const boxesAbove = Array.from(textSpans, (text) => text.getBoundingClientRect()).filter(
+      (box) => box.top <= middle.clientY
+    )
+    const textEnd = boxesAbove.length > 0 ? Math.max(...boxesAbove.map(({ bottom }) => bottom)) : Infinity
+    return pointAt({ ...middle, clientY: Math.min(middle.clientY, textEnd) })
   }
 
   /** Keeps the point under the pointer in place while `resize` changes the width of the pages. */
   function keepInPlace({ clientX, clientY }: Pointer, resize: () => void) {
-    const before = sheet.getBoundingClientRect()
-    const pointed = layout().placeAt(clientY - before.top)
-    const belowEdge = clientY - scroller.getBoundingClientRect().top
+    const boxBefore = sheet.getBoundingClientRect()
+    const pointedPlace = layout().placeAt(clientY - boxBefore.top)
+    const distanceFromTop = clientY - scroller.getBoundingClientRect().top
     batch(() => {
       resize()
-      setPlace(layout().placeAt(layout().yOf(pointed) - belowEdge))
+      setPlace(layout().placeAt(layout().yOf(pointedPlace) - distanceFromTop))
     })
-    const after = sheet.getBoundingClientRect()
-    scroller.scrollLeft += after.left + ((clientX - before.left) / before.width) * after.width - clientX
+    const boxAfter = sheet.getBoundingClientRect()
+    scroller.scrollLeft += boxAfter.left + ((clientX - boxBefore.left) / boxBefore.width) * boxAfter.width - clientX
   }
 
   function followScroll() {
@@ -113,11 +116,11 @@ export function createPdfColumn(input: {
     if (isShown() && scroller.clientWidth > 0) setPlace(layout().placeAt(scroller.scrollTop))
   }
 
-  createComputed(on(pdf, () => void measure(1)))
+  createComputed(on(pdf, () => void measurePage(1)))
   createEffect(() => {
     // Setting the same offset again would interrupt a smooth scroll.
-    const wanted = layout().yOf(place())
-    if (isShown() && Math.abs(scroller.scrollTop - wanted) >= 1) scroller.scrollTop = wanted
+    const wantedTop = layout().yOf(place())
+    if (isShown() && Math.abs(scroller.scrollTop - wantedTop) >= 1) scroller.scrollTop = wantedTop
   })
 
   return {
@@ -127,7 +130,7 @@ export function createPdfColumn(input: {
     scaleOf,
     isShown,
     hasPage: (page: number) => Number.isInteger(page) && page >= 1 && page <= count(),
-    measure,
+    measurePage,
     showPage: (page: number) => void setPlace(page),
     showPoint,
     pointAt,

@@ -16,18 +16,18 @@ export type OpenPdf = Awaited<ReturnType<typeof openPdf>>
 
 export type SharedPdfWorker = ReturnType<typeof acquirePdfWorker>
 
-let shared: { worker: PDFWorker; holders: number } | undefined
+let sharedWorker: { worker: PDFWorker; holderCount: number } | undefined
 
 /** Returns a worker that all its holders share. It takes as much memory as a paper, and ends with its last holder. */
 export function acquirePdfWorker() {
-  const current = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
+  const current = (sharedWorker ??= { worker: new PDFWorker({ verbosity }), holderCount: 0 })
   const { worker } = current
-  current.holders++
+  current.holderCount++
   return {
     worker,
     async release() {
-      if (--current.holders > 0) return
-      shared = undefined
+      if (--current.holderCount > 0) return
+      sharedWorker = undefined
       // Destroying a worker that is still starting would cause an unhandled rejection.
       await Promise.allSettled([worker.promise])
       worker.destroy()
@@ -43,10 +43,10 @@ export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
     // Copied, as the buffer is transferred to the worker.
     data: bytes.slice(),
     // Without the character maps, Chinese text is missing if the file doesn't embed its font.
-    cMapUrl: asset("cmaps"),
-    standardFontDataUrl: asset("standard_fonts"),
-    wasmUrl: asset("wasm"),
-    iccUrl: asset("iccs")
+    cMapUrl: assetFolderURL("cmaps"),
+    standardFontDataUrl: assetFolderURL("standard_fonts"),
+    wasmUrl: assetFolderURL("wasm"),
+    iccUrl: assetFolderURL("iccs")
   })
   const close = () => task.destroy().catch(logFailure("close a PDF"))
   try {
@@ -60,4 +60,4 @@ export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
   }
 }
 
-const asset = (folder: string) => new URL(`/pdf/${folder}/`, location.href).href
+const assetFolderURL = (folder: string) => new URL(`/pdf/${folder}/`, location.href).href

@@ -15,8 +15,8 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
   // Rounded as in the layout: a canvas that is stretched by a single pixel loses strokes halfway down the page.
   const height = Math.round(viewport.height)
-  const wanted = width < LEGIBLE_WIDTH ? 2 : devicePixelRatio
-  const density = Math.min(wanted, 2, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)))
+  const wantedDensity = width < LEGIBLE_WIDTH ? 2 : devicePixelRatio
+  const density = Math.min(wantedDensity, 2, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)))
   const canvas = document.createElement("canvas")
   canvas.width = Math.floor(width * density)
   canvas.height = Math.floor(height * density)
@@ -26,16 +26,17 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   const container = document.createElement("div")
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]
-  const picture = page.render({ canvas, viewport, transform })
+  const renderTask = page.render({ canvas, viewport, transform })
   // The worker reads the text while the page is drawn.
-  const text = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
+  const textLayer = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
   signal.addEventListener("abort", () => {
-    picture.cancel()
-    text.cancel()
+    renderTask.cancel()
+    textLayer.cancel()
   })
-  const withoutText = (error: unknown) => signal.aborted || console.warn("Could not read the text of a PDF page", error)
-  await picture.promise
-  void text.render().catch(withoutText)
+  const logTextFailure = (error: unknown) =>
+    signal.aborted || console.warn("Could not read the text of a PDF page", error)
+  await renderTask.promise
+  void textLayer.render().catch(logTextFailure)
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"

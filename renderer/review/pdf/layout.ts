@@ -19,8 +19,8 @@ export function layOutPages(sizes: readonly PageSize[], width: number) {
   const spanOf = (page: number) => startOf(page + 1) - startOf(page)
 
   function pageAt(y: number) {
-    const below = starts.findIndex((start) => start > y)
-    return Math.max(1, below < 0 ? sizes.length : below)
+    const pageBelow = starts.findIndex((start) => start > y)
+    return Math.max(1, pageBelow < 0 ? sizes.length : pageBelow)
   }
 
   function placeAt(y: number) {
@@ -35,10 +35,10 @@ export function layOutPages(sizes: readonly PageSize[], width: number) {
     if (sizes.length === 0) return []
     const first = pageAt(top)
     const last = pageAt(top + height)
-    const from = pageAt(top - height)
-    const to = pageAt(top + 2 * height)
+    const firstNear = pageAt(top - height)
+    const lastNear = pageAt(top + 2 * height)
     const distance = (page: number) => (page < first ? first - page + 0.5 : Math.max(0, page - last))
-    return Array.from({ length: to - from + 1 }, (_, offset) => from + offset)
+    return Array.from({ length: lastNear - firstNear + 1 }, (_, offset) => firstNear + offset)
       .sort((one, other) => distance(one) - distance(other))
       .slice(0, Math.max(limit, last - first + 1))
   }

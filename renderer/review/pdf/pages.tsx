@@ -14,7 +14,7 @@ export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; 
   const { t } = useI18n()
   const column = createPdfColumn({
     pdf: () => props.pdf,
-    pageWidth: (room) => Math.min(room, MAX_FIT_WIDTH) * props.scale
+    pageWidth: (availableWidth) => Math.min(availableWidth, MAX_FIT_WIDTH) * props.scale
   })
   createComputed(() => column.showPage(props.page ?? 1))
   return <PdfScroller column={column} role="region" aria-label={t("pdf.pages")} />

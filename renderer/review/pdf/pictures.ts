@@ -4,7 +4,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { createEffect, createSignal, on, onCleanup } from "solid-js"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
-const DRAWN_AT_ONCE = 2
+const MAX_PARALLEL_DRAWS = 2
 /** While the user zooms or drags the panel wider, the old pictures are stretched. */
 const REDRAW_DELAY_MS = 120
 
@@ -27,28 +27,32 @@ export function createPictures(input: {
   width: () => number
   onPage: (page: PDFPageProxy) => void
 }) {
-  const [pictures, changed] = createSignal(new Map<number, Picture>(), { equals: false })
-  const drawing = new Map<number, Subject & { attempt: AbortController }>()
-  let resizing: ReturnType<typeof setTimeout> | undefined
+  const [pictures, setPictures] = createSignal(new Map<number, Picture>(), { equals: false })
+  const runningDraws = new Map<number, Subject & { attempt: AbortController }>()
+  let redrawTimer: ReturnType<typeof setTimeout> | undefined
 
   const isUpToDate = (subject: Subject | undefined) =>
-    subject !== undefined && subject.pdf === input.pdf() && (subject.width === input.width() || resizing !== undefined)
+    subject !== undefined &&
+    subject.pdf === input.pdf() &&
+    (subject.width === input.width() || redrawTimer !== undefined)
 
   function update() {
     const pdf = input.pdf()
-    const wanted = input.pages()
-    for (const number of pictures().keys()) if (!wanted.includes(number)) replace(number, undefined)
-    for (const [number, subject] of drawing) {
-      if (wanted.includes(number) && isUpToDate(subject)) continue
+    const wantedPages = input.pages()
+    for (const number of pictures().keys()) if (!wantedPages.includes(number)) replacePicture(number, undefined)
+    for (const [number, subject] of runningDraws) {
+      if (wantedPages.includes(number) && isUpToDate(subject)) continue
       subject.attempt.abort()
-      drawing.delete(number)
+      runningDraws.delete(number)
     }
     if (!pdf) return keepStills()
-    const missing = wanted.filter((number) => !drawing.has(number) && !isUpToDate(pictures().get(number)))
+    const missingPages = wantedPages.filter(
+      (number) => !runningDraws.has(number) && !isUpToDate(pictures().get(number))
+    )
     // The user waits for the first page, so it has the worker to itself.
     const isFirst = ![...pictures().values()].some((picture) => picture.pdf === pdf)
-    const free = (isFirst ? 1 : DRAWN_AT_ONCE) - drawing.size
-    for (const number of missing.slice(0, Math.max(0, free))) void draw(number, { pdf, width: input.width() })
+    const freeSlots = (isFirst ? 1 : MAX_PARALLEL_DRAWS) - runningDraws.size
+    for (const number of missingPages.slice(0, Math.max(0, freeSlots))) void draw(number, { pdf, width: input.width() })
   }
 
   function keepStills() {
@@ -64,7 +68,7 @@ export function createPictures(input: {
   async function draw(number: number, subject: Required<Subject>) {
     const attempt = new AbortController()
     const picture: Picture = { ...subject }
-    drawing.set(number, { ...subject, attempt })
+    runningDraws.set(number, { ...subject, attempt })
     try {
       const [{ drawPage }, page] = await Promise.all([
         import("#renderer/review/pdf/draw.ts"),
@@ -76,24 +80,24 @@ export function createPictures(input: {
     } catch (error) {
       if (!attempt.signal.aborted) console.warn(`Could not draw page ${number} of a PDF`, error)
     }
-    if (attempt.signal.aborted) return release(picture)
-    drawing.delete(number)
-    replace(number, picture)
+    if (attempt.signal.aborted) return releasePicture(picture)
+    runningDraws.delete(number)
+    replacePicture(number, picture)
     update()
   }
 
-  function replace(number: number, next: Picture | undefined) {
+  function replacePicture(number: number, next: Picture | undefined) {
     const previous = pictures().get(number)
     if (next) pictures().set(number, next)
     else pictures().delete(number)
-    changed(pictures())
-    if (previous) release(previous, next)
+    setPictures(pictures())
+    if (previous) releasePicture(previous, next)
   }
 
   function scheduleRedraw() {
-    clearTimeout(resizing)
-    resizing = setTimeout(() => {
-      resizing = undefined
+    clearTimeout(redrawTimer)
+    redrawTimer = setTimeout(() => {
+      redrawTimer = undefined
       update()
     }, REDRAW_DELAY_MS)
   }
@@ -101,16 +105,16 @@ export function createPictures(input: {
   createEffect(on(input.width, scheduleRedraw, { defer: true }))
   createEffect(on([input.pdf, input.pages], update))
   onCleanup(() => {
-    clearTimeout(resizing)
-    for (const { attempt } of drawing.values()) attempt.abort()
-    for (const picture of pictures().values()) release(picture)
+    clearTimeout(redrawTimer)
+    for (const { attempt } of runningDraws.values()) attempt.abort()
+    for (const picture of pictures().values()) releasePicture(picture)
   })
 
   return (number: number) => pictures().get(number)
 }
 
 /** Frees the pixels at once: if left to the garbage collector, they would pile up to gigabytes in a quick scroll. */
-function release({ element, page }: Picture, successor?: Picture) {
+function releasePicture({ element, page }: Picture, successor?: Picture) {
   const canvas = element?.querySelector("canvas")
   if (canvas) canvas.width = 0
   if (page !== successor?.page) page?.cleanup()

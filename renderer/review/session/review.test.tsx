@@ -85,7 +85,7 @@ test("the reader's place in a file is restored while the list grows, until the u
   setHeight(3000)
   await expect.poll(() => viewport.scrollHeight).toBe(4000)
   expect(viewport.scrollTop).toBe(500)
-  memory.goTo("图.png")
+  memory.scrollToFile("图.png")
   await expect.poll(() => viewport.scrollTop).toBe(3800)
   setPictureHeight(600)
   await expect.poll(() => viewport.scrollTop).toBe(3970)

@@ -9,7 +9,7 @@ import { sameItems } from "#renderer/kit/same-items.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { type DiffStyle, DiffStyleChoice } from "#renderer/review/panel/choice.tsx"
-import { inTreeOrder } from "#renderer/review/panel/review-files.ts"
+import { sortInTreeOrder } from "#renderer/review/panel/review-files.ts"
 import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { hasChangesToShow, ReviewSection } from "#renderer/review/session/section.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -37,10 +37,10 @@ interface SessionReviewProps {
 
 export function SessionReview(props: SessionReviewProps) {
   const byPath = createMemo(() => new Map(props.diffs.map((diff) => [diff.file, diff])))
-  const paths = createMemo(() => inTreeOrder([...byPath().keys()]), [], { equals: sameItems })
+  const paths = createMemo(() => sortInTreeOrder([...byPath().keys()]), [], { equals: sameItems })
   const changeOf = (path: string) => byPath().get(path) ?? { file: path, additions: 0, deletions: 0 }
-  const foldable = () => paths().filter((path) => hasChangesToShow(changeOf(path)))
-  const open = createMemo(() => foldable().filter((path) => props.open.includes(path)))
+  const expandablePaths = () => paths().filter((path) => hasChangesToShow(changeOf(path)))
+  const openPaths = createMemo(() => expandablePaths().filter((path) => props.open.includes(path)))
   let list!: HTMLDivElement
 
   createEffect(
@@ -60,13 +60,16 @@ export function SessionReview(props: SessionReviewProps) {
         {props.title}
         <Show when={paths().length > 0}>
           <DiffStyleChoice value={props.diffStyle} onChange={props.onDiffStyleChange} />
-          <FoldAll isOpen={open().length > 0} onChange={(isOpen) => props.onOpenChange(isOpen ? foldable() : [])} />
+          <FoldAll
+            isOpen={openPaths().length > 0}
+            onChange={(isOpen) => props.onOpenChange(isOpen ? expandablePaths() : [])}
+          />
         </Show>
       </header>
       <Show when={paths().length > 0} fallback={<div data-slot="session-review-empty">{props.empty}</div>}>
         <ScrollView viewportRef={props.viewportRef} onScroll={() => props.onScroll?.()}>
           <div ref={list} data-slot="session-review-container">
-            <Accordion multiple value={open()} onChange={props.onOpenChange}>
+            <Accordion multiple value={openPaths()} onChange={props.onOpenChange}>
               <For each={paths()}>
                 {(path) => (
                   <ReviewSection change={changeOf(path)} onViewFile={() => props.onViewFile(path)}>
@@ -92,7 +95,7 @@ export function SessionReviewTab(props: TabProps) {
   createEffect(
     on(
       () => props.focusedFile,
-      (file) => file && scroll.goTo(file)
+      (file) => file && scroll.scrollToFile(file)
     )
   )
   return (

@@ -21,7 +21,7 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
 
   return {
     /** Scrolls to the top of a file, also if the list is still too short for that. */
-    goTo(file: string) {
+    scrollToFile(file: string) {
       place = { x: 0, y: 0, file }
       isRestoring = true
       save(place)
@@ -29,8 +29,8 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
     },
     attach(element: HTMLElement) {
       viewport = element
-      const growth = new ResizeObserver(restore)
-      growth.observe(element.firstElementChild!)
+      const sizeObserver = new ResizeObserver(restore)
+      sizeObserver.observe(element.firstElementChild!)
       const listeners = new AbortController()
       // Listens on the parent, which also contains the draggable scroll bar.
       for (const type of GESTURES)
@@ -40,7 +40,7 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
           signal: listeners.signal
         })
       onCleanup(() => {
-        growth.disconnect()
+        sizeObserver.disconnect()
         listeners.abort()
       })
     },

@@ -23,7 +23,7 @@ export const hasChangesToShow = (change: DiffRecord) => lineCount(change) > 0 ||
 
 export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFile: () => void }>) {
   const { t } = useI18n()
-  const [isWanted, want] = createSignal(false)
+  const [isWanted, setWanted] = createSignal(false)
   const isLarge = () => lineCount(props.change) > LARGE_CHANGE_LINES
   return (
     <Accordion.Item value={props.change.file} data-path={props.change.file}>
@@ -46,7 +46,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
       <Accordion.Content data-slot="session-review-accordion-content">
         <Show
           when={isWanted() || !isLarge()}
-          fallback={<LargeChange lines={lineCount(props.change)} onShow={() => want(true)} />}
+          fallback={<LargeChange lines={lineCount(props.change)} onShow={() => setWanted(true)} />}
         >
           <WhenNear lines={rowCount(props.change)}>{props.children}</WhenNear>
         </Show>
@@ -58,14 +58,14 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
 function Summary(props: { change: DiffRecord }) {
   const { t } = useI18n()
   const hasCounts = () => lineCount(props.change) > 0 && !isMedia(props.change.file)
-  const word = () => {
+  const statusText = () => {
     if (props.change.status === "added") return t("ui.sessionReview.change.added")
     if (props.change.status === "deleted") return t("ui.sessionReview.change.removed")
     return hasCounts() ? undefined : t("ui.sessionReview.change.modified")
   }
   return (
     <span data-slot="session-review-summary" data-status={props.change.status}>
-      {word()}
+      {statusText()}
       <Show when={props.change.status !== "deleted" && hasCounts()}>
         <DiffChanges changes={props.change} />
       </Show>
@@ -75,12 +75,15 @@ function Summary(props: { change: DiffRecord }) {
 
 function LargeChange(props: { lines: number; onShow: () => void }) {
   const { t, locale } = useI18n()
-  const grouped = (count: number) => count.toLocaleString(locale())
+  const formatCount = (count: number) => count.toLocaleString(locale())
   return (
     <div data-slot="session-review-large">
       <strong>{t("ui.sessionReview.largeDiff.title")}</strong>
       <p>
-        {t("ui.sessionReview.largeDiff.meta", { limit: grouped(LARGE_CHANGE_LINES), current: grouped(props.lines) })}
+        {t("ui.sessionReview.largeDiff.meta", {
+          limit: formatCount(LARGE_CHANGE_LINES),
+          current: formatCount(props.lines)
+        })}
       </p>
       <Button size="small" onClick={() => props.onShow()}>
         {t("ui.sessionReview.largeDiff.renderAnyway")}
@@ -93,20 +96,20 @@ function LargeChange(props: { lines: number; onShow: () => void }) {
 function WhenNear(props: ParentProps<{ lines: number }>) {
   const [isNear, setNear] = createSignal(false)
   let placeholder!: HTMLDivElement
-  let pause: number | undefined
-  function watch(entries: IntersectionObserverEntry[]) {
-    clearTimeout(pause)
-    if (entries.at(-1)?.isIntersecting) pause = window.setTimeout(() => setNear(true), PASSING_MS)
+  let timer: number | undefined
+  function handleIntersection(entries: IntersectionObserverEntry[]) {
+    clearTimeout(timer)
+    if (entries.at(-1)?.isIntersecting) timer = window.setTimeout(() => setNear(true), PASSING_MS)
   }
   onMount(() => {
-    const approach = new IntersectionObserver(watch, {
+    const observer = new IntersectionObserver(handleIntersection, {
       root: scrollParent(placeholder) ?? null,
       rootMargin: "100% 0px"
     })
-    approach.observe(placeholder)
+    observer.observe(placeholder)
     onCleanup(() => {
-      approach.disconnect()
-      clearTimeout(pause)
+      observer.disconnect()
+      clearTimeout(timer)
     })
   })
   return (

@@ -21,16 +21,16 @@ type IsExpanded = (folder: string) => boolean
 
 export function buildFileTreeModel(paths: readonly string[]): FileTreeModel {
   const children = new Map<string, FileTreeNode[]>()
-  const known = new Set<string>()
+  const knownPaths = new Set<string>()
   for (const original of paths) {
     const file = normalizePath(original)
     let parent = ""
     for (const path of file ? [...foldersAbove(file), file] : []) {
-      if (!known.has(path)) {
+      if (!knownPaths.has(path)) {
         const siblings = children.get(parent) ?? []
         siblings.push(path === file ? nodeOfPath(path, "file", original) : nodeOfPath(path, "directory", path))
         children.set(parent, siblings)
-        known.add(path)
+        knownPaths.add(path)
       }
       parent = path
     }
@@ -39,11 +39,11 @@ export function buildFileTreeModel(paths: readonly string[]): FileTreeModel {
   return children
 }
 
-export const flattenFileTree = (model: FileTreeModel, expanded: IsExpanded) =>
-  flatten((folder) => model.get(folder?.path ?? "") ?? [], expanded)
+export const flattenFileTree = (model: FileTreeModel, isExpanded: IsExpanded) =>
+  flatten((folder) => model.get(folder?.path ?? "") ?? [], isExpanded)
 
-export const flattenLiveFileTree = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
-  flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), expanded)
+export const flattenLiveFileTree = (children: (folder: string) => readonly FileNode[], isExpanded: IsExpanded) =>
+  flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), isExpanded)
 
 /** Returns the folders above a path, the outermost first. */
 export const foldersAbove = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
@@ -60,12 +60,12 @@ const nodeOfPath = (path: string, type: FileNode["type"], originalPath: string):
 const foldersFirst = (a: FileNode, b: FileNode) =>
   a.type === b.type ? compareNames(a.name, b.name) : a.type === "directory" ? -1 : 1
 
-function flatten(childrenOf: (folder?: FileTreeNode) => readonly FileTreeNode[], expanded: IsExpanded) {
+function flatten(childrenOf: (folder?: FileTreeNode) => readonly FileTreeNode[], isExpanded: IsExpanded) {
   const rows: FileTreeRow[] = []
   function walk(folder: FileTreeNode | undefined, level: number) {
     for (const node of childrenOf(folder)) {
       rows.push({ node, level })
-      if (node.type === "directory" && expanded(node.path)) walk(node, level + 1)
+      if (node.type === "directory" && isExpanded(node.path)) walk(node, level + 1)
     }
   }
   walk(undefined, 0)
@@ -73,11 +73,11 @@ function flatten(childrenOf: (folder?: FileTreeNode) => readonly FileTreeNode[],
 }
 
 /** Cached, as opening one folder flattens all the others again. */
-const converted = new WeakMap<readonly FileNode[], readonly FileTreeNode[]>()
+const convertedNodes = new WeakMap<readonly FileNode[], readonly FileTreeNode[]>()
 
 function liveNodes(listing: readonly FileNode[]) {
-  const nodes = converted.get(listing) ?? listing.map(toLiveNode)
-  converted.set(listing, nodes)
+  const nodes = convertedNodes.get(listing) ?? listing.map(toLiveNode)
+  convertedNodes.set(listing, nodes)
   return nodes
 }
 

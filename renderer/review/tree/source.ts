@@ -13,7 +13,7 @@ import { useFile } from "#renderer/state/file/file.ts"
 
 interface TreeSource {
   rows: Accessor<readonly FileTreeRow[]>
-  expanded: (folder: string) => boolean
+  isExpanded: (folder: string) => boolean
   toggle: (folder: string) => void
   /** Opens the folders above a file. */
   reveal: (path: string) => Promise<void> | void
@@ -21,21 +21,21 @@ interface TreeSource {
 
 /** Every folder is open until the user closes it. */
 export function createPathSource(paths: Accessor<readonly string[]>): TreeSource {
-  const [closed, setClosed] = createSignal<ReadonlySet<string>>(new Set())
+  const [closedFolders, setClosedFolders] = createSignal<ReadonlySet<string>>(new Set())
   const model = createMemo(() => buildFileTreeModel(paths()))
-  const expanded = (folder: string) => !closed().has(folder)
-  const rows = createMemo(() => flattenFileTree(model(), expanded))
+  const isExpanded = (folder: string) => !closedFolders().has(folder)
+  const rows = createMemo(() => flattenFileTree(model(), isExpanded))
   return {
     rows,
-    expanded,
+    isExpanded,
     toggle(folder) {
-      const next = new Set(untrack(closed))
+      const next = new Set(untrack(closedFolders))
       if (!next.delete(folder)) next.add(folder)
-      setClosed(next)
+      setClosedFolders(next)
     },
     reveal(path) {
-      const next = new Set(untrack(closed))
-      if (foldersAbove(path).filter((folder) => next.delete(folder)).length > 0) setClosed(next)
+      const next = new Set(untrack(closedFolders))
+      if (foldersAbove(path).filter((folder) => next.delete(folder)).length > 0) setClosedFolders(next)
     }
   }
 }
@@ -43,8 +43,8 @@ export function createPathSource(paths: Accessor<readonly string[]>): TreeSource
 /** Lists a folder when it is opened. The caller must list the top level. */
 export function createLiveSource(): TreeSource {
   const { tree } = useFile()
-  const expanded = (folder: string) => tree.state(folder)?.expanded ?? false
-  const rows = createMemo(() => flattenLiveFileTree(tree.children, expanded))
+  const isExpanded = (folder: string) => tree.state(folder)?.expanded ?? false
+  const rows = createMemo(() => flattenLiveFileTree(tree.children, isExpanded))
 
   async function reveal(path: string) {
     let parent = ""
@@ -59,5 +59,5 @@ export function createLiveSource(): TreeSource {
     await tree.list(parent)
   }
 
-  return { rows, expanded, toggle: tree.toggle, reveal }
+  return { rows, isExpanded, toggle: tree.toggle, reveal }
 }

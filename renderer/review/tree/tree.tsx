@@ -46,7 +46,7 @@ export function FileTree(props: FileTreeProps) {
         return (
           <FileTreeRowView
             id={rowID(node().path)}
-            expanded={isFile() ? undefined : tree.expanded(node().path)}
+            expanded={isFile() ? undefined : tree.isExpanded(node().path)}
             path={node().path}
             name={node().name}
             level={row().level}
@@ -59,7 +59,7 @@ export function FileTree(props: FileTreeProps) {
             onDoubleClick={() => isFile() && props.onFileDoubleClick?.(node())}
           >
             <Show when={!isFile()} fallback={<FileIcon node={node()} mono={node().ignored} />}>
-              <Icon name={tree.expanded(node().path) ? "chevron-down" : "chevron-right"} />
+              <Icon name={tree.isExpanded(node().path) ? "chevron-down" : "chevron-right"} />
             </Show>
           </FileTreeRowView>
         )
@@ -71,45 +71,45 @@ export function FileTree(props: FileTreeProps) {
 /** The focus stays on the tree, and a cursor moves instead, as rows leave the page when they are scrolled away. */
 function createFileTree(props: FileTreeProps) {
   const source = "allowed" in props ? createPathSource(() => props.allowed ?? []) : createLiveSource()
-  const active = createMemo(() => props.active && normalizePath(props.active))
-  const [visited, setVisited] = createSignal<string>()
+  const activePath = createMemo(() => props.active && normalizePath(props.active))
+  const [cursorPath, setCursorPath] = createSignal<string>()
   const [target, setTarget] = createSignal<{ key: string }>()
-  const position = createMemo(() =>
+  const cursorIndex = createMemo(() =>
     Math.max(
       0,
-      source.rows().findIndex((row) => row.node.path === visited())
+      source.rows().findIndex((row) => row.node.path === cursorPath())
     )
   )
-  const cursor = () => source.rows()[position()]?.node.path
+  const cursor = () => source.rows()[cursorIndex()]?.node.path
 
-  const isActive = createSelector(active)
+  const isActive = createSelector(activePath)
   const isCursor = createSelector(cursor)
 
-  function moveTo(path: string) {
-    setVisited(path)
+  function moveCursor(path: string) {
+    setCursorPath(path)
     setTarget({ key: path })
   }
 
   createEffect(
-    on(active, async (path) => {
+    on(activePath, async (path) => {
       if (!path) return
       await source.reveal(path)
-      if (path === active()) moveTo(path)
+      if (path === activePath()) moveCursor(path)
     })
   )
 
   function activate(node: FileTreeNode, onFile = props.onFileClick) {
-    setVisited(node.path)
+    setCursorPath(node.path)
     if (node.type === "directory") source.toggle(node.path)
     else onFile?.(node)
   }
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return
-    const step = treeStep(event.key, source.rows(), position(), source.expanded)
+    const step = findTreeStep(event.key, source.rows(), cursorIndex(), source.isExpanded)
     if (!step) return
     event.preventDefault()
-    if (step.moveTo) moveTo(step.moveTo.node.path)
+    if (step.moveTo) moveCursor(step.moveTo.node.path)
     if (step.activate) activate(step.activate.node, event.key === "Enter" ? props.onFileDoubleClick : undefined)
   }
 
@@ -147,16 +147,16 @@ interface TreeStep {
 }
 
 /** Returns what a key does on the row at `index`, or undefined for a key that the tree doesn't handle. */
-function treeStep(
+function findTreeStep(
   key: string,
   rows: readonly FileTreeRow[],
   index: number,
-  expanded: (folder: string) => boolean
+  isExpanded: (folder: string) => boolean
 ): TreeStep | undefined {
   const [row, next] = [rows[index], rows[index + 1]]
   if (!row) return undefined
   const isFolder = row.node.type === "directory"
-  const isOpen = isFolder && expanded(row.node.path)
+  const isOpen = isFolder && isExpanded(row.node.path)
   switch (key) {
     case "ArrowDown":
       return { moveTo: next }

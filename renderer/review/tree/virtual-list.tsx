@@ -24,10 +24,10 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { size, observe } = createElementSize()
   let viewport: HTMLElement | undefined
 
-  const first = createMemo(() => Math.max(0, Math.floor(top() / ROW_HEIGHT) - SPARE_ROWS))
-  const shown = createMemo(() => {
+  const firstIndex = createMemo(() => Math.max(0, Math.floor(top() / ROW_HEIGHT) - SPARE_ROWS))
+  const shownItems = createMemo(() => {
     const count = Math.ceil(size().height / ROW_HEIGHT) + 2 * SPARE_ROWS
-    return new Map(own.items.slice(first(), first() + count).map((item) => [own.keyOf(item), item]))
+    return new Map(own.items.slice(firstIndex(), firstIndex() + count).map((item) => [own.keyOf(item), item]))
   })
 
   function attach(element: HTMLElement) {
@@ -40,8 +40,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   function scrollToRow(key: string) {
     const index = own.items.findIndex((item) => own.keyOf(item) === key)
     if (!viewport || index < 0) return
-    const lowest = (index + 1) * ROW_HEIGHT + 2 * PADDING - size().height
-    viewport.scrollTop = Math.min(index * ROW_HEIGHT, Math.max(lowest, viewport.scrollTop))
+    const minScrollTop = (index + 1) * ROW_HEIGHT + 2 * PADDING - size().height
+    viewport.scrollTop = Math.min(index * ROW_HEIGHT, Math.max(minScrollTop, viewport.scrollTop))
     setTop(viewport.scrollTop)
   }
 
@@ -56,11 +56,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         {...rest}
         style={{
           height: `${own.items.length * ROW_HEIGHT + 2 * PADDING}px`,
-          padding: `${first() * ROW_HEIGHT + PADDING}px ${PADDING}px 0`
+          padding: `${firstIndex() * ROW_HEIGHT + PADDING}px ${PADDING}px 0`
         }}
       >
-        <For each={[...shown().keys()]}>
-          {(key) => <Show when={shown().get(key)}>{(item) => own.children(item)}</Show>}
+        <For each={[...shownItems().keys()]}>
+          {(key) => <Show when={shownItems().get(key)}>{(item) => own.children(item)}</Show>}
         </For>
       </div>
     </ScrollView>

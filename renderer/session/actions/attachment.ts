@@ -22,8 +22,8 @@ export function useAttachmentOpener(server: Accessor<ServerConnection>) {
   const reveal = (path: string) => platform.revealPath?.(path).catch(logFailure(`reveal ${path}`))
 
   async function open(attachment: Attachment) {
-    const named = localPathOf(attachment)
-    const path = named && pathFromServer(server(), named)
+    const namedPath = localPathOf(attachment)
+    const path = namedPath && pathFromServer(server(), namedPath)
     if (path && (await reveal(path))) return
     const scheme = URL.parse(attachment.url)?.protocol
     const name = getFilename(attachment.filename ?? "") || "attachment"

@@ -63,13 +63,13 @@ function useTurnCommands(actions: SessionPageActions) {
   const { t } = useLanguage()
 
   /** The sessions being compacted. The server responds only at the end, and a double click must not start it twice. */
-  const compacting = new Set<string>()
+  const compactingSessions = new Set<string>()
 
   async function compact(sessionID: string) {
-    if (compacting.has(sessionID)) return
+    if (compactingSessions.has(sessionID)) return
     const model = local.model.current()
     if (!model) return showToast({ title: t("toast.model.none.title"), description: t("toast.model.none.description") })
-    compacting.add(sessionID)
+    compactingSessions.add(sessionID)
     try {
       await sdk().api.session.compact({ sessionID, model: { providerID: model.provider.id, modelID: model.id } })
     } catch (error) {
@@ -77,7 +77,7 @@ function useTurnCommands(actions: SessionPageActions) {
       if (serverErrorStatus(error) === 502) return
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
     } finally {
-      compacting.delete(sessionID)
+      compactingSessions.delete(sessionID)
     }
   }
 
@@ -102,7 +102,7 @@ function useTurnCommands(actions: SessionPageActions) {
     })
   }
 
-  const described = (name: "undo" | "redo" | "compact" | "fork" | "archive") => ({
+  const commandTexts = (name: "undo" | "redo" | "compact" | "fork" | "archive") => ({
     id: `session.${name}`,
     title: t(`command.session.${name}`),
     description: t(`command.session.${name}.description`)
@@ -112,11 +112,15 @@ function useTurnCommands(actions: SessionPageActions) {
     const { id } = params
     const isEmpty = !actions.hasTurns()
     return [
-      { ...described("undo"), slash: "undo", disabled: !actions.canUndo(), onSelect: actions.undo },
-      { ...described("redo"), slash: "redo", disabled: !actions.canRedo(), onSelect: actions.redo },
-      { ...described("compact"), slash: "compact", disabled: isEmpty, onSelect: () => id && compact(id) },
-      { ...described("fork"), slash: "fork", disabled: isEmpty, onSelect: () => id && fork(id) },
-      { ...described("archive"), disabled: !id || server().protocolKind() !== "v1", onSelect: () => id && archive(id) },
+      { ...commandTexts("undo"), slash: "undo", disabled: !actions.canUndo(), onSelect: actions.undo },
+      { ...commandTexts("redo"), slash: "redo", disabled: !actions.canRedo(), onSelect: actions.redo },
+      { ...commandTexts("compact"), slash: "compact", disabled: isEmpty, onSelect: () => id && compact(id) },
+      { ...commandTexts("fork"), slash: "fork", disabled: isEmpty, onSelect: () => id && fork(id) },
+      {
+        ...commandTexts("archive"),
+        disabled: !id || server().protocolKind() !== "v1",
+        onSelect: () => id && archive(id)
+      },
       {
         id: "permissions.autoaccept",
         title: t(
@@ -180,8 +184,8 @@ function useFileCommands(panel: CommandPanel) {
   }
 
   return (): CommandOption[] => {
-    const shown = panel.activeFileTab()
-    const closable = panel.closableTab()
+    const shownTab = panel.activeFileTab()
+    const closableTab = panel.closableTab()
     const close = { id: "tab.close", title: t("command.tab.close"), keybind: "mod+w" }
     return [
       search(),
@@ -189,10 +193,10 @@ function useFileCommands(panel: CommandPanel) {
         id: "context.addSelection",
         title: t("command.context.addSelection"),
         keybind: "mod+shift+l",
-        disabled: !shown,
-        onSelect: () => shown && addSelection(shown)
+        disabled: !shownTab,
+        onSelect: () => shownTab && addSelection(shownTab)
       },
-      ...(closable ? [{ ...close, onSelect: () => workbench?.closeFocusedTab() || tabs().close(closable) }] : [])
+      ...(closableTab ? [{ ...close, onSelect: () => workbench?.closeFocusedTab() || tabs().close(closableTab) }] : [])
     ]
   }
 }

@@ -12,18 +12,20 @@ import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 
-const EMPTY: { items: FollowupDraft[] } = { items: [] }
-const OTHER_WINDOW_MS = 250
+const EMPTY_QUEUE: { items: FollowupDraft[] } = { items: [] }
+const OTHER_WINDOW_DELAY_MS = 250
 
-export function createFollowupQueue(first: TargetServer, { sessionID, directory }: SessionAddress) {
+export function createFollowupQueue(firstServer: TargetServer, { sessionID, directory }: SessionAddress) {
   const platform = usePlatform()
   const { t } = useLanguage()
-  const [server, setServer] = createSignal(first)
-  const target = Persist.prompt(Persist.serverSession(first.sdk.scope, directory, sessionID, "followups"))
-  const [stored] = persisted(target, EMPTY, platform)
-  const change = (apply: (queue: typeof EMPTY) => void) => updateUnderLock(target, EMPTY, apply, platform)
-  const find = (id: string) => stored.items.find((item) => item.id === id)
-  const remove = (id: string) => change((queue) => (queue.items = queue.items.filter((item) => item.id !== id)))
+  const [server, setServer] = createSignal(firstServer)
+  const target = Persist.prompt(Persist.serverSession(firstServer.sdk.scope, directory, sessionID, "followups"))
+  const [stored] = persisted(target, EMPTY_QUEUE, platform)
+  const changeQueue = (apply: (queue: typeof EMPTY_QUEUE) => void) =>
+    updateUnderLock(target, EMPTY_QUEUE, apply, platform)
+  const findDraft = (id: string) => stored.items.find((item) => item.id === id)
+  const removeDraft = (id: string) =>
+    changeQueue((queue) => (queue.items = queue.items.filter((item) => item.id !== id)))
   // Prompts left by an earlier run of the app may be outdated, so the queue starts paused.
   const [state, update] = createState<{
     paused: boolean
@@ -33,74 +35,74 @@ export function createFollowupQueue(first: TargetServer, { sessionID, directory 
   }>({ paused: true, busy: false })
 
   function add(draft: FollowupDraft) {
-    void change((queue) => {
-      if (queue.items.length === 0) update((own) => (own.paused = false))
+    void changeQueue((queue) => {
+      if (queue.items.length === 0) update((status) => (status.paused = false))
       queue.items.push(snapshot(draft))
     })
   }
 
   /** Returns true if the server has received the prompt. Never rejects. */
   async function send(id: string, { manual = false } = {}) {
-    if (state.busy || !find(id)) return false
-    update((own) => Object.assign(own, { busy: true, failed: undefined }, manual && { paused: false }))
+    if (state.busy || !findDraft(id)) return false
+    update((status) => Object.assign(status, { busy: true, failed: undefined }, manual && { paused: false }))
     try {
       return await deliver(id)
     } catch (error) {
-      update((own) => (own.failed = id))
+      update((status) => (status.failed = id))
       showToast({ variant: "error", title: t("prompt.toast.sendFailed"), description: describeSendFailure(error, t) })
       return false
     } finally {
-      update((own) => (own.busy = false))
+      update((status) => (status.busy = false))
     }
   }
 
   async function deliver(id: string) {
-    const onDraft = (apply: (draft: FollowupDraft) => void) =>
-      change(({ items }) => items.filter((item) => item.id === id).forEach(apply))
+    const changeDraft = (apply: (draft: FollowupDraft) => void) =>
+      changeQueue(({ items }) => items.filter((item) => item.id === id).forEach(apply))
     const isSent = await sendFollowupDraft({
       server: server(),
       sessionID,
       async read() {
         let draft: FollowupDraft | undefined
-        await onDraft((stored) => (draft = snapshot(stored)))
+        await changeDraft((stored) => (draft = snapshot(stored)))
         return draft
       },
       openBlobs: platform.draftStore.openBlobs,
       optimisticBusy: true,
-      onAttempt: (messageID) => onDraft((draft) => (draft.messageID = messageID))
+      onAttempt: (messageID) => changeDraft((draft) => (draft.messageID = messageID))
     })
-    await (isSent ? remove(id) : new Promise((resume) => setTimeout(resume, OTHER_WINDOW_MS)))
+    await (isSent ? removeDraft(id) : new Promise((resume) => setTimeout(resume, OTHER_WINDOW_DELAY_MS)))
     return isSent
   }
 
   async function edit(id: string) {
-    if (state.busy || !find(id)) return
-    update((own) => (own.busy = true))
+    if (state.busy || !findDraft(id)) return
+    update((status) => (status.busy = true))
     try {
       // Undefined if another window has sent it meanwhile.
-      const draft = await take(id)
+      const draft = await takeDraft(id)
       if (!draft) return
       const { prompt, context, messageID } = draft
-      update((own) => {
-        own.edit = { id, prompt, context, messageID }
-        if (own.failed === id) own.failed = undefined
+      update((status) => {
+        status.edit = { id, prompt, context, messageID }
+        if (status.failed === id) status.failed = undefined
       })
     } finally {
-      update((own) => (own.busy = false))
+      update((status) => (status.busy = false))
     }
   }
 
-  async function take(id: string) {
-    let taken: FollowupDraft | undefined
-    await change((queue) => {
-      taken = snapshot(queue.items.find((item) => item.id === id))
+  async function takeDraft(id: string) {
+    let draft: FollowupDraft | undefined
+    await changeQueue((queue) => {
+      draft = snapshot(queue.items.find((item) => item.id === id))
       queue.items = queue.items.filter((item) => item.id !== id)
     })
-    return taken
+    return draft
   }
 
   function nextToSend() {
-    if (state.paused || state.busy || (state.failed && find(state.failed))) return undefined
+    if (state.paused || state.busy || (state.failed && findDraft(state.failed))) return undefined
     const { data } = server().sync.session
     const isAsking = data.permission[sessionID]?.length || data.question[sessionID]?.length
     const session = data.info[sessionID]
@@ -115,19 +117,19 @@ export function createFollowupQueue(first: TargetServer, { sessionID, directory 
 
   // Windows aren't notified when another one sends a prompt, so each turn removes the prompts that have arrived. The
   // other window may not know that yet. A prompt that this window is sending is removed by `deliver`.
-  const turn = createMemo(() => {
+  const turnKey = createMemo(() => {
     const { data } = server().sync.session
-    const asked = data.message[sessionID]?.findLast(({ role }) => role === "user")
-    return `${asked?.id} ${data.session_working(sessionID)}`
+    const lastPrompt = data.message[sessionID]?.findLast(({ role }) => role === "user")
+    return `${lastPrompt?.id} ${data.session_working(sessionID)}`
   })
-  const removeArrived = (queue: typeof EMPTY) => {
-    const arrived = new Set(server().sync.session.data.message[sessionID]?.map(({ id }) => id))
-    const isGone = ({ id, messageID = "" }: FollowupDraft) => id !== state.failed && arrived.has(messageID)
-    queue.items = queue.items.filter((item) => !isGone(item))
+  const removeArrived = (queue: typeof EMPTY_QUEUE) => {
+    const arrivedIDs = new Set(server().sync.session.data.message[sessionID]?.map(({ id }) => id))
+    const hasArrived = ({ id, messageID = "" }: FollowupDraft) => id !== state.failed && arrivedIDs.has(messageID)
+    queue.items = queue.items.filter((item) => !hasArrived(item))
   }
-  createEffect(on(turn, () => void change(state.busy ? () => {} : removeArrived), { defer: true }))
+  createEffect(on(turnKey, () => void changeQueue(state.busy ? () => {} : removeArrived), { defer: true }))
 
-  const pause = () => update((own) => (own.paused = true))
+  const pause = () => update((status) => (status.paused = true))
   createEffect(on(nextToSend, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))
 
   return {
@@ -137,7 +139,7 @@ export function createFollowupQueue(first: TargetServer, { sessionID, directory 
     send,
     edit,
     pause,
-    clearEdit: () => update((own) => (own.edit = undefined)),
+    clearEdit: () => update((status) => (status.edit = undefined)),
     /** Replaces the server's clients, which are created again when its credentials change. */
     setServer
   }

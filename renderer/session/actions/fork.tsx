@@ -19,15 +19,15 @@ export function useForkDialog() {
   const sdk = useServerSDK()
   const { t } = useLanguage()
 
-  function continueIn({ id, directory }: Session, parts: readonly Part[]) {
-    const restored = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })
-    prompt.set(restored, promptLength(restored), { dir: base64Encode(directory), id })
+  function openFork({ id, directory }: Session, parts: readonly Part[]) {
+    const restoredPrompt = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })
+    prompt.set(restoredPrompt, promptLength(restoredPrompt), { dir: base64Encode(directory), id })
     const place = { server: ServerConnection.key(sdk().server), sessionId: id }
     void startTransition(() => tabs.select(tabs.addSessionTab(place)))
   }
 
   return (sessionID: string) =>
     show(import("#renderer/dialogs/fork/fork-dialog.tsx"), ({ DialogFork }) => (
-      <DialogFork sessionID={sessionID} onForked={continueIn} />
+      <DialogFork sessionID={sessionID} onForked={openFork} />
     ))
 }

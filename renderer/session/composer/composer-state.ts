@@ -76,15 +76,15 @@ function hideWhileTyping<Request>(isWriting: () => boolean, request: () => Reque
 
 function createTypingState() {
   const [hasTyped, setTyped] = createSignal(false)
-  let pause: number | undefined
-  function follow({ target }: Event) {
+  let timer: number | undefined
+  function handleInput({ target }: Event) {
     if (!(target instanceof HTMLElement) || !editorOf(target)) return
     setTyped(true)
-    clearTimeout(pause)
-    pause = window.setTimeout(() => setTyped(false), WRITING_PAUSE_MS)
+    clearTimeout(timer)
+    timer = window.setTimeout(() => setTyped(false), WRITING_PAUSE_MS)
   }
-  document.addEventListener("input", follow)
-  onCleanup(() => (document.removeEventListener("input", follow), clearTimeout(pause)))
+  document.addEventListener("input", handleInput)
+  onCleanup(() => (document.removeEventListener("input", handleInput), clearTimeout(timer)))
   // An empty editor has just been sent, so the user isn't in the middle of a sentence.
   return () => isEditorComposing() || (hasTyped() && Boolean(activeEditor()?.element.textContent))
 }

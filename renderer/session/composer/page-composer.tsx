@@ -77,7 +77,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     return <PromptEditor {...options} docked />
   }
 
-  function children() {
+  function createRegion() {
     const controller = createSessionComposerRegionController({
       ...page,
       state,
@@ -95,11 +95,11 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     })
 
     // Focuses the editor when a focused dock disappears, because an input method needs a focused field.
-    const docks = createMemo(() =>
+    const dockState = createMemo(() =>
       [state.blocked(), followups.dock()?.items.length, actions.revertDock()?.items.length].join()
     )
     const reclaimFocus = () => document.activeElement === document.body && !getSelection()?.toString() && focusPrompt()
-    createEffect(on(docks, () => queueMicrotask(reclaimFocus), { defer: true }))
+    createEffect(on(dockState, () => queueMicrotask(reclaimFocus), { defer: true }))
 
     return <SessionComposerRegion controller={controller} promptInput={<Editor />} />
   }
@@ -115,14 +115,14 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   // An input method needs a focused field: the first letter of a Chinese word would otherwise stay Latin.
   const handleClick = (event: MouseEvent) => void (isIdleClick(event, scroll.element()) && focusPrompt())
 
-  return { children, handleKeyDown, handleClick, focusPrompt }
+  return { createRegion, handleKeyDown, handleClick, focusPrompt }
 }
 
 /** While the composer floats over a document, the task list starts collapsed, and the choice isn't stored. */
-function createTodoFold(kept: () => { get(): boolean; set(collapsed: boolean): void }) {
+function createTodoFold(storedState: () => { get(): boolean; set(collapsed: boolean): void }) {
   const workbench = useShellSidebar()
   const [isOpened, setOpened] = createSignal(false)
   const isFloating = () => Boolean(workbench?.immersive?.enabled())
-  const collapsed = () => (isFloating() ? !isOpened() : kept().get())
-  return { collapsed, onToggle: () => void (isFloating() ? setOpened(collapsed()) : kept().set(!collapsed())) }
+  const collapsed = () => (isFloating() ? !isOpened() : storedState().get())
+  return { collapsed, onToggle: () => void (isFloating() ? setOpened(collapsed()) : storedState().set(!collapsed())) }
 }

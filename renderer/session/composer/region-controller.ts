@@ -60,9 +60,9 @@ export function createSessionComposerRegionController({
   sessionKey,
   prompt,
   ready: isPageReady,
-  ...passed
+  ...input
 }: RegionInput) {
-  const { state } = passed
+  const { state } = input
   const sync = useSync()
   const ready = createReadiness(sessionKey, isPageReady, state.dock)
   const [height, setDockBodyRef] = createHeight(320)
@@ -73,13 +73,13 @@ export function createSessionComposerRegionController({
     () => `${sessionKey()}\0${ready()}`
   )
   const dockProgress = () => Math.min(1, Math.max(0, spring()))
-  const parentID = createMemo(() => sync().session.get(passed.sessionID() ?? "")?.parentID)
+  const parentID = createMemo(() => sync().session.get(input.sessionID() ?? "")?.parentID)
   const child = () => parentID() !== undefined
 
   createEffect(() => prompt.ready() && setSessionHandoff(sessionKey(), { prompt: promptPreview(prompt.current()) }))
 
   return {
-    ...passed,
+    ...input,
     parentID,
     child,
     /** In a subagent's session a notice stands here even while a request is open, with a link to the parent session. */
@@ -89,7 +89,7 @@ export function createSessionComposerRegionController({
     dock: () => (ready() && state.dock()) || dockProgress() > 0.001,
     dockProgress,
     dockHeight: () => Math.max(78, height()),
-    lift: () => (passed.revert()?.items.length ? 18 : 36 * dockProgress()),
+    lift: () => (input.revert()?.items.length ? 18 : 36 * dockProgress()),
     setDockBodyRef
   }
 }
@@ -112,16 +112,16 @@ function createReadiness(sessionKey: Accessor<string>, isPageReady: Accessor<boo
   return ready
 }
 
-function createHeight(unmeasured: number) {
-  const [height, setHeight] = createSignal(unmeasured)
+function createHeight(initialHeight: number) {
+  const [height, setHeight] = createSignal(initialHeight)
   const [element, setElement] = createSignal<HTMLElement>()
   createEffect(() => {
-    const measured = element()
-    if (!measured) return
-    const measure = () => measured.isConnected && setHeight(measured.getBoundingClientRect().height)
+    const measuredElement = element()
+    if (!measuredElement) return
+    const measure = () => measuredElement.isConnected && setHeight(measuredElement.getBoundingClientRect().height)
     const observer = new ResizeObserver(measure)
     measure()
-    observer.observe(measured)
+    observer.observe(measuredElement)
     onCleanup(() => observer.disconnect())
   })
   return [height, (next: HTMLElement) => void setElement(next)] as const

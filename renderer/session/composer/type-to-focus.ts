@@ -3,7 +3,7 @@ import { canScrollKey, ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys
 
 /** The rest stays in view, so that the reader finds the place again. */
 const SCREEN_SHARE = 0.9
-const KEEPS_ITS_KEYS = "[data-prevent-autofocus], input, textarea, select, [role='menu'], [role='listbox']"
+const OWN_KEYS_SELECTOR = "[data-prevent-autofocus], input, textarea, select, [role='menu'], [role='listbox']"
 
 /**
  * A key handler for the whole page that focuses the editor when the user types. It prevents no default action, except
@@ -39,7 +39,7 @@ export function createTypeToFocus(page: {
       if (event.key === "Escape") leaveEditor()
       return scrollByPage(event, focused)
     }
-    if ([...event.composedPath(), focused].some(keepsItsKeys)) return
+    if ([...event.composedPath(), focused].some(handlesOwnKeys)) return
 
     if (scrollKey(event)) {
       const scroller = page.scroller()
@@ -65,5 +65,5 @@ function deepestFocused() {
   return focused
 }
 
-const keepsItsKeys = (target: EventTarget | null) =>
-  target instanceof HTMLElement && (target.isContentEditable || target.closest(KEEPS_ITS_KEYS) !== null)
+const handlesOwnKeys = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.closest(OWN_KEYS_SELECTOR) !== null)

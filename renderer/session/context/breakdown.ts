@@ -30,9 +30,12 @@ export function estimateSessionContextBreakdown(input: {
   }
 
   const estimates = KINDS.map((key) => ({ key, tokens: Math.ceil(bytes[key] / BYTES_PER_TOKEN) }))
-  const estimated = Math.max(inputTokens, sumOf(estimates))
-  const fitted = estimates.map(({ key, tokens }) => ({ key, tokens: Math.floor((tokens * inputTokens) / estimated) }))
-  return [...fitted, { key: "other" as const, tokens: inputTokens - sumOf(fitted) }]
+  const estimatedTotal = Math.max(inputTokens, sumOf(estimates))
+  const scaledEstimates = estimates.map(({ key, tokens }) => ({
+    key,
+    tokens: Math.floor((tokens * inputTokens) / estimatedTotal)
+  }))
+  return [...scaledEstimates, { key: "other" as const, tokens: inputTokens - sumOf(scaledEstimates) }]
     .filter(({ tokens }) => tokens > 0)
     .map(({ key, tokens }) => {
       const width = (tokens / inputTokens) * 100

@@ -24,7 +24,7 @@ export function SessionContextTab() {
   const { t, intl } = useLanguage()
   const { messages, metrics } = useSessionContext()
   const exportSession = useSessionExport()
-  const scroll = useKeptScroll()
+  const scroll = useScrollMemory()
   const format = createMemo(() => createSessionContextFormatter(intl()))
   const systemPrompt = () =>
     messages()
@@ -144,28 +144,28 @@ export function SessionContextTab() {
   )
 }
 
-function useKeptScroll() {
+function useScrollMemory() {
   const { view, sessionKey } = useSessionLayout()
   let viewport: HTMLElement | undefined
-  let [storing, restoring] = [0, 0]
+  let [storeFrame, restoreFrame] = [0, 0]
 
   function handleScroll() {
-    storing ||= requestAnimationFrame(() => {
-      storing = 0
+    storeFrame ||= requestAnimationFrame(() => {
+      storeFrame = 0
       if (viewport) view().setScroll("context", { x: viewport.scrollLeft, y: viewport.scrollTop })
     })
   }
 
   function restoreScroll() {
-    cancelAnimationFrame(restoring)
-    restoring = requestAnimationFrame(() => {
+    cancelAnimationFrame(restoreFrame)
+    restoreFrame = requestAnimationFrame(() => {
       const { x = 0, y = 0 } = view().scroll("context") ?? {}
-      if (!storing) viewport?.scrollTo(x, y)
+      if (!storeFrame) viewport?.scrollTo(x, y)
     })
   }
 
   createEffect(on(sessionKey, restoreScroll))
-  onCleanup(() => [storing, restoring].forEach(cancelAnimationFrame))
+  onCleanup(() => [storeFrame, restoreFrame].forEach(cancelAnimationFrame))
   return { attach: (element: HTMLElement) => (viewport = element), handleScroll, restoreScroll }
 }
 

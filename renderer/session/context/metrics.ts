@@ -31,14 +31,14 @@ export function useSessionContext() {
 /** Uses the last answer with token counts. A new answer has none yet, and some providers never report any. */
 function contextMetrics(messages: readonly Message[], providerOf: (id: string) => KnownProvider | undefined) {
   const answers = messages.filter((each) => each.role === "assistant")
-  const counted = answers.findLast((each) => totalTokens(each) > 0)
-  const message = counted ?? answers.at(-1)
+  const answerWithTokens = answers.findLast((each) => totalTokens(each) > 0)
+  const message = answerWithTokens ?? answers.at(-1)
   if (!message) return undefined
   const provider = providerOf(message.providerID)
   const model = provider?.models[message.modelID]
   const limit = model?.limit.context || undefined
-  const tokens = counted?.tokens
-  const total = counted && totalTokens(counted)
+  const tokens = answerWithTokens?.tokens
+  const total = answerWithTokens && totalTokens(answerWithTokens)
   return {
     providerLabel: provider?.name ?? message.providerID,
     modelLabel: modelName(model?.name ?? message.modelID),
@@ -52,13 +52,13 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
 }
 
 export function createSessionContextFormatter(locale: string) {
-  const numbers = new Intl.NumberFormat(locale)
-  const times = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" })
+  const numberFormat = new Intl.NumberFormat(locale)
+  const timeFormat = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" })
   type Figure = number | null | undefined
   return {
-    number: (value: Figure) => (typeof value === "number" ? numbers.format(value) : "—"),
-    percent: (value: Figure) => (typeof value === "number" ? `${numbers.format(value)}%` : "—"),
-    time: (value: Figure) => (value ? times.format(value) : "—")
+    number: (value: Figure) => (typeof value === "number" ? numberFormat.format(value) : "—"),
+    percent: (value: Figure) => (typeof value === "number" ? `${numberFormat.format(value)}%` : "—"),
+    time: (value: Figure) => (value ? timeFormat.format(value) : "—")
   }
 }
 

@@ -27,35 +27,35 @@ export function sourcesOfSearch(part: Part) {
 export function citationSources({ output, callID, metadata, json }: Omit<FinishedTool, "tool">) {
   const rows: CitationSource[] = []
 
-  function visit(value: unknown, inherited: string, depth: number) {
+  function visit(value: unknown, inheritedSource: string, depth: number) {
     if (depth > MAX_DEPTH || rows.length >= MAX_ROWS) return
-    if (Array.isArray(value)) for (const item of value.slice(0, MAX_ROWS)) visit(item, inherited, depth + 1)
+    if (Array.isArray(value)) for (const item of value.slice(0, MAX_ROWS)) visit(item, inheritedSource, depth + 1)
     if (!isRecord(value) || value["error"] || value["status"] === "failed") return
-    const source = firstText(value["source"], inherited)
+    const source = firstText(value["source"], inheritedSource)
     const row = rowOf(value, source)
     if (row.title) rows.push({ id: `${callID}:${rows.length + 1}`, rank: rows.length + 1, ...row })
     else for (const name of CONTAINERS) visit(value[name], source, depth + 1)
   }
 
-  const listed = isRecord(metadata) && metadata["citations"]
-  if (Array.isArray(listed)) visit({ items: listed }, "", 0)
+  const listedCitations = isRecord(metadata) && metadata["citations"]
+  if (Array.isArray(listedCitations)) visit({ items: listedCitations }, "", 0)
   else if (output.length <= MAX_OUTPUT_LENGTH) visit(json(), "", 0)
   return withoutDuplicates(rows)
 }
 
 export const withoutDuplicates = (sources: readonly CitationSource[]) =>
-  [...Map.groupBy(sources, citationIdentity).values()].map((same) => same.reduce(mergeSources))
+  [...Map.groupBy(sources, citationIdentity).values()].map((duplicates) => duplicates.reduce(mergeSources))
 
 const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSource>>()
 
 /** Caches the result for each pair, so that finished answers aren't rendered again. */
 function mergeSources(one: CitationSource, other: CitationSource) {
-  const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
-  merges.set(one, known)
+  const knownMerges = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
+  merges.set(one, knownMerges)
   // A citation opens the first passage, so passages for the current question and with a better rank come first.
   const isBetter = one.earlier === other.earlier ? other.rank < one.rank : one.earlier
   const [best, next] = isBetter ? [other, one] : [one, other]
-  const both = known.get(other) ?? {
+  const merged = knownMerges.get(other) ?? {
     ...one,
     library: one.library || other.library,
     earlier: one.earlier && other.earlier,
@@ -63,8 +63,8 @@ function mergeSources(one: CitationSource, other: CitationSource) {
     rank: best.rank,
     rows: [...best.rows, ...next.rows]
   }
-  known.set(other, both)
-  return both
+  knownMerges.set(other, merged)
+  return merged
 }
 
 const earlierCopies = new WeakMap<CitationSource, CitationSource>()
@@ -74,9 +74,9 @@ export const toEarlierSources = (sources: readonly CitationSource[]) =>
   sources.flatMap((source) => {
     if (source.earlier) return source
     if (!source.cite) return []
-    const known = earlierCopies.get(source) ?? { ...source, earlier: true }
-    earlierCopies.set(source, known)
-    return known
+    const earlierCopy = earlierCopies.get(source) ?? { ...source, earlier: true }
+    earlierCopies.set(source, earlierCopy)
+    return earlierCopy
   })
 
 function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | "rank"> {

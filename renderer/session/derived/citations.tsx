@@ -26,7 +26,7 @@ interface TurnStart {
 interface Index {
   byTextPart: ReadonlyMap<string, Sources>
   /** The cited codes whose source has not been found yet. */
-  unknown: readonly string[]
+  unknownCodes: readonly string[]
 }
 
 const NONE: Sources = []
@@ -34,12 +34,16 @@ const NONE: Sources = []
 export function CitationSourcesProvider(props: ParentProps<Props>) {
   const search = createSourceSearch((sessionID) => props.readPages(sessionID))
   const turnStart = createTurnStart(props)
-  const index = createMemo<Index>((before) => indexSources(props, turnStart(), search.found(), before.byTextPart), {
-    byTextPart: new Map(),
-    unknown: []
-  })
+  const index = createMemo<Index>(
+    (before) => indexSources(props, turnStart(), search.foundSources(), before.byTextPart),
+    {
+      byTextPart: new Map(),
+      unknownCodes: []
+    }
+  )
   createEffect(() => {
-    if (props.sessionID && index().unknown.length > 0) void search.find(props.sessionID, index().unknown)
+    if (props.sessionID && index().unknownCodes.length > 0)
+      void search.findSources(props.sessionID, index().unknownCodes)
   })
   const sourcesOf = (partID: string) => index().byTextPart.get(partID) ?? NONE
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
@@ -50,7 +54,7 @@ function createTurnStart(props: Props) {
   const [start, setStart] = createSignal<TurnStart>()
   const firstMessageID = createMemo(() => props.messages[0]?.id)
 
-  async function read(sessionID: string, promptID: string, isCurrent: () => boolean) {
+  async function readTurnStart(sessionID: string, promptID: string, isCurrent: () => boolean) {
     // The page is shown first.
     await new Promise((resolve) => requestIdleCallback(resolve))
     let sources = NONE
@@ -66,7 +70,7 @@ function createTurnStart(props: Props) {
       if (!sessionID || !promptID) return
       let isCurrent = true
       onCleanup(() => (isCurrent = false))
-      read(sessionID, promptID, () => isCurrent).catch(logFailure("load what a turn has found"))
+      readTurnStart(sessionID, promptID, () => isCurrent).catch(logFailure("load what a turn has found"))
     })
   )
   return start
@@ -76,31 +80,31 @@ function createTurnStart(props: Props) {
 function indexSources(
   { messages, parts: partsOf }: Conversation,
   turnStart: TurnStart | undefined,
-  elsewhere: ReadonlyMap<string, CitationSource>,
-  before: Index["byTextPart"]
+  foundElsewhere: ReadonlyMap<string, CitationSource>,
+  previousLists: Index["byTextPart"]
 ): Index {
   const byTextPart = new Map<string, Sources>()
-  const turns = new Map<string, Sources>(turnStart && [[turnStart.promptID, turnStart.sources]])
-  const unknown = new Set<string>()
-  let latest = NONE
+  const sourcesByTurn = new Map<string, Sources>(turnStart && [[turnStart.promptID, turnStart.sources]])
+  const unknownCodes = new Set<string>()
+  let latestSources = NONE
   for (const message of messages) {
     if (message.role === "user") continue
     const parts = partsOf[message.id] ?? []
-    const found = parts.flatMap(sourcesOfSearch)
-    const earlier = turns.get(message.parentID) ?? toEarlierSources(latest)
-    const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
-    turns.set(message.parentID, (latest = sources))
+    const foundSources = parts.flatMap(sourcesOfSearch)
+    const earlierSources = sourcesByTurn.get(message.parentID) ?? toEarlierSources(latestSources)
+    const sources = foundSources.length > 0 ? withoutDuplicates([...earlierSources, ...foundSources]) : earlierSources
+    sourcesByTurn.set(message.parentID, (latestSources = sources))
     for (const part of parts) {
       if (part.type !== "text") continue
-      const missing = codesOf(part).filter((code) => !sources.some(({ cite }) => cite === code))
-      for (const code of missing) if (!elsewhere.has(code)) unknown.add(code)
-      const others = missing.flatMap((code) => elsewhere.get(code) ?? [])
-      const all = others.length > 0 ? [...sources, ...others] : sources
+      const missingCodes = codesOf(part).filter((code) => !sources.some(({ cite }) => cite === code))
+      for (const code of missingCodes) if (!foundElsewhere.has(code)) unknownCodes.add(code)
+      const otherSources = missingCodes.flatMap((code) => foundElsewhere.get(code) ?? [])
+      const allSources = otherSources.length > 0 ? [...sources, ...otherSources] : sources
       // Reuses an equal list, so that finished answers aren't rendered again.
-      if (all.length > 0) byTextPart.set(part.id, reuseIfSame(before.get(part.id), all))
+      if (allSources.length > 0) byTextPart.set(part.id, reuseIfSame(previousLists.get(part.id), allSources))
     }
   }
-  return { byTextPart, unknown: [...unknown] }
+  return { byTextPart, unknownCodes: [...unknownCodes] }
 }
 
 const codesByPart = new WeakMap<TextPart, { text: string; codes: readonly string[] }>()
@@ -108,12 +112,12 @@ const codesByPart = new WeakMap<TextPart, { text: string; codes: readonly string
 /** Doesn't track the text, so deltas don't re-run the index. The finished text does. */
 function codesOf(part: TextPart) {
   const { text } = unwrap(part)
-  const known = codesByPart.get(unwrap(part))
-  if (known?.text === text) return known.codes
+  const cached = codesByPart.get(unwrap(part))
+  if (cached?.text === text) return cached.codes
   const codes = [...new Set(citedCodes(text))]
   codesByPart.set(unwrap(part), { text, codes })
   return codes
 }
 
-const reuseIfSame = (known: Sources | undefined, next: Sources) =>
-  known?.length === next.length && known.every((source, index) => source === next[index]) ? known : next
+const reuseIfSame = (previous: Sources | undefined, next: Sources) =>
+  previous?.length === next.length && previous.every((source, index) => source === next[index]) ? previous : next

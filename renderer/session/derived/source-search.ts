@@ -14,37 +14,37 @@ export type ReadPages = (sessionID: string) => AsyncIterable<readonly StoredMess
 
 export function createSourceSearch(readPages: ReadPages) {
   /** By code. A code stands for the same work in all conversations. */
-  const [found, setFound] = createSignal<ReadonlyMap<string, CitationSource>>(new Map())
+  const [foundSources, setFoundSources] = createSignal<ReadonlyMap<string, CitationSource>>(new Map())
   /** What was looked for, because some codes have no source: they may be keys of the author's own bibliography. */
-  const sought = new Set<string>()
+  const searchedKeys = new Set<string>()
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
-  async function find(sessionID: string, codes: readonly string[]) {
+  async function findSources(sessionID: string, codes: readonly string[]) {
     const keyOf = (code: string) => `${sessionID} ${code}`
-    const missing = new Set(codes.filter((code) => !sought.has(keyOf(code))))
-    if (missing.size === 0) return
-    for (const code of missing) sought.add(keyOf(code))
+    const missingCodes = new Set(codes.filter((code) => !searchedKeys.has(keyOf(code))))
+    if (missingCodes.size === 0) return
+    for (const code of missingCodes) searchedKeys.add(keyOf(code))
     try {
-      for await (const sources of sourcesIn(sessionID)) {
-        const cited = toEarlierSources(sources).filter(({ cite }) => missing.delete(cite))
-        if (cited.length > 0)
-          setFound((known) => new Map([...known, ...cited.map((each) => [each.cite, each] as const)]))
-        if (missing.size === 0 || isDisposed) return
+      for await (const sources of readSources(sessionID)) {
+        const citedSources = toEarlierSources(sources).filter(({ cite }) => missingCodes.delete(cite))
+        if (citedSources.length > 0)
+          setFoundSources((known) => new Map([...known, ...citedSources.map((each) => [each.cite, each] as const)]))
+        if (missingCodes.size === 0 || isDisposed) return
       }
     } catch (error) {
       // Looked for again after the next change of the conversation.
-      for (const code of missing) sought.delete(keyOf(code))
+      for (const code of missingCodes) searchedKeys.delete(keyOf(code))
       console.warn("Could not look for the sources that a conversation cites", error)
     }
   }
 
-  async function* sourcesIn(sessionID: string): AsyncGenerator<readonly CitationSource[]> {
+  async function* readSources(sessionID: string): AsyncGenerator<readonly CitationSource[]> {
     try {
       for await (const messages of readPages(sessionID)) {
         const parts = messages.flatMap((message) => message.parts)
         yield withoutDuplicates(parts.flatMap(sourcesOfSearch))
-        for (const child of parts.flatMap(subagentOf)) yield* sourcesIn(child)
+        for (const child of parts.flatMap(subagentOf)) yield* readSources(child)
       }
     } catch (error) {
       const isDeleted = serverErrorStatus(error) === 404
@@ -52,7 +52,7 @@ export function createSourceSearch(readPages: ReadPages) {
     }
   }
 
-  return { found, find }
+  return { foundSources, findSources }
 }
 
 /** Returns the conversation of the subagent that has worked on a task. */

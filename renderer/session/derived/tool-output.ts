@@ -12,18 +12,18 @@ export interface FinishedTool {
 }
 
 /** Keyed by the unwrapped record, which stays the same object in the store. */
-const finished = new WeakMap<Part, FinishedTool>()
+const toolsByPart = new WeakMap<Part, FinishedTool>()
 
 /** Returns the same object while the output doesn't change, so that all callers share the parsed JSON. */
 export function finishedTool(part: Part): FinishedTool | undefined {
   if (part.type !== "tool" || part.state.status !== "completed") return undefined
   const { output, metadata } = part.state
-  const known = finished.get(unwrap(part))
-  if (known?.output === output) return known
+  const cached = toolsByPart.get(unwrap(part))
+  if (cached?.output === output) return cached
 
   let parsed: { value: unknown } | undefined
   const json = () => (parsed ??= { value: /^\s*[[{]/.test(output) ? parseJson(output) : undefined }).value
   const tool = { tool: part.tool, callID: part.callID, output, metadata, json }
-  finished.set(unwrap(part), tool)
+  toolsByPart.set(unwrap(part), tool)
   return tool
 }

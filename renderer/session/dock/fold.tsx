@@ -15,7 +15,7 @@ interface FoldProps {
 }
 
 /** Animates from 0 (open) to 1 (collapsed). */
-export function useFold(collapsed: () => boolean) {
+export function useFoldProgress(collapsed: () => boolean) {
   const spring = useSpring(() => (collapsed() ? 1 : 0), { visualDuration: 0.3, bounce: 0 })
   return () => Math.min(1, Math.max(0, spring()))
 }

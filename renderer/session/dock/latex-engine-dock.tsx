@@ -32,8 +32,8 @@ export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubm
 
   function confirm(event: SubmitEvent) {
     event.preventDefault()
-    const chosen = engine()
-    if (chosen) void reply([[LATEX_ENGINES[chosen].label]])
+    const chosenEngine = engine()
+    if (chosenEngine) void reply([[LATEX_ENGINES[chosenEngine].label]])
   }
 
   return (

@@ -56,11 +56,11 @@ export function SessionFollowupDock(props: FollowupDock) {
 export function SessionRevertDock(props: RevertDock) {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
-  const extent = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
+  const listKey = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
   // A memo, so that the dock isn't collapsed again when the same warning is set once more.
   const warning = createMemo(() => props.warning)
   // Expands the dock if there is a warning, whose text refers to the list.
-  createEffect(on([extent, warning], ([, warning]) => setCollapsed(!warning)))
+  createEffect(on([listKey, warning], ([, warning]) => setCollapsed(!warning)))
   return (
     <DockTray data-component="session-revert-dock">
       <FoldHeader

@@ -15,7 +15,7 @@ export function todoState({ count, done, live }: { count: number; done: boolean;
 
 export function createTodoDock(input: { sessionID: Accessor<string | undefined>; state: Accessor<TodoState> }) {
   const [flags, update] = createState({ dock: false, closing: false, opening: false })
-  const show = (next: Partial<typeof flags>) =>
+  const setFlags = (next: Partial<typeof flags>) =>
     update((draft) => Object.assign(draft, { dock: false, closing: false, opening: false }, next))
   const sessionID = createMemo(input.sessionID)
   const state = createMemo(input.state)
@@ -23,14 +23,14 @@ export function createTodoDock(input: { sessionID: Accessor<string | undefined>;
   createComputed(
     on([sessionID, state], ([id, state], before) => {
       // No animation when the user switches to another session.
-      if (!before || before[0] !== id || state === "hide") return show({ dock: state === "open" })
+      if (!before || before[0] !== id || state === "hide") return setFlags({ dock: state === "open" })
       if (state === "open") {
-        show({ dock: true, opening: true })
-        const frame = requestAnimationFrame(() => show({ dock: true }))
+        setFlags({ dock: true, opening: true })
+        const frame = requestAnimationFrame(() => setFlags({ dock: true }))
         onCleanup(() => cancelAnimationFrame(frame))
       } else if (flags.dock) {
-        show({ dock: true, closing: true })
-        const timer = setTimeout(() => show({}), CLOSE_MS)
+        setFlags({ dock: true, closing: true })
+        const timer = setTimeout(() => setFlags({}), CLOSE_MS)
         onCleanup(() => clearTimeout(timer))
       }
     })

@@ -9,13 +9,13 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FoldHeader, useFold } from "#renderer/session/dock/fold.tsx"
+import { FoldHeader, useFoldProgress } from "#renderer/session/dock/fold.tsx"
 import "./todo-dock.css"
 
 // Placeholders for the animated numbers, so that the translated sentence determines their positions.
 const doneToken = "\0done\0"
 const totalToken = "\0total\0"
-const tokens = new RegExp(`(${doneToken}|${totalToken})`)
+const tokenPattern = new RegExp(`(${doneToken}|${totalToken})`)
 
 const EASING = "cubic-bezier(0.34, 1, 0.64, 1)"
 
@@ -27,11 +27,14 @@ export function SessionTodoDock(props: {
   dockProgress: number
 }) {
   const { t } = useLanguage()
-  const collapse = useFold(() => props.collapsed)
-  const done = () => props.todos.filter(({ status }) => status === "completed").length
+  const foldProgress = useFoldProgress(() => props.collapsed)
+  const doneCount = () => props.todos.filter(({ status }) => status === "completed").length
 
   return (
-    <DockTray data-component="session-todo-dock" style={{ "--collapse": collapse(), "--shut": 1 - props.dockProgress }}>
+    <DockTray
+      data-component="session-todo-dock"
+      style={{ "--collapse": foldProgress(), "--shut": 1 - props.dockProgress }}
+    >
       <FoldHeader
         label={t(props.collapsed ? "session.todo.expand" : "session.todo.collapse")}
         collapsed={props.collapsed}
@@ -41,13 +44,13 @@ export function SessionTodoDock(props: {
         <span
           data-slot="session-todo-progress"
           role="img"
-          aria-label={t("session.todo.progress", { done: done(), total: props.todos.length })}
+          aria-label={t("session.todo.progress", { done: doneCount(), total: props.todos.length })}
         >
-          <For each={t("session.todo.progress", { done: doneToken, total: totalToken }).split(tokens)}>
+          <For each={t("session.todo.progress", { done: doneToken, total: totalToken }).split(tokenPattern)}>
             {(piece) => (
               <Switch fallback={piece}>
                 <Match when={piece === doneToken}>
-                  <AnimatedNumber value={done()} />
+                  <AnimatedNumber value={doneCount()} />
                 </Match>
                 <Match when={piece === totalToken}>
                   <AnimatedNumber value={props.todos.length} />

@@ -28,10 +28,10 @@ interface Fact<Value> {
 export const itemName = (name: RecordName) => ENTRY_PREFIX + JSON.stringify(name)
 
 export function linksOf(items: ReadonlyMap<string, string>): Links {
-  const { entries, unlinks } = olderFacts(items)
+  const { entries, unlinks } = readOlderFacts(items)
   for (const [name, text] of items) {
-    const address = name.startsWith(ENTRY_PREFIX) && parseJson(name.slice(ENTRY_PREFIX.length))
-    const [kind, key, id]: unknown[] = listOf(address)
+    const nameParts = name.startsWith(ENTRY_PREFIX) && parseJson(name.slice(ENTRY_PREFIX.length))
+    const [kind, key, id]: unknown[] = listOf(nameParts)
     if (typeof key !== "string" || typeof id !== "string") continue
     const { order, item, value } = recordOf(parseJson(text))
     if (typeof order !== "number") continue
@@ -40,21 +40,23 @@ export function linksOf(items: ReadonlyMap<string, string>): Links {
     if (kind === "unlink" && typeof value === "boolean") unlinks.push({ key, id, value, order })
   }
 
-  const read = (name: RecordName) => parseJson(items.get(itemName(name)) ?? "null")
+  const readItem = (name: RecordName) => parseJson(items.get(itemName(name)) ?? "null")
   const byConversation = <Value>(facts: Fact<Value>[]) =>
-    [...Map.groupBy(facts, ({ key }) => adoptedKey(items, key))].map(([key, facts]) => [key, newest(facts)] as const)
+    [...Map.groupBy(facts, ({ key }) => adoptedKey(items, key))].map(
+      ([key, facts]) => [key, newestFacts(facts)] as const
+    )
 
   const unlinked = new Map(
     byConversation(unlinks).map(([key, facts]) => [key, facts.filter(({ value }) => value).map(({ id }) => id)])
   )
-  const shown = ({ value, id }: Fact<SessionDocument>) => ({
+  const withDescription = ({ value, id }: Fact<SessionDocument>) => ({
     ...value,
-    ...describedAs(read(["title", id]), read(["type", id]))
+    ...toDescription(readItem(["title", id]), readItem(["type", id]))
   })
   const documents = new Map(
     byConversation(entries).map(([key, facts]) => [
       key,
-      facts.filter(({ id }) => !unlinked.get(key)?.includes(id)).map(shown)
+      facts.filter(({ id }) => !unlinked.get(key)?.includes(id)).map(withDescription)
     ])
   )
   return { documents, unlinked }
@@ -70,12 +72,12 @@ export function adoptedKey(items: Pick<ReadonlyMap<string, string>, "get">, key:
  * Returns the newest fact for each document, most recent first. If two have the same order, the later one in the list
  * wins.
  */
-function newest<Value>(facts: Fact<Value>[]) {
+function newestFacts<Value>(facts: Fact<Value>[]) {
   const newestByID = new Map(facts.toSorted((a, b) => a.order - b.order).map((fact) => [fact.id, fact]))
   return [...newestByID.values()].sort((a, b) => b.order - a.order)
 }
 
-function olderFacts(items: ReadonlyMap<string, string>) {
+function readOlderFacts(items: ReadonlyMap<string, string>) {
   const name = [STORAGE_KEY, PREVIOUS_KEY, LEGACY_KEY].find((name) => items.has(name))
   const stored = recordOf(name && parseJson(items.get(name) ?? "null"))
   const { documents, unlinked } = name === STORAGE_KEY ? stored : { documents: stored, unlinked: {} }
@@ -96,10 +98,10 @@ function olderFacts(items: ReadonlyMap<string, string>) {
 function documentOf(item: unknown): SessionDocument | undefined {
   const { module, id, title, docType, generated } = recordOf(item)
   if (typeof module !== "string" || typeof id !== "string") return undefined
-  return { module, id, ...describedAs(title, docType), ...(generated === true && { generated }) }
+  return { module, id, ...toDescription(title, docType), ...(generated === true && { generated }) }
 }
 
-function describedAs(title: unknown, type: unknown) {
+function toDescription(title: unknown, type: unknown) {
   const docType = lambrekDocumentType(type)
   return { ...(typeof title === "string" && { title }), ...(docType && { docType }) }
 }

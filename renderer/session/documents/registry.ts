@@ -21,14 +21,14 @@ export const SessionDocumentRegistry = createSessionDocumentRegistry(() => local
 export function createSessionDocumentRegistry(storage: () => Storage) {
   /** Contains only values that could not be stored. Others would hide newer values from other windows. */
   const memory = new Map<string, string>()
-  const [changed, refresh] = createSignal(undefined, { equals: false })
+  const [trackChanges, refresh] = createSignal(undefined, { equals: false })
   let lastOrder = 0
-  const order = () => (lastOrder = Math.max(Date.now(), lastOrder + 1))
-  addEventListener("storage", ({ key }) => (key === null || isOurs(key)) && refresh())
+  const nextOrder = () => (lastOrder = Math.max(Date.now(), lastOrder + 1))
+  addEventListener("storage", ({ key }) => (key === null || isRegistryItem(key)) && refresh())
 
   function readItems() {
     try {
-      const names = Object.keys(storage()).filter(isOurs)
+      const names = Object.keys(storage()).filter(isRegistryItem)
       return new Map([...names.map((name) => [name, storage().getItem(name) ?? ""] as const), ...memory])
     } catch (error) {
       console.warn("Could not read the documents of conversations", error)
@@ -36,7 +36,7 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     }
   }
 
-  function write(record: RecordName, value: unknown) {
+  function writeItem(record: RecordName, value: unknown) {
     const name = itemName(record)
     const text = JSON.stringify(value)
     try {
@@ -48,62 +48,62 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     }
   }
 
-  const load = () => linksOf(readItems())
+  const loadLinks = () => linksOf(readItems())
   const adoptedSession = (key: string) => adoptedKey(readItems(), key)
 
   function sessionDocuments(key: string | undefined): readonly SessionDocument[] {
-    changed()
-    return (key && load().documents.get(adoptedSession(key))) || []
+    trackChanges()
+    return (key && loadLinks().documents.get(adoptedSession(key))) || []
   }
 
   function isSessionDocumentUnlinked(key: string, id: string) {
-    changed()
-    return load().unlinked.get(adoptedSession(key))?.includes(id) ?? false
+    trackChanges()
+    return loadLinks().unlinked.get(adoptedSession(key))?.includes(id) ?? false
   }
 
   /** Adds a document to a conversation. If the user has removed it from there, this has no effect without `bind`. */
   function recordSessionDocument(
-    given: string | undefined,
+    givenKey: string | undefined,
     module: string,
     id: string,
     options: Description & { generated?: boolean; bind?: boolean } = {}
   ) {
-    if (!given || !id) return
-    const { documents, unlinked } = load()
-    const key = adoptedSession(given)
+    if (!givenKey || !id) return
+    const { documents, unlinked } = loadLinks()
+    const key = adoptedSession(givenKey)
     if (unlinked.get(key)?.includes(id) && !options.bind) return
-    const listed = documents.get(key) ?? []
-    const known = listed.find((item) => item.id === id)
+    const listedDocuments = documents.get(key) ?? []
+    const existing = listedDocuments.find((item) => item.id === id)
     const item = {
       module,
       id,
-      title: options.title || known?.title,
-      docType: options.docType ?? known?.docType,
-      generated: options.generated || known?.generated
+      title: options.title || existing?.title,
+      docType: options.docType ?? existing?.docType,
+      generated: options.generated || existing?.generated
     }
-    if (!options.bind && JSON.stringify(item) === JSON.stringify(listed[0], Object.keys(item))) return
-    write(["entry", key, id], { item, order: order() })
-    if (options.bind) write(["unlink", key, id], { value: false, order: order() })
+    if (!options.bind && JSON.stringify(item) === JSON.stringify(listedDocuments[0], Object.keys(item))) return
+    writeItem(["entry", key, id], { item, order: nextOrder() })
+    if (options.bind) writeItem(["unlink", key, id], { value: false, order: nextOrder() })
     refresh()
   }
 
   /** Changes the title or type of a document in all conversations. */
   function updateSessionDocument(id: string, { title, docType }: Description) {
-    const entries = [...load().documents.values()].flat().filter((item) => item.id === id)
+    const entries = [...loadLinks().documents.values()].flat().filter((item) => item.id === id)
     const isRetitled = title && entries.some((item) => item.title !== title)
     const isRetyped = docType && entries.some((item) => item.docType !== docType)
-    if (isRetitled) write(["title", id], title)
-    if (isRetyped) write(["type", id], docType)
+    if (isRetitled) writeItem(["title", id], title)
+    if (isRetyped) writeItem(["type", id], docType)
     if (isRetitled || isRetyped) refresh()
   }
 
   function unlinkSessionDocument(key: string, id: string) {
-    write(["unlink", key, id], { value: true, order: order() })
+    writeItem(["unlink", key, id], { value: true, order: nextOrder() })
     refresh()
   }
 
   function adoptSessionDocuments(draftKey: string, sessionID: string) {
-    write(["adopt", draftKey], sessionID)
+    writeItem(["adopt", draftKey], sessionID)
     refresh()
   }
 
@@ -117,4 +117,4 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
   }
 }
 
-const isOurs = (name: string) => name.startsWith(ENTRY_PREFIX) || name.startsWith(LEGACY_KEY)
+const isRegistryItem = (name: string) => name.startsWith(ENTRY_PREFIX) || name.startsWith(LEGACY_KEY)

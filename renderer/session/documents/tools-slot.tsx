@@ -3,13 +3,13 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 /** The element into which the workbench renders its navigation. */
 export function ConversationToolsSlot(props: { class?: string }) {
-  const sidebar = useShellSidebar()
+  const workbench = useShellSidebar()
   let host: HTMLSpanElement | undefined
-  onMount(() => sidebar?.setToolsHost(host))
+  onMount(() => workbench?.setToolsHost(host))
   // The slot of the next page may have registered already.
-  onCleanup(() => sidebar?.toolsHost() === host && sidebar?.setToolsHost(undefined))
+  onCleanup(() => workbench?.toolsHost() === host && workbench?.setToolsHost(undefined))
   return (
-    <Show when={sidebar}>
+    <Show when={workbench}>
       <span ref={host} data-component="conversation-tools-slot" class={props.class} />
     </Show>
   )

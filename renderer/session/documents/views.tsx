@@ -15,9 +15,9 @@ import "#renderer/kit/scroll/fade.css"
 import "./views.css"
 
 export function SessionDocumentBar(props: { sessionID: string | undefined }) {
-  const sidebar = useShellSidebar()
+  const workbench = useShellSidebar()
   const { t } = useLanguage()
-  const documents = useDocuments(() => props.sessionID ?? draftSessionDocumentKey(sidebar?.conversationDraftID()))
+  const documents = useDocuments(() => props.sessionID ?? draftSessionDocumentKey(workbench?.conversationDraftID()))
   return (
     <Show when={documents().length > 0}>
       <div
@@ -34,7 +34,7 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
               variant="outline"
               title={sessionDocumentTitle(t, item)}
               label={sessionDocumentTitle(t, item)}
-              onClick={() => sidebar?.openSessionDocument(item.module, item.id)}
+              onClick={() => workbench?.openSessionDocument(item.module, item.id)}
             >
               <SessionDocumentIcon item={item} />
             </Button>
@@ -47,7 +47,7 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
 
 /** Shown instead of an empty review. */
 export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fallback: JSX.Element }) {
-  const sidebar = useShellSidebar()
+  const workbench = useShellSidebar()
   const { t } = useLanguage()
   const documents = useDocuments(() => props.sessionID)
   return (
@@ -56,11 +56,11 @@ export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fa
         <h3>{t("quorvel.sessionDocuments.title")}</h3>
         <For each={documents()}>
           {(item) => {
-            const isOpen = () => sidebar?.documentOpened(item.module, item.id)
+            const isOpen = () => workbench?.documentOpened(item.module, item.id)
             return (
               <Button
                 variant={isOpen() ? "outline-muted" : "outline"}
-                onClick={() => sidebar?.openSessionDocument(item.module, item.id)}
+                onClick={() => workbench?.openSessionDocument(item.module, item.id)}
               >
                 <SessionDocumentIcon item={item} />
                 <span data-slot="document-name">
@@ -78,7 +78,7 @@ export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fa
 }
 
 function useDocuments(key: () => string | undefined) {
-  const sidebar = useShellSidebar()
-  const documents = createMemo(() => (sidebar?.authorized() ? SessionDocumentRegistry.sessionDocuments(key()) : []))
+  const workbench = useShellSidebar()
+  const documents = createMemo(() => (workbench?.authorized() ? SessionDocumentRegistry.sessionDocuments(key()) : []))
   return documents
 }

@@ -55,26 +55,26 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   /** Closes the side panels in a narrow window, where they would cover the answer. */
   function closeSidePanels() {
     if (innerWidth < DESKTOP_WIDTH)
-      for (const cover of [layout.view(sessionKey).reviewPanel, layout.fileTree]) cover.close()
+      for (const panel of [layout.view(sessionKey).reviewPanel, layout.fileTree]) panel.close()
   }
 
-  let suggested: string | undefined
-  function suggest(text: string) {
-    const parts = withSuggestion(prompt.current(), text, suggested)
-    suggested = text
+  let lastSuggestion: string | undefined
+  function insertSuggestion(text: string) {
+    const parts = withSuggestion(prompt.current(), text, lastSuggestion)
+    lastSuggestion = text
     prompt.set(parts, promptLength(parts))
   }
 
   useResearchExamples((text) => {
     if (!prompt.ready()) return
-    suggest(text)
+    insertSuggestion(text)
     restoreFocus()
   })
 
   createEffect(() => {
     const text = prompt.ready() && query("prompt")
     if (!text) return
-    untrack(() => suggest(text))
+    untrack(() => insertSuggestion(text))
     setSearch({ prompt: undefined }, { replace: true })
   })
 

@@ -15,7 +15,7 @@ export function createNewSessionWorkspaceController() {
   const sdk = useSDK()
   const sync = useSync()
   const server = useServerSync()
-  const [chosen, setChosen] = createSignal<string>()
+  const [chosenWorktree, setChosenWorktree] = createSignal<string>()
 
   const git = () => sync().hasGit
   const root = () => (git() && sync().project?.worktree) || sdk().directory
@@ -24,7 +24,7 @@ export function createNewSessionWorkspaceController() {
   const visible = () => git() && workspaces().length > 0
 
   const value = createMemo(() => {
-    const worktree = chosen()
+    const worktree = chosenWorktree()
     const isOffered = worktree && visible() && [CREATE_WORKTREE, root(), ...workspaces()].includes(worktree)
     return isOffered && pathKey(worktree) !== pathKey(sdk().directory) ? worktree : MAIN_WORKTREE
   })
@@ -34,8 +34,12 @@ export function createNewSessionWorkspaceController() {
   })
 
   return {
-    selection: { value, set: (worktree: string) => void setChosen(worktree), reset: () => void setChosen() },
-    project: { root, workspaces, git, known: () => sync().project !== undefined },
+    selection: {
+      value,
+      set: (worktree: string) => void setChosenWorktree(worktree),
+      reset: () => void setChosenWorktree()
+    },
+    project: { root, workspaces, git, isLoaded: () => sync().project !== undefined },
     bar: { visible, branch }
   }
 }

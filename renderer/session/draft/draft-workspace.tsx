@@ -20,7 +20,7 @@ export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace;
   const { t } = useLanguage()
   const choices = () => [props.workspace.project.root(), ...props.workspace.project.workspaces(), CREATE_WORKTREE]
 
-  function selected() {
+  function selectedWorktree() {
     const value = props.workspace.selection.value()
     return value === MAIN_WORKTREE ? sdk().directory : value
   }
@@ -34,12 +34,12 @@ export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace;
   return (
     <Menu placement="bottom-start">
       <Menu.Trigger as={Button} variant="ghost" size="compact" icon="branch" data-action="prompt-workspace">
-        <span data-slot="button-label">{label(selected(), props.workspace.bar.branch())}</span>
+        <span data-slot="button-label">{label(selectedWorktree(), props.workspace.bar.branch())}</span>
         <Icon name="chevron-down" size="small" />
       </Menu.Trigger>
       <Menu.Portal>
         <Menu.Content>
-          <Menu.RadioGroup value={selected()} onChange={props.workspace.selection.set}>
+          <Menu.RadioGroup value={selectedWorktree()} onChange={props.workspace.selection.set}>
             <For each={choices()}>
               {(choice) => (
                 <Menu.RadioItem value={choice} closeOnSelect onSelect={() => afterMenuCloses(props.onDone)}>

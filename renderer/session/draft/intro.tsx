@@ -12,7 +12,7 @@ const EXAMPLES = [
 
 export function ResearchIntro() {
   const { t } = useLanguage()
-  const offer = (text: string) => sendEvent("quorvel:prompt-example", text)
+  const sendExample = (text: string) => sendEvent("quorvel:prompt-example", text)
   return (
     <header data-component="research-intro">
       <p data-slot="eyebrow">{t("quorvel.research.eyebrow")}</p>
@@ -20,7 +20,9 @@ export function ResearchIntro() {
       <p data-slot="description">{t("quorvel.research.description")}</p>
       <div role="group" aria-label={t("quorvel.research.directions")}>
         <For each={EXAMPLES}>
-          {({ text, icon }) => <Button variant="outline" icon={icon} label={t(text)} onClick={() => offer(t(text))} />}
+          {({ text, icon }) => (
+            <Button variant="outline" icon={icon} label={t(text)} onClick={() => sendExample(t(text))} />
+          )}
         </For>
       </div>
     </header>

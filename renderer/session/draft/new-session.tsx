@@ -73,7 +73,7 @@ function ProjectAndBranch(props: {
 }) {
   const { general } = useSettings()
   const showsGit = () =>
-    general.showGit() && !props.project.preparing() && props.project.selected() && props.workspace.project.known()
+    general.showGit() && !props.project.preparing() && props.project.selected() && props.workspace.project.isLoaded()
   return (
     <div data-slot="place">
       <Show when={!props.project.empty()} fallback={<PromptProjectAddButton controller={props.project} />}>

@@ -4,9 +4,9 @@ import { isImage, type Prompt, promptText, textPart } from "#renderer/prompt/sta
 export function withSuggestion(prompt: Prompt, suggestion: string, previous: string | undefined): Prompt {
   const inline = prompt.filter((part) => !isImage(part))
   const last = inline.at(-1)
-  const [before, tail] = last?.type === "text" ? [inline.slice(0, -1), last.content] : [inline, ""]
-  const typed = previous && tail.endsWith(previous) ? tail.slice(0, -previous.length) : tail
-  const start = promptText(before).length
-  const gap = /(^|\n)$/.test(promptText(before) + typed) ? "" : "\n"
-  return [...before, textPart(typed + gap + suggestion, start), ...prompt.filter(isImage)]
+  const [partsBefore, lastText] = last?.type === "text" ? [inline.slice(0, -1), last.content] : [inline, ""]
+  const typedText = previous && lastText.endsWith(previous) ? lastText.slice(0, -previous.length) : lastText
+  const start = promptText(partsBefore).length
+  const separator = /(^|\n)$/.test(promptText(partsBefore) + typedText) ? "" : "\n"
+  return [...partsBefore, textPart(typedText + separator + suggestion, start), ...prompt.filter(isImage)]
 }

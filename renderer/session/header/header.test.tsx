@@ -3,7 +3,7 @@ import { page, userEvent } from "vitest/browser"
 import { SettingsProvider, useSettings } from "#renderer/platform/settings/settings.ts"
 import { SessionHeader } from "#renderer/session/header/header.tsx"
 import { serverStatusTone, type StatusFacts } from "#renderer/session/header/tone.ts"
-import { offerTitlebarMount } from "#renderer/state/titlebar.ts"
+import { registerTitlebarMount } from "#renderer/state/titlebar.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
@@ -16,8 +16,8 @@ async function openHeader({ classic = false } = {}) {
     useSettings().general.setNewLayoutDesigns(!classic)
     return (
       <>
-        <div ref={(element) => offerTitlebarMount("center", element)} />
-        <div ref={(element) => offerTitlebarMount("right", element)} />
+        <div ref={(element) => registerTitlebarMount("center", element)} />
+        <div ref={(element) => registerTitlebarMount("right", element)} />
         <SessionHeader />
       </>
     )

@@ -48,28 +48,28 @@ export function useOpenInApp(directory: Accessor<string>) {
   // Uses the server of the page, which may differ from the active one.
   const bundle = useServerBundle({ server: () => sdk().server })
   const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })
-  const [installed, setInstalled] = createSignal<readonly OpenOption[]>([])
+  const [installedApps, setInstalledApps] = createSignal<readonly OpenOption[]>([])
   const [opening, setOpening] = createSignal(false)
   const [menu, setMenu] = createSignal(false)
   const os = platform.os ?? detectOS()
 
   const fileManager = (): OpenOption => ({ ...fileManagerApp(os), id: "finder", label: t(fileManagerApp(os).label) })
-  const options = () => [fileManager(), ...installed()]
-  const find = (id: string) => options().find((option) => option.id === id)
+  const options = () => [fileManager(), ...installedApps()]
+  const findApp = (id: string) => options().find((option) => option.id === id)
   const canOpen = () => platform.platform === "desktop" && platform.openPath !== undefined && bundle().isLocal
 
   async function findInstalled() {
     const apps = openAppsForOS(os)
-    const check = (name: string) => platform.checkAppExists?.(name).catch(logFailure(`look for ${name}`))
-    const found = await Promise.all(apps.map(async ({ openWith }) => check(openWith)))
-    setInstalled(apps.filter((_, index) => found[index]))
+    const isInstalled = (name: string) => platform.checkAppExists?.(name).catch(logFailure(`look for ${name}`))
+    const found = await Promise.all(apps.map(async ({ openWith }) => isInstalled(openWith)))
+    setInstalledApps(apps.filter((_, index) => found[index]))
   }
   void findInstalled()
 
   async function openDir(id: string) {
     if (opening() || !canOpen() || !directory()) return
     setOpening(true)
-    await platform.openPath?.(directory(), find(id)?.openWith).catch(report)
+    await platform.openPath?.(directory(), findApp(id)?.openWith).catch(report)
     setOpening(false)
   }
 
@@ -87,11 +87,11 @@ export function useOpenInApp(directory: Accessor<string>) {
     opening,
     options,
     /** Falls back to the file manager if the chosen program isn't installed. The stored choice is kept. */
-    current: () => find(choice.app) ?? fileManager(),
+    current: () => findApp(choice.app) ?? fileManager(),
     menu,
     setMenu,
     openDir,
-    selectApp: (id: string) => void (find(id) && updateChoice((draft) => (draft.app = id))),
+    selectApp: (id: string) => void (findApp(id) && updateChoice((draft) => (draft.app = id))),
     copyPath
   }
 }

@@ -20,7 +20,7 @@ export function OpenInApp() {
   const { t } = useLanguage()
   const apps = useOpenInApp(() => sdk().directory)
   const label = () => t("session.header.open.ariaLabel", { app: apps.current().label })
-  const tint = () => taskAgent(sync().data.message[params.id ?? ""]?.at(-1)?.agent, sync().data.agent).color
+  const spinnerColor = () => taskAgent(sync().data.message[params.id ?? ""]?.at(-1)?.agent, sync().data.agent).color
 
   function choose(id: string) {
     apps.selectApp(id)
@@ -44,7 +44,7 @@ export function OpenInApp() {
           onClick={() => apps.openDir(apps.current().id)}
         >
           <Show when={apps.opening()} fallback={<AppIcon id={apps.current().icon} />}>
-            <Spinner style={{ width: "14px", color: tint() }} />
+            <Spinner style={{ width: "14px", color: spinnerColor() }} />
           </Show>
         </SplitButtonAction>
         <Menu placement="bottom-end" open={apps.menu()} onOpenChange={apps.setMenu}>

@@ -52,19 +52,19 @@ function ServerStatusPopover() {
 
 function StatusPopoverView(props: { tone: StatusTone; body: (cards: StatusCards) => JSX.Element }) {
   const { t } = useLanguage()
-  const [shown, setShown] = createSignal(false)
+  const [isOpen, setOpen] = createSignal(false)
   const [cards, setCards] = createSignal<StatusCards>()
   const summary = () => t(`status.tone.${props.tone}`)
 
   async function toggle(open: boolean) {
-    setShown(open)
+    setOpen(open)
     if (!open || cards()) return
     try {
       setCards(await loadCards())
     } catch (error) {
       console.error("Could not load the status card", error)
       showToast({ variant: "error", title: t("status.popover.loadFailed") })
-      setShown(false)
+      setOpen(false)
     }
   }
 
@@ -73,7 +73,7 @@ function StatusPopoverView(props: { tone: StatusTone; body: (cards: StatusCards)
       <Popover
         class="status-popover"
         placement="bottom-end"
-        open={shown()}
+        open={isOpen()}
         onOpenChange={toggle}
         triggerAs={IconButton}
         triggerProps={{

@@ -65,7 +65,7 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   function returnToPrompt() {
     // In a narrow window, the side panel covers the conversation.
     const isCovered = panel?.checkVisibility({ visibilityProperty: true }) === false
-    if (isCovered) for (const cover of [view().reviewPanel, fileTree]) cover.close()
+    if (isCovered) for (const sidePart of [view().reviewPanel, fileTree]) sidePart.close()
     // A question or permission request replaces the editor.
     panel?.querySelector<HTMLElement>('[data-component="dock-prompt"]')?.focus()
     composer.focusPrompt()
@@ -101,7 +101,7 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
   const { model, scroll, actions, composer, attach, files, readFile } = props.conversation
   const { t } = useLanguage()
-  const region = composer.children()
+  const region = composer.createRegion()
   const tabs = useTabs()
   const sdk = useServerSDK()
   /** Kept with the tab, so that the user finds the conversation as it was. */

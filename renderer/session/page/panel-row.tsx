@@ -30,49 +30,58 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   const { view } = useSessionLayout()
   const sizing = createSizing()
   const command = useCommand()
-  const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth })
+  const [sizes, setSizes] = createSignal({ row: innerWidth, width: innerWidth })
   let row!: HTMLDivElement
-  const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth }))
+  const observer = new ResizeObserver(() => setSizes({ row: row.clientWidth, width: innerWidth }))
   onMount(() => observer.observe(row))
   onCleanup(() => observer.disconnect())
 
   const workbench = useShellSidebar()
   // If a panel of the workbench is open, the row is much narrower than the window.
-  const isWide = () => (workbench?.panelOpen() ? room().row : room().width) >= DESKTOP_WIDTH
-  const fits = () => isWide() || !workbench?.panelOpen()
-  const hasPanel = () => Boolean(props.sidePanel) && fits() && (view().reviewPanel.opened() || layout.fileTree.opened())
+  const isWide = () => (workbench?.panelOpen() ? sizes().row : sizes().width) >= DESKTOP_WIDTH
+  const panelFits = () => isWide() || !workbench?.panelOpen()
+  const hasPanel = () =>
+    Boolean(props.sidePanel) && panelFits() && (view().reviewPanel.opened() || layout.fileTree.opened())
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
   // Beside the conversation, the terminal would have only some thirty columns.
-  const isCramped = () => hasTerminal() && !hasPanel() && room().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
+  const isCramped = () => hasTerminal() && !hasPanel() && sizes().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
   const isNarrow = () => !isWide() || isCramped()
   const isSplit = () => !isNarrow() && (hasPanel() || hasTerminal())
   const isStacked = () => hasPanel() && hasTerminal()
   const isBelow = () => isStacked() || isNarrow()
   const isCovered = () => isNarrow() && hasPanel()
-  const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
+  const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, sizes().row - SIDE_WIDTH_MIN)
   const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
   const wantedWidth = () =>
-    isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
+    isTreeAlone() ? sizes().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
   const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
 
   // Restores the focus when the focused element was removed or covered, because an input method needs a focused field.
   let column!: HTMLDivElement
   let stack: HTMLDivElement | undefined
-  const isLost = () =>
+  const isFocusLost = () =>
     document.activeElement === document.body || (isCovered() && column.contains(document.activeElement))
   function reclaimFocus() {
-    if (!isLost()) return
+    if (!isFocusLost()) return
     if (isCovered()) stack?.focus()
     // Not if documents were opened instead: the command would replace them by the conversation.
     else if (!workbench?.documentsActive()) command.trigger("input.focus")
   }
-  const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
-  createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
+  const panelState = () => [
+    isCovered(),
+    view().reviewPanel.opened(),
+    layout.fileTree.opened(),
+    hasPanel(),
+    hasTerminal()
+  ]
+  createComputed(
+    on(panelState, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true })
+  )
 
   // A dialog can't return the focus to a panel that has closed meanwhile, such as that of the ended terminals.
   const dialog = useDialog()
   let hasChangedUnderDialog = false
-  createComputed(on(shown, () => (hasChangedUnderDialog = Boolean(dialog.active)), { defer: true }))
+  createComputed(on(panelState, () => (hasChangedUnderDialog = Boolean(dialog.active)), { defer: true }))
   createComputed(() => {
     if (dialog.active) return
     if (hasChangedUnderDialog) queueMicrotask(reclaimFocus)
@@ -95,7 +104,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
             size={width()}
             min={SESSION_PANEL_WIDTH_MIN}
             max={maxWidth()}
-            {...sizing.dragging(layout.session.resize)}
+            {...sizing.dragProps(layout.session.resize)}
           />
         </Show>
       </div>

@@ -16,9 +16,9 @@ let visibleLoaders = 0
 /** Shown while messages load. The text appears after a delay, or at once if another loader was visible just before. */
 export function SessionLoading() {
   const { t } = useLanguage()
-  const takesOver = visibleLoaders > 0
-  const hasLasted = createDelayedPending(() => true)
-  const isVisible = () => takesOver || hasLasted()
+  const replacesLoader = visibleLoaders > 0
+  const isSlow = createDelayedPending(() => true)
+  const isVisible = () => replacesLoader || isSlow()
   createEffect(() => {
     if (!isVisible()) return
     visibleLoaders++

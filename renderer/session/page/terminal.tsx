@@ -40,7 +40,7 @@ export function TerminalPane(props: TerminalPaneProps) {
           max={maxHeight()}
           collapseThreshold={HEIGHT.collapse}
           onCollapse={view().terminal.close}
-          {...props.sizing.dragging(terminal.resize)}
+          {...props.sizing.dragProps(terminal.resize)}
         />
       </Show>
       <Dynamic component={props.terminal} />

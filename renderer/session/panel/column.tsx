@@ -32,7 +32,7 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
           <Tabs.Trigger value="all">{t("session.files.all")}</Tabs.Trigger>
         </Tabs.List>
         <Tabs.Content value="changes">
-          <Show when={review().diffsReady()} fallback={<Unready review={review()} />}>
+          <Show when={review().diffsReady()} fallback={<ReviewPlaceholder review={review()} />}>
             <Show when={review().paths().length > 0} fallback={<Note>{t("session.files.unchanged")}</Note>}>
               <FileTree
                 allowed={review().paths()}
@@ -57,13 +57,13 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         size={fileTree.width()}
         min={FILE_TREE_WIDTH_MIN}
         max={FILE_TREE_WIDTH_MAX}
-        {...props.sizing.dragging(fileTree.resize)}
+        {...props.sizing.dragProps(fileTree.resize)}
       />
     </div>
   )
 }
 
-function Unready(props: { review: PanelController["review"] }) {
+function ReviewPlaceholder(props: { review: PanelController["review"] }) {
   const { t } = useLanguage()
   return (
     <Show when={props.review.failure()} fallback={<Loading />}>

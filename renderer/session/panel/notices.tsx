@@ -41,9 +41,9 @@ export function ChooseFileNotice(props: ParentProps<{ title?: string }>) {
 /** Catches errors of one view, so that the conversation and the other tabs keep working. */
 export function PaneBoundary(props: ParentProps) {
   const { t } = useLanguage()
-  function failed(error: unknown, reset: () => void) {
+  function renderFailure(error: unknown, reset: () => void) {
     console.error("A view of the side panel failed", error)
     return <Failure onRetry={reset}>{t("session.panel.failed")}</Failure>
   }
-  return <ErrorBoundary fallback={failed}>{props.children}</ErrorBoundary>
+  return <ErrorBoundary fallback={renderFailure}>{props.children}</ErrorBoundary>
 }

@@ -33,10 +33,10 @@ export function createPanelController() {
   /** True until the file browser, which may still be loading, has focused its filter. */
   const [wantsFilter, setWantsFilter] = createSignal(false)
 
-  function show(tab: string, how: "open" | "previewTab") {
+  function showTab(tab: string, action: "open" | "previewTab") {
     batch(() => {
       const wasChoosing = model.activeTab() === SESSION_OPEN_FILE_TAB
-      tabs()[how](tab)
+      tabs()[action](tab)
       // Closes the tab for choosing a file. After a reload it is no longer a preview tab, which would be replaced.
       if (wasChoosing && file.pathFromTab(tab)) tabs().close(SESSION_OPEN_FILE_TAB)
       view().reviewPanel.open()
@@ -45,7 +45,7 @@ export function createPanelController() {
   }
 
   function openFileBrowser() {
-    show(SESSION_OPEN_FILE_TAB, "previewTab")
+    showTab(SESSION_OPEN_FILE_TAB, "previewTab")
     setWantsFilter(true)
   }
 
@@ -57,7 +57,7 @@ export function createPanelController() {
     setWantsFilter,
     isTemporary: (tab: string) => tabs().preview() === tab,
     activate: (tab: string) => tabs().setActive(tab),
-    open: (tab: string) => show(tab, "open"),
+    open: (tab: string) => showTab(tab, "open"),
     close: (tab: string) => tabs().close(tab),
     /** Moves a tab to the position of the file tab at `index`. */
     move(tab: string, index: number) {
@@ -66,8 +66,8 @@ export function createPanelController() {
         .indexOf(model.openedTabs()[index] ?? tab)
       if (position >= 0) tabs().move(tab, position)
     },
-    openFile: (path: string) => show(file.tab(path), "open"),
-    previewFile: (path: string) => show(file.tab(path), "previewTab"),
+    openFile: (path: string) => showTab(file.tab(path), "open"),
+    previewFile: (path: string) => showTab(file.tab(path), "previewTab"),
     chooseFile: () => (hasBrowser ? openFileBrowser() : command.trigger("file.open"))
   }
 }

@@ -28,7 +28,7 @@ export function createSidePanel(): SidePanel {
   const panel = createPanelController()
   const openFile = usePaletteCommand(panel.openFile)
   registerCommands(panel)
-  shareRoomWithWorkbench()
+  alternateWithWorkbench()
   preloadViews(panel.review)
 
   return {
@@ -43,12 +43,12 @@ export function createSidePanel(): SidePanel {
 function preloadViews(review: PanelController["review"]) {
   const load = () =>
     void Promise.all([SessionSidePanel.preload(), review.preload()]).catch(logFailure("load the review"))
-  const isLikely = createMemo(review.turnChangedFiles)
+  const mayOpenSoon = createMemo(review.turnChangedFiles)
   createEffect(() => {
-    if (review.wanted()) return load()
-    if (!isLikely()) return
-    const waiting = requestIdleCallback(load)
-    onCleanup(() => cancelIdleCallback(waiting))
+    if (review.isWanted()) return load()
+    if (!mayOpenSoon()) return
+    const idleCallback = requestIdleCallback(load)
+    onCleanup(() => cancelIdleCallback(idleCallback))
   })
 }
 
@@ -87,17 +87,17 @@ function registerCommands(panel: PanelController) {
  * Closes the side panel when a panel of the workbench opens, and vice versa, because both use the space beside the
  * conversation.
  */
-function shareRoomWithWorkbench() {
+function alternateWithWorkbench() {
   const workbench = useShellSidebar()
   const { view } = useSessionLayout()
   const { fileTree } = useLayout()
   if (!workbench) return
   const panels = [view().reviewPanel, fileTree]
-  const isTaken = createMemo(() => workbench.panelOpen())
-  createEffect(on(isTaken, (isTaken) => isTaken && batch(() => panels.forEach((panel) => panel.close()))))
+  const isWorkbenchOpen = createMemo(() => workbench.panelOpen())
+  createEffect(on(isWorkbenchOpen, (isOpen) => isOpen && batch(() => panels.forEach((panel) => panel.close()))))
 
-  const isWanted = createMemo(() => panels.some((panel) => panel.opened()))
-  createEffect(on(isWanted, (isWanted) => isWanted && isTaken() && workbench.hidePanel(), { defer: true }))
-  createEffect(() => workbench.setSidePanelOpen(isWanted()))
+  const isPanelOpen = createMemo(() => panels.some((panel) => panel.opened()))
+  createEffect(on(isPanelOpen, (isOpen) => isOpen && isWorkbenchOpen() && workbench.hidePanel(), { defer: true }))
+  createEffect(() => workbench.setSidePanelOpen(isPanelOpen()))
   onCleanup(() => workbench.setSidePanelOpen(false))
 }

@@ -68,7 +68,7 @@ function TabList(props: StripProps) {
   const { t } = useLanguage()
   const review = () => props.panel.review
   // Loads the large drag library only after a pointer has entered the tabs.
-  const [pointed, setPointed] = createSignal(false)
+  const [needsSorting, setNeedsSorting] = createSignal(false)
   let list!: HTMLDivElement
   onMount(() => createFileTabListSync(list, props.panel.activeTab))
   // Restores the focus when the focused tab was closed from the keyboard, or the review from which a file was opened.
@@ -81,7 +81,7 @@ function TabList(props: StripProps) {
 
   return (
     // Without `onChange`, which would also choose the first tab whenever none is active.
-    <PanelTabs value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setPointed(true)}>
+    <PanelTabs value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setNeedsSorting(true)}>
       <PanelTabs.List ref={list} data-fade-ends="" aria-label={t("session.panel.tabs")}>
         <Show when={review().canReview()}>
           <Tab {...props} value="review">
@@ -117,7 +117,7 @@ function TabList(props: StripProps) {
           )}
         </For>
       </PanelTabs.List>
-      <Show when={pointed()}>
+      <Show when={needsSorting()}>
         <TabSorting keys={props.panel.openedTabs()} list={list} slotOf={slotOf} onMove={props.panel.move} />
       </Show>
     </PanelTabs>

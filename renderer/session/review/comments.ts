@@ -24,7 +24,7 @@ interface LineCommentsInput {
   state: LineCommentState
 }
 
-type Place = Pick<LineComment, "selection" | "isLost">
+type CommentPlace = Pick<LineComment, "selection" | "isLost">
 
 /** Returns the props for the file viewer. */
 export function useLineComments({ path, origin, quote, lines, state }: LineCommentsInput) {
@@ -51,30 +51,33 @@ export function useLineComments({ path, origin, quote, lines, state }: LineComme
     })
   }
 
-  const isWatched = createMemo(() => comments.list(path).length > 0 || state.commenting() !== null)
-  const text = createMemo(() => (isWatched() ? lines() : []))
+  const hasComments = createMemo(() => comments.list(path).length > 0 || state.commenting() !== null)
+  const text = createMemo(() => (hasComments() ? lines() : []))
 
   /**
    * Finds the current position of commented lines. Undefined if the view shows only a part of the file that lacks them.
    */
-  function locate(chosen: SelectedLineRange, anchor: LineAnchor | undefined): Place | undefined {
+  function locateLines(chosenLines: SelectedLineRange, anchor: LineAnchor | undefined): CommentPlace | undefined {
     // Deleted lines of a diff belong to the old text, so they don't move.
-    if (!anchor || (origin === "review" && [chosen.side, chosen.endSide].includes("deletions")))
-      return { selection: chosen }
-    const found = findLines(anchor, chosen, text())
-    if (found) return { selection: { ...chosen, ...found } }
-    const within = (line: number) => Math.max(1, Math.min(line, text().length))
+    if (!anchor || (origin === "review" && [chosenLines.side, chosenLines.endSide].includes("deletions")))
+      return { selection: chosenLines }
+    const found = findLines(anchor, chosenLines, text())
+    if (found) return { selection: { ...chosenLines, ...found } }
+    const clampLine = (line: number) => Math.max(1, Math.min(line, text().length))
     return isPartial(text())
       ? undefined
-      : { selection: { ...chosen, start: within(chosen.start), end: within(chosen.end) }, isLost: true }
+      : {
+          selection: { ...chosenLines, start: clampLine(chosenLines.start), end: clampLine(chosenLines.end) },
+          isLost: true
+        }
   }
 
-  const shown = createMemo(
+  const shownComments = createMemo(
     () =>
       comments.list(path).flatMap(({ id, comment, selection, anchor }): LineComment[] => {
         // Comments on deleted lines can only be shown in a diff.
         const isHidden = origin === "file" && lastLineOf(selection).side === "deletions"
-        const place = isHidden ? undefined : locate(selection, anchor)
+        const place = isHidden ? undefined : locateLines(selection, anchor)
         return place ? [{ id, comment, ...place }] : []
       }),
     [],
@@ -84,7 +87,7 @@ export function useLineComments({ path, origin, quote, lines, state }: LineComme
 
   const viewer = createLineCommentController({
     state,
-    comments: shown,
+    comments: shownComments,
     mention: (query) => file.searchFilesAndDirectories(query),
     quote,
     onSubmit: addCommentToContext,
@@ -101,13 +104,13 @@ export function useLineComments({ path, origin, quote, lines, state }: LineComme
   createEffect(
     on(text, () => {
       const range = state.commenting()
-      const place = range && locate(range, state.quote()?.anchor)
+      const place = range && locateLines(range, state.quote()?.anchor)
       if (place && !equalSelectedLines(place.selection, range)) state.moveDraft(place.selection)
     })
   )
   // Only with the whole text: a partial diff may still show an older version.
   createEffect(
-    on([text, shown], ([text]) => {
+    on([text, shownComments], ([text]) => {
       if (!isPartial(text)) batch(() => context.items().forEach(updatePromptLines))
     })
   )
@@ -116,13 +119,14 @@ export function useLineComments({ path, origin, quote, lines, state }: LineComme
   function updatePromptLines({ path: file, commentID, selection, anchor }: PromptContextItem) {
     if (file !== path || !commentID || !selection || !anchor) return
     const found = findLines(anchor, { start: selection.startLine, end: selection.endLine }, text())
-    const now = found && selectionFromLines(found)
-    if (now && !isSelectionEqual(selection, now)) context.updateComment(path, commentID, { selection: now })
+    const currentSelection = found && selectionFromLines(found)
+    if (currentSelection && !isSelectionEqual(selection, currentSelection))
+      context.updateComment(path, commentID, { selection: currentSelection })
   }
 
-  const focused = createMemo(() => shown().find(({ id }) => id === comments.focus()?.id))
-  createEffect(on(focused, (comment) => comment && state.openComment(comment.id, comment.selection)))
-  const wantedLine = createMemo(on(focused, (comment) => comment && lastLineOf(comment.selection)))
+  const focusedComment = createMemo(() => shownComments().find(({ id }) => id === comments.focus()?.id))
+  createEffect(on(focusedComment, (comment) => comment && state.openComment(comment.id, comment.selection)))
+  const wantedLine = createMemo(on(focusedComment, (comment) => comment && lastLineOf(comment.selection)))
 
   return mergeProps(viewer, {
     get wantedLine() {

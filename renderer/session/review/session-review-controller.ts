@@ -4,7 +4,7 @@ import { batch, createMemo, createSignal } from "solid-js"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
+import { filterFiles, reviewDiffKinds, sortInTreeOrder } from "#renderer/review/panel/review-files.ts"
 import { createReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
 import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
 import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
@@ -23,12 +23,12 @@ export function createReview() {
   const windowWidth = createWindowWidth()
   const isClassic = !general.newLayoutDesigns()
   // In the classic design, a narrow window has a tab with the number of changed files.
-  const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
-  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
+  const showsCount = () => isClassic && windowWidth() < DESKTOP_WIDTH
+  const isWanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || showsCount())
   const { commentStateOf, commentedViews } = createUnfinishedComments()
-  const data = createSessionReviewData(wanted, commentedViews)
+  const data = createSessionReviewData(isWanted, commentedViews)
   const panelState = createReviewPanelState()
-  const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
+  const paths = createMemo(() => sortInTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
   // The filter applies only while its field is visible.
   const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))
@@ -62,7 +62,7 @@ export function createReview() {
 
   return {
     ...data,
-    wanted,
+    isWanted,
     canReview: () => params.id !== undefined,
     hasReview: () => paths().length > 0,
     reviewCount: () => paths().length,

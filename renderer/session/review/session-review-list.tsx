@@ -66,13 +66,13 @@ function ChangedFileLines(props: { review: Review; path: string; diffStyle: Diff
   return (
     <>
       <ChangeFailure file={file} />
-      <Show when={file.isShown()} fallback={<Waiting />}>
+      <Show when={file.isShown()} fallback={<LinesPlaceholder />}>
         <ChangeViewer file={file} diffStyle={props.diffStyle} />
       </Show>
     </>
   )
 
-  function Waiting() {
+  function LinesPlaceholder() {
     return (
       <div data-slot="review-list-note">
         <Show when={file.loading()} fallback={file.failure() ? undefined : <NoLinesNotice file={file} />}>

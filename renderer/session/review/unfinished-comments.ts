@@ -45,7 +45,9 @@ function createSessionComments({ scope, directory, sessionID }: SessionLocation)
     return state
   }
 
-  const isWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || states.get(view)?.focused())
-  const commentedViews = createMemo(() => Object.keys(stored.writings).filter(isWritten), [], { equals: sameItems })
+  const isBeingWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || states.get(view)?.focused())
+  const commentedViews = createMemo(() => Object.keys(stored.writings).filter(isBeingWritten), [], {
+    equals: sameItems
+  })
   return { commentStateOf, commentedViews }
 }

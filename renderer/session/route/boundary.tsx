@@ -40,7 +40,7 @@ export function SessionRouteErrorBoundary(props: ParentProps<BoundaryProps>) {
 
 function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
   const server = useServer()
-  const closeTab = useCloseMissing()
+  const closeTab = useCloseDeletedTab()
   const { general } = useSettings()
   const { t } = useLanguage()
   const key = () => props.serverKey ?? server.key()
@@ -63,8 +63,8 @@ function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
           <small>
             {name()} · {sessionID()}
           </small>
-          <MoveUnsent tab={tab(sessionID())} />
-          <Show when={general.newLayoutDesigns()} fallback={<StartAnother missing={tab(sessionID())} />}>
+          <MoveUnsentButton tab={tab(sessionID())} />
+          <Show when={general.newLayoutDesigns()} fallback={<NewSessionButton missingTab={tab(sessionID())} />}>
             <Button icon="xmark-small" onClick={() => closeTab(tab(sessionID()))}>
               {t("session.error.notFound.closeTab")}
             </Button>
@@ -86,7 +86,7 @@ function usePlaceOf() {
 }
 
 /** Closes the tab of a deleted session, and removes everything that is stored for it. */
-function useCloseMissing() {
+function useCloseDeletedTab() {
   const tabs = useTabs()
   const server = useServer()
   const placeOf = usePlaceOf()
@@ -101,12 +101,12 @@ function useCloseMissing() {
 }
 
 /** Saves an unsent prompt, if another window has deleted the conversation while the user was writing here. */
-function MoveUnsent(props: { tab: SessionTab }) {
+function MoveUnsentButton(props: { tab: SessionTab }) {
   const { t } = useLanguage()
-  const unsent = untrack(() => useUnsentPrompt(props.tab))
+  const unsentPrompt = untrack(() => useUnsentPrompt(props.tab))
   return (
-    <Show when={unsent?.dirty()}>
-      <Button variant="contrast" icon="edit" onClick={() => void unsent?.move()}>
+    <Show when={unsentPrompt?.dirty()}>
+      <Button variant="contrast" icon="edit" onClick={() => void unsentPrompt?.move()}>
         {t("session.error.notFound.moveUnsent")}
       </Button>
     </Show>
@@ -117,7 +117,7 @@ function useUnsentPrompt(tab: SessionTab) {
   const tabs = useTabs()
   const server = useServer()
   const global = useGlobal()
-  const closeTab = useCloseMissing()
+  const closeTab = useCloseDeletedTab()
   const place = usePlaceOf()(tab)
   const connection = server.find(tab.server)
   if (!place || !connection) return undefined
@@ -127,9 +127,9 @@ function useUnsentPrompt(tab: SessionTab) {
   async function move() {
     await prompt.ready.promise
     // Copies it before the page is left, because the data of a deleted conversation is removed with its last page.
-    const unsent = snapshot(prompt.store[0])
+    const unsentState = snapshot(prompt.store[0])
     const draft = await tabs.newDraft(place!)
-    tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsent))
+    tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsentState))
     prompt.store[1]((record) => void Object.assign(record, promptStore()))
     await closeTab(tab)
   }
@@ -137,15 +137,15 @@ function useUnsentPrompt(tab: SessionTab) {
 }
 
 /** For the classic design, which has no tab to close. */
-function StartAnother(props: { missing: SessionTab }) {
+function NewSessionButton(props: { missingTab: SessionTab }) {
   const params = useParams<{ dir?: string }>()
   const navigate = useNavigate()
   const { t } = useLanguage()
-  const closeTab = useCloseMissing()
+  const closeTab = useCloseDeletedTab()
 
   async function start() {
     const address = params.dir ? `/${params.dir}/session` : "/"
-    await closeTab(props.missing)
+    await closeTab(props.missingTab)
     navigate(address)
   }
   return (

@@ -19,30 +19,30 @@ export function DraftRoute() {
   const location = useLocation()
   const tabs = useTabs()
   const query = useQueryText()
-  const isRouted = () => location.pathname.replace(/\/$/, "") === "/new-session"
-  const draftID = createMemo<string | undefined>((last) => (isRouted() ? query("draftId") : last))
-  const promotion = () => tabs.promotedDraft(draftID() ?? "")
+  const isDraftAddress = () => location.pathname.replace(/\/$/, "") === "/new-session"
+  const draftID = createMemo<string | undefined>((last) => (isDraftAddress() ? query("draftId") : last))
+  const promotedSession = () => tabs.promotedDraft(draftID() ?? "")
 
   function findDraft(last: DraftTab | undefined) {
     const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID())
     if (tab?.type === "draft") return { ...tab }
     // A draft that has become a session stays visible until the address has changed.
-    return promotion() && last?.draftID === draftID() ? last : undefined
+    return promotedSession() && last?.draftID === draftID() ? last : undefined
   }
   const draft = createMemo(findDraft, undefined, { equals: isSamePlace })
 
-  function successor() {
-    const session = promotion()
+  function hrefAfterDraft() {
+    const session = promotedSession()
     return session ? tabHref(session) : "/"
   }
 
   // Preloads the session page, which the first prompt opens. Loading it blocks the keyboard for a moment, so it starts only
   // after the message box has the focus. It doesn't wait for a pause in typing: Enter must find the page loaded.
-  const preloading = setTimeout(() => {
+  const preloadTimer = setTimeout(() => {
     performance.mark("preload")
     void preloadSessionPage()
   }, 1000)
-  onCleanup(() => clearTimeout(preloading))
+  onCleanup(() => clearTimeout(preloadTimer))
   // If the first prompt comes sooner, the draft's editor stays until the page can replace it. What the user types in
   // between would be lost.
   listenTo("quorvel:session-prepare", ({ register }) => {
@@ -52,7 +52,7 @@ export function DraftRoute() {
 
   return (
     <Show when={tabs.ready()}>
-      <Show when={draft()} keyed fallback={isRouted() && <Navigate href={successor()} />}>
+      <Show when={draft()} keyed fallback={isDraftAddress() && <Navigate href={hrefAfterDraft()} />}>
         {(draft) => <ResolvedDraftRoute draft={draft} />}
       </Show>
     </Show>
@@ -69,7 +69,7 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
             server={() => props.draft.server}
             draftID={props.draft.draftID}
           >
-            <RealFolder draft={props.draft} />
+            <RealPathUpdater draft={props.draft} />
             <ComposerProviders>
               <NewSessionPage />
             </ComposerProviders>
@@ -81,14 +81,14 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
 )
 
 /** Moves a draft in a symlinked folder to the real path, because the server's events contain that. */
-function RealFolder(props: { draft: DraftTab }) {
+function RealPathUpdater(props: { draft: DraftTab }) {
   const tabs = useTabs()
   const sync = useSync()
   const [isComposing, setComposing] = createSignal(false)
-  const follow = ({ type }: Event) => setComposing(type === "compositionstart")
+  const trackComposition = ({ type }: Event) => setComposing(type === "compositionstart")
   for (const type of ["compositionstart", "compositionend"]) {
-    addEventListener(type, follow)
-    onCleanup(() => removeEventListener(type, follow))
+    addEventListener(type, trackComposition)
+    onCleanup(() => removeEventListener(type, trackComposition))
   }
   createEffect(() => {
     // The move creates a new page, which would interrupt an input method.

@@ -31,7 +31,7 @@ export function ConversationEntry() {
           <Match when={isSlow()}>
             <LoadingStatus>{t("quorvel.mode.preparing")}</LoadingStatus>
           </Match>
-          <Match when={entry.failed()}>
+          <Match when={entry.hasFailed()}>
             <FailureLine onRetry={entry.retry}>{t("quorvel.mode.failed")}</FailureLine>
           </Match>
         </Switch>
@@ -56,66 +56,73 @@ function createEntry() {
   const navigate = useNavigate()
   const continuedID = untrack(() => query("draftId"))
   const newID = crypto.randomUUID()
-  const draftID = () => (continued() && continuedID) ?? newID
+  const draftID = () => (continuedDraft() && continuedID) ?? newID
 
   /** What the user was writing on a directory's own page when its server went down. */
-  const unsent = untrack(() => {
-    const on = query("unsentOn")
+  const unsentPrompt = untrack(() => {
+    const serverKey = query("unsentOn")
     const directory = query("unsentIn")
-    return on && directory ? createPromptSession(tabs, server.scope(on), { dir: base64Encode(directory) }) : undefined
+    return serverKey && directory
+      ? createPromptSession(tabs, server.scope(serverKey), { dir: base64Encode(directory) })
+      : undefined
   })
 
   // The first launch creates a project and opens a draft in it, so this waits for it.
-  const [started] = createResource(() => Promise.allSettled([slots.startup]))
-  const isRead = () => server.ready() && tabs.ready() && (unsent?.ready() ?? true)
-  const isDue = () => Boolean(started()) && isRead() && (workspaces?.authorized ?? true)
-  const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
-  const preferred = () =>
-    managed() ? undefined : conversationDirectory(server.projects.last(), server.projects.list())
+  const [startup] = createResource(() => Promise.allSettled([slots.startup]))
+  const isLoaded = () => server.ready() && tabs.ready() && (unsentPrompt?.ready() ?? true)
+  const isReadyToOpen = () => Boolean(startup()) && isLoaded() && (workspaces?.authorized ?? true)
+  const managedWorkspaces = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
+  const preferredDirectory = () =>
+    managedWorkspaces() ? undefined : conversationDirectory(server.projects.last(), server.projects.list())
 
   async function loadDefaultDirectory() {
     const { queryClient, sync } = bundle()
-    const ensured = managed()?.ensure(draftID())
-    if (ensured) return ensured
+    const managedDirectory = managedWorkspaces()?.ensure(draftID())
+    if (managedDirectory) return managedDirectory
     const { directory, home } = await queryClient.fetchQuery(sync.queryOptions.path())
     return directory || home
   }
 
   /** The draft that the user was writing when its server went down. */
-  const continued = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === continuedID)
-  const isHere = (tab: WindowTab) => tab.server === server.key()
+  const continuedDraft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === continuedID)
+  const isOnServer = (tab: WindowTab) => tab.server === server.key()
 
   /** An existing draft that is opened as it is. One without text is reused instead of opening another tab. */
-  const existing = createMemo(() => {
-    if (!isDue()) return undefined
-    const draft = continued()
-    if (draft) return isHere(draft) ? draft : undefined
-    if (unsent && hasPromptContent(unsent)) return undefined
-    const isBlank = (tab: WindowTab) => tab.type === "draft" && isHere(tab) && !tabs.info[tabKey(tab)]?.title
+  const existingDraft = createMemo(() => {
+    if (!isReadyToOpen()) return undefined
+    const draft = continuedDraft()
+    if (draft) return isOnServer(draft) ? draft : undefined
+    if (unsentPrompt && hasPromptContent(unsentPrompt)) return undefined
+    const isBlank = (tab: WindowTab) => tab.type === "draft" && isOnServer(tab) && !tabs.info[tabKey(tab)]?.title
     return general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
   })
-  const needsDefault = createMemo(() => isDue() && !existing() && !preferred())
-  const [fallback, { refetch }] = createResource(needsDefault, () =>
+  const needsDefault = createMemo(() => isReadyToOpen() && !existingDraft() && !preferredDirectory())
+  const [defaultDirectory, { refetch }] = createResource(needsDefault, () =>
     loadDefaultDirectory().catch((error: unknown) => void console.warn("Found no directory for a new draft", error))
   )
 
   function openIn(directory: string, chooseProject: boolean) {
-    if (continued()) {
+    if (continuedDraft()) {
       tabs.updateDraft(draftID(), { server: server.key(), directory, worktree: undefined })
       return navigate(draftHref(draftID()), { replace: true })
     }
-    if (unsent && hasPromptContent(unsent))
-      return void movePromptToDraft(tabs, unsent, { server: server.key(), directory, draftID: newID }, server.scope())
+    if (unsentPrompt && hasPromptContent(unsentPrompt))
+      return void movePromptToDraft(
+        tabs,
+        unsentPrompt,
+        { server: server.key(), directory, draftID: newID },
+        server.scope()
+      )
     if (!general.newLayoutDesigns())
-      return navigate(legacyNewSessionHref(directory) + (unsent ? "" : location.search), { replace: true })
+      return navigate(legacyNewSessionHref(directory) + (unsentPrompt ? "" : location.search), { replace: true })
     const navigation = { draftID: newID, replace: true, chooseProject }
     void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
   }
 
   let hasOpened = false
   createEffect(() => {
-    const draft = existing()
-    const directory = isDue() && (preferred() ?? fallback())
+    const draft = existingDraft()
+    const directory = isReadyToOpen() && (preferredDirectory() ?? defaultDirectory())
     if (!(draft || directory) || hasOpened) return
     hasOpened = true
     untrack(() => {
@@ -126,8 +133,8 @@ function createEntry() {
   })
 
   return {
-    loading: () => fallback.loading,
-    failed: () => needsDefault() && fallback.state === "ready" && !fallback(),
+    loading: () => defaultDirectory.loading,
+    hasFailed: () => needsDefault() && defaultDirectory.state === "ready" && !defaultDirectory(),
     retry: () => void refetch()
   }
 }

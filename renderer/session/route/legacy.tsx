@@ -31,13 +31,13 @@ export function DirectoryDraftRoute() {
   const query = useQueryText()
   const { scope } = useServerSDK()()
   // The classic design stores the prompt of a new conversation with the directory.
-  const unsent = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
+  const unsentPrompt = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
 
   async function open() {
     const text = query("prompt")
     const place = { server: server.key(), directory: sdk().directory }
     if (text) await tabs.newDraft(place, text, undefined, { replace: true })
-    else await movePromptToDraft(tabs, unsent, place, scope)
+    else await movePromptToDraft(tabs, unsentPrompt, place, scope)
   }
 
   createEffect(on(tabs.ready, (ready) => ready && !query("draftId") && void open()))
@@ -45,5 +45,5 @@ export function DirectoryDraftRoute() {
 }
 
 /** The server for which a tab with this session is open, or the selected one. */
-const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selected: string) =>
-  tabs.find((tab) => tab.type === "session" && tab.sessionId === sessionID)?.server ?? selected
+const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selectedServer: string) =>
+  tabs.find((tab) => tab.type === "session" && tab.sessionId === sessionID)?.server ?? selectedServer

@@ -33,7 +33,7 @@ const TargetRoutes = () => (
     <Route path="/:dir" component={(route: RouteSectionProps) => <Layout>{route.children}</Layout>}>
       <Route path={["/", "/session"]} component={DirectoryDraftRoute} />
     </Route>
-    <Route path="*" component={ToStart} />
+    <Route path="*" component={StartRedirect} />
   </>
 )
 
@@ -46,8 +46,8 @@ const ClassicRoutes = (props: { layout: ParentComponent }) => (
       <Route path="/" component={() => <Navigate href="session" />} />
       <Route path="/session/:id?" component={ClassicSessionRoute} />
     </Route>
-    <Route path="*" component={ToStart} />
+    <Route path="*" component={StartRedirect} />
   </Route>
 )
 
-const ToStart = () => <Navigate href="/" />
+const StartRedirect = () => <Navigate href="/" />

@@ -99,13 +99,13 @@ function ResolvedTargetSessionRoute(props: Target) {
         {(directory) => <SessionPage serverKey={props.serverKey} directory={directory} onPresence={setPresence} />}
       </Show>
       <Show when={!hasPage()}>
-        <Resolving />
+        <SessionPlaceholder />
       </Show>
     </>
   )
 }
 
-export const Resolving = () => (
+export const SessionPlaceholder = () => (
   <SessionPanelFrame>
     <SessionLoading />
   </SessionPanelFrame>

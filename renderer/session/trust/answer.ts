@@ -14,8 +14,8 @@ export function createTrustAnswer() {
   const sdk = useSDK()
   const { t } = useLanguage()
   /** The folder that the server is reopening. The user may have switched to another one. */
-  const [opening, setOpening] = createSignal<ReturnType<typeof sync>>()
-  const isSending = () => opening() === sync()
+  const [openingFolder, setOpeningFolder] = createSignal<ReturnType<typeof sync>>()
+  const isSending = () => openingFolder() === sync()
   const isWorking = createMemo(() => {
     const { session_status, session_working } = sync().data
     return Object.keys(session_status).some((id) => session_working(id) && sync().session.get(id))
@@ -28,21 +28,21 @@ export function createTrustAnswer() {
     return Boolean(terminals?.data.some(({ status }) => status === "running"))
   }
 
-  async function agree() {
+  async function trustFolder() {
     const folder = sync()
     if (isSending()) return
-    setOpening(() => folder)
+    setOpeningFolder(() => folder)
     try {
       await folder.trustSettings()
     } catch (error) {
       console.warn("Could not agree to the folder's settings", error)
       showToast({ variant: "error", title: t("trust.failed"), description: formatServerError(error, t) })
     } finally {
-      setOpening((latest) => (latest === folder ? undefined : latest))
+      setOpeningFolder((latest) => (latest === folder ? undefined : latest))
     }
     // The clicked button has disappeared, so the focus returns to the editor.
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
-  return { isSending, isWorking, hasRunningWork, agree }
+  return { isSending, isWorking, hasRunningWork, trustFolder }
 }

@@ -22,7 +22,7 @@ import "./folder-trust-dialog.css"
 export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnType<typeof createTrustAnswer> }) {
   const dialog = useDialog()
   const { t } = useLanguage()
-  const kinds = createMemo(() => {
+  const settingsByKind = createMemo(() => {
     const programsFirst = props.trust.held.toSorted((a, b) => Number(runsProgram(b)) - Number(runsProgram(a)))
     return [...Map.groupBy(programsFirst, ({ kind }) => kind)]
   })
@@ -33,11 +33,11 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
   // Closes if another window has answered.
   createEffect(() => props.trust.held.length === 0 && dialog.close())
 
-  const inFolder = (path: string) => relativeTo(props.trust.directory, path)
+  const toFolderPath = (path: string) => relativeTo(props.trust.directory, path)
 
   function trust() {
     dialog.close()
-    void props.answer.agree()
+    void props.answer.trustFolder()
   }
 
   return (
@@ -57,7 +57,7 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
             </CardTitle>
           </Card>
         </Show>
-        <For each={kinds()}>
+        <For each={settingsByKind()}>
           {([kind, settings]) => (
             <section>
               <h3>{t(`trust.kind.${kind}`)}</h3>
@@ -65,8 +65,8 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
                 <For each={settings}>
                   {({ detail, source }) => (
                     <li>
-                      <code>{inFolder(detail)}</code>
-                      {detail !== source && <small>{inFolder(source)}</small>}
+                      <code>{toFolderPath(detail)}</code>
+                      {detail !== source && <small>{toFolderPath(source)}</small>}
                     </li>
                   )}
                 </For>

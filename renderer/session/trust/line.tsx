@@ -17,13 +17,13 @@ export function FolderTrustLine() {
   const show = useLazyDialog()
   const { t } = useLanguage()
   const trust = () => sync().data.trust
-  const view = () =>
+  const openDialog = () =>
     show(import("#renderer/session/trust/folder-trust-dialog.tsx"), ({ FolderTrustDialog }) => (
       <FolderTrustDialog trust={trust()} answer={answer} />
     ))
 
   /** Opens the dialog first if agreeing would stop running work, which the dialog explains. */
-  const agree = async () => void ((await answer.hasRunningWork()) ? view() : answer.agree())
+  const trustFolder = async () => void ((await answer.hasRunningWork()) ? openDialog() : answer.trustFolder())
 
   return (
     <Show when={trust().held.length > 0}>
@@ -31,10 +31,10 @@ export function FolderTrustLine() {
       <div data-component="folder-trust" onMouseDown={(event) => event.preventDefault()}>
         <Icon name="shield" />
         <span role="status">{t(trust().held.some(runsProgram) ? "trust.runs" : "trust.asks")}</span>
-        <Button size="compact" variant="ghost" onClick={view}>
+        <Button size="compact" variant="ghost" onClick={openDialog}>
           {t("trust.view")}
         </Button>
-        <Button size="compact" variant="ghost-accent" disabled={answer.isSending()} onClick={agree}>
+        <Button size="compact" variant="ghost-accent" disabled={answer.isSending()} onClick={trustFolder}>
           {t(answer.isSending() ? "trust.sending" : "trust.agree")}
         </Button>
       </div>

@@ -69,7 +69,7 @@ function createCommentSession({ scope, directory, sessionID }: SessionLocation) 
   const [active, setActive] = createSignal<CommentFocus | null>(null)
   const all = createMemo(() => Object.values(stored.comments).flatMap((list) => list ?? []), [], { equals: sameItems })
 
-  function edit(file: string, next: (list: readonly CommentRecord[]) => CommentRecord[]) {
+  function changeComments(file: string, next: (list: readonly CommentRecord[]) => CommentRecord[]) {
     change(({ comments }) => {
       const list = next(listOf(comments, file))
       comments[file] = list.length > 0 ? list : undefined
@@ -79,7 +79,7 @@ function createCommentSession({ scope, directory, sessionID }: SessionLocation) 
   function add(input: CommentInput) {
     const record = { id: crypto.randomUUID(), time: Date.now(), ...input, selection: { ...input.selection } }
     batch(() => {
-      edit(record.file, (list) => [...list, snapshot(record)])
+      changeComments(record.file, (list) => [...list, snapshot(record)])
       setFocus({ file: record.file, id: record.id })
     })
     return record
@@ -87,13 +87,13 @@ function createCommentSession({ scope, directory, sessionID }: SessionLocation) 
 
   function remove(file: string, id: string) {
     batch(() => {
-      edit(file, (list) => list.filter((record) => record.id !== id))
+      changeComments(file, (list) => list.filter((record) => record.id !== id))
       setFocus((focus) => (focus?.file === file && focus.id === id ? null : focus))
     })
   }
 
   function update(file: string, id: string, comment: string) {
-    edit(file, (list) => list.map((record) => (record.id === id ? { ...snapshot(record), comment } : record)))
+    changeComments(file, (list) => list.map((record) => (record.id === id ? { ...snapshot(record), comment } : record)))
   }
 
   function replace(records: readonly CommentRecord[]) {

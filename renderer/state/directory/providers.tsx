@@ -35,10 +35,10 @@ export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssist
   const navigate = useNavigate()
   const { t } = useLanguage()
   const directory = createMemo(() => decodeSegment(params.dir))
-  const invalid = createMemo(() => (directory() ? undefined : params.dir))
+  const invalidSegment = createMemo(() => (directory() ? undefined : params.dir))
 
   createEffect(
-    on(invalid, (segment) => {
+    on(invalidSegment, (segment) => {
       if (!segment) return
       showToast({ variant: "error", title: t("common.requestFailed"), description: t("directory.error.invalidUrl") })
       navigate("/", { replace: true })
@@ -70,8 +70,8 @@ export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
     return server ? sessionHref(server, sessionID) : legacySessionHref(directory(), sessionID)
   }
 
-  const routed = () => (props.draftID || props.server ? undefined : directory())
-  useReportedDirectory(routed)
+  const routedDirectory = () => (props.draftID || props.server ? undefined : directory())
+  useReportedDirectory(routedDirectory)
   useRoutedSession()
 
   return (
@@ -95,18 +95,18 @@ export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
 /**
  * Changes the address to the server's spelling of the path, with symlinks resolved, because its events contain that.
  */
-function useReportedDirectory(routed: Accessor<string | undefined>) {
+function useReportedDirectory(routedDirectory: Accessor<string | undefined>) {
   const location = useLocation()
   const navigate = useNavigate()
   const sync = useSync()
   createEffect(() => {
-    const directory = routed()
-    const reported = sync().data.path.directory
-    if (!directory || !reported || reported === directory) return
+    const directory = routedDirectory()
+    const reportedDirectory = sync().data.path.directory
+    if (!directory || !reportedDirectory || reportedDirectory === directory) return
     const prefix = `/${base64Encode(directory)}`
     if (!location.pathname.startsWith(prefix)) return
     const rest = location.pathname.slice(prefix.length) + location.search + location.hash
-    navigate(`/${base64Encode(reported)}${rest}`, { replace: true })
+    navigate(`/${base64Encode(reportedDirectory)}${rest}`, { replace: true })
   })
 }
 

@@ -39,46 +39,57 @@ const DISTINCT_LENGTH = 24
 const MAX_GROWTH = 30
 
 export function anchorLines(text: TextLines, range: Lines): LineAnchor {
-  const first = firstOf(range)
-  const after = Math.max(range.start, range.end)
-  const lines = knownLines(text.slice(first, Math.min(after, first + MAX_LINES)))
+  const first = startIndexOf(range)
+  const endIndex = Math.max(range.start, range.end)
+  const lines = knownLines(text.slice(first, Math.min(endIndex, first + MAX_LINES)))
   return {
     lines,
-    count: after - first,
+    count: endIndex - first,
     above: knownLines(text.slice(Math.max(0, first - NEIGHBOURS), first).toReversed()),
-    below: knownLines(text.slice(after, after + NEIGHBOURS)),
-    ...(lines.length > 0 && placesOf(lines, text.map(truncateIfKnown)).length > 1 && { repeated: true })
+    below: knownLines(text.slice(endIndex, endIndex + NEIGHBOURS)),
+    ...(lines.length > 0 && findOccurrences(lines, text.map(truncateIfKnown)).length > 1 && { repeated: true })
   }
 }
 
 /**
  * Finds the lines in `text`, or their replacement between the same neighbours. Returns undefined if neither is certain.
- * Of several equal matches, the one nearest to `last` is returned.
+ * Of several equal matches, the one nearest to `lastRange` is returned.
  */
-export function findLines(anchor: LineAnchor, last: Lines, text: TextLines): Lines | undefined {
+export function findLines(anchor: LineAnchor, lastRange: Lines, text: TextLines): Lines | undefined {
   const currentLines = text.map(truncateIfKnown)
-  return findSame(anchor, firstOf(last), currentLines) ?? findReplaced(anchor, firstOf(last), currentLines)
+  return (
+    findSame(anchor, startIndexOf(lastRange), currentLines) ??
+    findReplaced(anchor, startIndexOf(lastRange), currentLines)
+  )
 }
 
-function findSame({ lines, count, above, below, repeated }: LineAnchor, near: number, currentLines: TextLines) {
+function findSame(
+  { lines, count, above, below, repeated }: LineAnchor,
+  expectedIndex: number,
+  currentLines: TextLines
+) {
   if (lines.length === 0) return undefined
-  const places = placesOf(lines, currentLines)
+  const occurrences = findOccurrences(lines, currentLines)
   const sharedBelow = (at: number) => (count > lines.length ? 0 : countShared(below, currentLines, at + count, 1))
-  const isAlone = places.length === 1 && !repeated && (isDistinct(lines) || !hasText([...above, ...below]))
+  const isAlone = occurrences.length === 1 && !repeated && (isDistinct(lines) || !hasText([...above, ...below]))
   const start =
-    findBest(places, near, (at) => countShared(above, currentLines, at - 1, -1) + sharedBelow(at)) ??
-    (isAlone ? places[0] : undefined)
+    findBest(occurrences, expectedIndex, (at) => countShared(above, currentLines, at - 1, -1) + sharedBelow(at)) ??
+    (isAlone ? occurrences[0] : undefined)
   if (start === undefined) return undefined
   const end = count > lines.length ? findBelow(below, start + lines.length, start + count, currentLines) : undefined
   return { start: start + 1, end: Math.min(end ?? start + count, currentLines.length) }
 }
 
-function findReplaced({ count, above, below }: LineAnchor, near: number, currentLines: TextLines): Lines | undefined {
-  const start = findBest([...currentLines.keys(), currentLines.length], near, (at) =>
+function findReplaced(
+  { count, above, below }: LineAnchor,
+  expectedIndex: number,
+  currentLines: TextLines
+): Lines | undefined {
+  const start = findBest([...currentLines.keys(), currentLines.length], expectedIndex, (at) =>
     countShared(above, currentLines, at - 1, -1)
   )
   if (start === undefined && above.length > 0) return undefined
-  const end = findBelow(below, start ?? 0, (start ?? near) + count, currentLines)
+  const end = findBelow(below, start ?? 0, (start ?? expectedIndex) + count, currentLines)
   if (end === undefined && (below.length > 0 || start === undefined)) return undefined
   // At the start or end of the file there are neighbours on one side only.
   const from = start ?? Math.max(0, end! - count)
@@ -89,14 +100,14 @@ function findReplaced({ count, above, below }: LineAnchor, near: number, current
 }
 
 /** Finds the end of the lines by the neighbours below them. */
-function findBelow(below: readonly string[], from: number, near: number, currentLines: TextLines) {
-  const places = [...currentLines.keys()].slice(from)
-  return findBest(places, near, (at) => countShared(below, currentLines, at, 1))
+function findBelow(below: readonly string[], from: number, expectedIndex: number, currentLines: TextLines) {
+  const candidates = [...currentLines.keys()].slice(from)
+  return findBest(candidates, expectedIndex, (at) => countShared(below, currentLines, at, 1))
 }
 
 /** Returns the position with the most matching neighbours. Undefined if none has any. */
-function findBest(places: readonly number[], near: number, score: (at: number) => number) {
-  const ranked = places.map((at) => ({ at, score: score(at), distance: Math.abs(at - near) }))
+function findBest(candidates: readonly number[], expectedIndex: number, score: (at: number) => number) {
+  const ranked = candidates.map((at) => ({ at, score: score(at), distance: Math.abs(at - expectedIndex) }))
   const [best] = ranked.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score || a.distance - b.distance)
   return best?.at
 }
@@ -114,11 +125,11 @@ export const isAnchor = (value: unknown): value is LineAnchor =>
   typeof value["count"] === "number" &&
   [value["lines"], value["above"], value["below"], value["removed"] ?? []].every(Array.isArray)
 
-const firstOf = ({ start, end }: Lines) => Math.min(start, end) - 1
+const startIndexOf = ({ start, end }: Lines) => Math.min(start, end) - 1
 
 const hasText = (lines: TextLines) => lines.some((line) => line?.trim())
 
-const placesOf = (lines: readonly string[], text: TextLines) =>
+const findOccurrences = (lines: readonly string[], text: TextLines) =>
   text.flatMap((_, at) => (lines.every((line, offset) => text[at + offset] === line) ? at : []))
 
 const isDistinct = (lines: readonly string[]) =>

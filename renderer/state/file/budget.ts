@@ -13,26 +13,26 @@ export type ContentBudget = ReturnType<typeof createContentBudget>
 
 /** Limits the file contents in memory. Evicts the least recently used first. */
 export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBytes = MAX_FILE_CONTENT_BYTES) {
-  const cached = new Set<CachedContent>()
+  const cachedContents = new Set<CachedContent>()
   let bytes = 0
 
   /** Never evicts the added content itself, even if it exceeds the limit alone. */
   function add(content: CachedContent) {
-    cached.add(content)
+    cachedContents.add(content)
     bytes += content.bytes
-    for (const oldest of cached) {
-      if (oldest === content || (cached.size <= maxEntries && bytes <= maxBytes)) return
+    for (const oldest of cachedContents) {
+      if (oldest === content || (cachedContents.size <= maxEntries && bytes <= maxBytes)) return
       remove(oldest)
       oldest.evict()
     }
   }
 
   function touch(content: CachedContent) {
-    if (cached.delete(content)) cached.add(content)
+    if (cachedContents.delete(content)) cachedContents.add(content)
   }
 
   function remove(content: CachedContent) {
-    if (cached.delete(content)) bytes -= content.bytes
+    if (cachedContents.delete(content)) bytes -= content.bytes
   }
 
   return { add, touch, remove }

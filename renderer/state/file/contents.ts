@@ -23,24 +23,24 @@ export function createFileContents(options: {
   const [files, update] = createState<Record<string, FileState>>({})
   const cached = new Map<string, CachedContent>()
   /** How many components and computations use a file. */
-  const followers = new Map<string, number>()
-  const request = coalesceReads(read)
-  let alive = true
+  const followerCounts = new Map<string, number>()
+  const request = coalesceReads(readFile)
+  let isAlive = true
 
   onCleanup(() => {
-    alive = false
-    for (const path of cached.keys()) release(path)
+    isAlive = false
+    for (const path of cached.keys()) releaseContent(path)
   })
 
   function get(path: string) {
     const content = cached.get(path)
     if (content) options.budget.touch(content)
-    if (getListener()) follow(path)
+    if (getListener()) countFollower(path)
     return files[fileKey(path)]
   }
 
-  function follow(path: string) {
-    const add = (count: number) => followers.set(path, (followers.get(path) ?? 0) + count)
+  function countFollower(path: string) {
+    const add = (count: number) => followerCounts.set(path, (followerCounts.get(path) ?? 0) + count)
     add(1)
     onCleanup(() => add(-1))
   }
@@ -49,45 +49,46 @@ export function createFileContents(options: {
     return untrack(() => (!path || (!force && files[fileKey(path)]?.loaded) ? Promise.resolve() : request(path, force)))
   }
 
-  async function read(path: string) {
-    if (!alive) return
-    change(path, { loading: true, error: undefined })
+  async function readFile(path: string) {
+    if (!isAlive) return
+    changeFile(path, { loading: true, error: undefined })
     try {
       const content = await options.read(path)
-      if (alive) cache(path, content)
+      if (isAlive) cacheContent(path, content)
     } catch (error) {
-      if (!alive) return
+      if (!isAlive) return
       const message = options.describe(error)
-      change(path, { loading: false, error: message })
+      changeFile(path, { loading: false, error: message })
       // No error for a file that is already shown: its last content stays, and the next change reads it again.
       if (!cached.has(path)) options.onError(message)
     }
   }
 
-  function cache(path: string, content: FileContent) {
+  function cacheContent(path: string, content: FileContent) {
     const evict = () => {
       cached.delete(path)
-      change(path, { loaded: false, content: undefined })
+      changeFile(path, { loaded: false, content: undefined })
     }
     const entry = { bytes: approxBytes(content), evict }
-    release(path)
+    releaseContent(path)
     cached.set(path, entry)
     // Keeps the same record if the content is equal, because a preview is rendered again for each new one.
-    const known = files[fileKey(path)]?.content
-    const isSame = known?.type === content.type && known.content === content.content && known.diff === content.diff
+    const previous = files[fileKey(path)]?.content
+    const isSame =
+      previous?.type === content.type && previous.content === content.content && previous.diff === content.diff
     batch(() => {
-      change(path, { loading: false, loaded: true, ...(!isSame && { content }) })
+      changeFile(path, { loading: false, loaded: true, ...(!isSame && { content }) })
       options.budget.add(entry)
     })
   }
 
-  function release(path: string) {
+  function releaseContent(path: string) {
     const content = cached.get(path)
     if (content) options.budget.remove(content)
     cached.delete(path)
   }
 
-  function change(path: string, changes: Partial<FileState>) {
+  function changeFile(path: string, changes: Partial<FileState>) {
     update((draft) => Object.assign((draft[fileKey(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
   }
 
@@ -95,9 +96,9 @@ export function createFileContents(options: {
   function refresh(path: string) {
     const file = untrack(() => files[fileKey(path)])
     if (!file) return
-    if (followers.get(path) || file.loading) return void request(path, true)
+    if (followerCounts.get(path) || file.loading) return void request(path, true)
     const content = cached.get(path)
-    release(path)
+    releaseContent(path)
     content?.evict()
   }
 

@@ -79,19 +79,19 @@ function createFile() {
 /** Created for each directory, so that files of one can't appear in another. */
 function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: (sessionID: string) => boolean) {
   const { t } = useLanguage()
-  const failure = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
+  const failureHandlers = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
     describe: (error: unknown) => formatServerError(error, t),
     onError: (description: string) => void showToast({ variant: "error", title: t(title), description })
   })
   const contents = createFileContents({
     read: async (path) => (await sdk.client.file.read({ path })).data,
     budget: pageContentBudget,
-    ...failure("toast.file.loadFailed.title")
+    ...failureHandlers("toast.file.loadFailed.title")
   })
   const tree = createFileTreeStore({
     list: async (path) => (await sdk.client.file.list({ path })).data,
     normalizeDir: paths.normalizeDir,
-    ...failure("toast.file.listFailed.title")
+    ...failureHandlers("toast.file.listFailed.title")
   })
 
   sdk.event.on("file.watcher.updated", ({ properties }) =>

@@ -14,7 +14,7 @@ export type PathHelpers = ReturnType<typeof createPathHelpers>
  */
 export function createPathHelpers(directory: () => string) {
   function normalize(input: string) {
-    const path = relativeTo(directory(), unquoteGitPath(fromFileURL(input)))
+    const path = toProjectPath(directory(), unquoteGitPath(fromFileURL(input)))
     return isWindowsPath(directory()) ? withSlashes(path) : path
   }
 
@@ -32,10 +32,10 @@ const stripQueryAndHash = (text: string) => text.replace(/[?#].*$/s, "")
 
 /** Encodes a file path as the path of a URL. */
 export function encodeFilePath(path: string) {
-  const rooted = withSlashes(DRIVE.test(path) ? `/${path}` : path).toWellFormed()
+  const rootedPath = withSlashes(DRIVE.test(path) ? `/${path}` : path).toWellFormed()
   const encode = (segment: string, index: number) =>
     index === 1 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment)
-  return rooted.split("/").map(encode).join("/")
+  return rootedPath.split("/").map(encode).join("/")
 }
 
 /** Git quotes paths that aren't plain ASCII, and writes their bytes as octal escapes. */
@@ -65,12 +65,13 @@ export function decodeFilePath(path: string) {
   }
 }
 
-function relativeTo(directory: string, path: string) {
-  const comparable = (text: string) => (isWindowsPath(directory) ? withSlashes(text).toLowerCase() : withSlashes(text))
-  const root = comparable(directory)
-  const candidate = comparable(path)
-  const inside = root !== "" && (candidate === root || candidate.startsWith(root.endsWith("/") ? root : `${root}/`))
-  return (inside ? path.slice(directory.length).replace(/^[/\\]/, "") : path).replace(/^\.[/\\]/, "")
+function toProjectPath(directory: string, path: string) {
+  const toComparable = (text: string) =>
+    isWindowsPath(directory) ? withSlashes(text).toLowerCase() : withSlashes(text)
+  const root = toComparable(directory)
+  const candidate = toComparable(path)
+  const isInside = root !== "" && (candidate === root || candidate.startsWith(root.endsWith("/") ? root : `${root}/`))
+  return (isInside ? path.slice(directory.length).replace(/^[/\\]/, "") : path).replace(/^\.[/\\]/, "")
 }
 
 const isWindowsPath = (path: string) => DRIVE.test(path) || path.startsWith("\\\\")

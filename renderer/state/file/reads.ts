@@ -1,10 +1,10 @@
 /** Limits how often a file that changes constantly is read. */
 const MIN_INTERVAL_MS = 100
 
-interface Flight {
+interface PendingRead {
   done: Promise<void>
-  started: boolean
-  again?: Promise<void>
+  hasStarted: boolean
+  nextRead?: Promise<void>
 }
 
 /**
@@ -12,26 +12,26 @@ interface Flight {
  * current one may have missed their change. `read` must not reject.
  */
 export function coalesceReads(read: (path: string) => Promise<void>) {
-  const flights = new Map<string, Flight>()
+  const pendingReads = new Map<string, PendingRead>()
   const lastStarts = new Map<string, number>()
 
-  function request(path: string, force = false): Promise<void> {
-    const flight = flights.get(path)
-    if (!flight) return start(path, force)
-    if (!force || !flight.started) return flight.done
-    return (flight.again ??= flight.done.then(() => request(path, true)))
+  function requestRead(path: string, force = false): Promise<void> {
+    const pendingRead = pendingReads.get(path)
+    if (!pendingRead) return startRead(path, force)
+    if (!force || !pendingRead.hasStarted) return pendingRead.done
+    return (pendingRead.nextRead ??= pendingRead.done.then(() => requestRead(path, true)))
   }
 
-  function start(path: string, force: boolean) {
+  function startRead(path: string, force: boolean) {
     const { promise: done, resolve } = Promise.withResolvers<void>()
-    const flight: Flight = { done, started: false }
-    flights.set(path, flight)
+    const pendingRead: PendingRead = { done, hasStarted: false }
+    pendingReads.set(path, pendingRead)
 
     async function run() {
-      flight.started = true
+      pendingRead.hasStarted = true
       lastStarts.set(path, performance.now())
       await read(path)
-      flights.delete(path)
+      pendingReads.delete(path)
       resolve()
     }
 
@@ -41,5 +41,5 @@ export function coalesceReads(read: (path: string) => Promise<void>) {
     return done
   }
 
-  return request
+  return requestRead
 }

@@ -24,11 +24,11 @@ export function createFileTreeStore(options: {
   const [folders, update] = createState<Record<string, DirectoryState>>({ [fileKey("")]: { expanded: true } })
   // Not in the store, which would create a proxy for each of thousands of entries.
   const [listings, setListings] = createSignal(new Map<string, readonly FileNode[]>(), { equals: false })
-  const request = coalesceReads(list)
+  const request = coalesceReads(readEntries)
   /** Deleted folders, for which a request may still be running. */
-  const gone = new Set<string>()
-  let alive = true
-  onCleanup(() => (alive = false))
+  const deletedFolders = new Set<string>()
+  let isAlive = true
+  onCleanup(() => (isAlive = false))
 
   const dirState = (directory: string) => folders[fileKey(options.normalizeDir(directory))]
   /** Returns the entries in the server's order, and the same array until they change. */
@@ -41,52 +41,52 @@ export function createFileTreeStore(options: {
   }
 
   function expandDir(directory: string, { list = true } = {}) {
-    change(options.normalizeDir(directory), { expanded: true })
+    changeFolder(options.normalizeDir(directory), { expanded: true })
     if (list) void listDir(directory)
   }
 
-  const collapseDir = (directory: string) => change(options.normalizeDir(directory), { expanded: false })
+  const collapseDir = (directory: string) => changeFolder(options.normalizeDir(directory), { expanded: false })
 
-  async function list(directory: string) {
-    if (!alive || gone.has(directory)) return
-    change(directory, { loading: true, error: undefined })
+  async function readEntries(directory: string) {
+    if (!isAlive || deletedFolders.has(directory)) return
+    changeFolder(directory, { loading: true, error: undefined })
     try {
       // Hides .git: its files mean nothing to the user, and changing one could damage the history.
       const entries = (await options.list(directory)).filter(({ name }) => name !== ".git")
-      if (alive) batch(() => store(directory, entries))
+      if (isAlive) batch(() => storeEntries(directory, entries))
     } catch (error) {
-      if (!alive) return
+      if (!isAlive) return
       const message = options.describe(error)
-      change(directory, { loading: false, error: message })
+      changeFolder(directory, { loading: false, error: message })
       // No error for a folder that was listed before. It may have been deleted, which the listing of its parent will
       // show.
-      if (!dirState(directory)?.loaded && !gone.has(directory)) options.onError(message)
+      if (!dirState(directory)?.loaded && !deletedFolders.has(directory)) options.onError(message)
     }
   }
 
-  function store(directory: string, entries: readonly FileNode[]) {
-    const present = new Set(foldersOf(entries))
-    for (const folder of present) gone.delete(folder)
-    for (const folder of foldersOf(children(directory))) if (!present.has(folder)) forget(folder)
+  function storeEntries(directory: string, entries: readonly FileNode[]) {
+    const currentFolders = new Set(foldersOf(entries))
+    for (const folder of currentFolders) deletedFolders.delete(folder)
+    for (const folder of foldersOf(children(directory))) if (!currentFolders.has(folder)) forgetFolder(folder)
     // Keeps an equal list, because new rows would replace one that the user is just clicking.
     if (!sameJSON(listings().get(directory), entries)) setListings((known) => known.set(directory, entries))
-    change(directory, { loaded: true, loading: false })
-    for (const folder of present) if (dirState(folder)?.expanded) void listDir(folder)
+    changeFolder(directory, { loaded: true, loading: false })
+    for (const folder of currentFolders) if (dirState(folder)?.expanded) void listDir(folder)
   }
 
   /** Removes a deleted folder with its subfolders. They stay marked as expanded in case they return. */
-  function forget(folder: string) {
+  function forgetFolder(folder: string) {
     if (!dirState(folder)) return
-    gone.add(folder)
-    foldersOf(children(folder)).forEach(forget)
+    deletedFolders.add(folder)
+    foldersOf(children(folder)).forEach(forgetFolder)
     listings().delete(folder)
-    change(folder, { loaded: false })
+    changeFolder(folder, { loaded: false })
   }
 
   const foldersOf = (entries: readonly FileNode[]) =>
     entries.filter(({ type }) => type === "directory").map(({ path }) => options.normalizeDir(path))
 
-  function change(directory: string, changes: Partial<DirectoryState>) {
+  function changeFolder(directory: string, changes: Partial<DirectoryState>) {
     update((draft) => Object.assign((draft[fileKey(directory)] ??= { expanded: false }), changes))
   }
 

@@ -80,8 +80,8 @@ function migrateSidebar(sidebar: unknown) {
 
 function migrateFileTree(tree: unknown) {
   if (!isRecord(tree) || tree["tab"] === "changes" || tree["tab"] === "all") return tree
-  const chosen = typeof tree["width"] === "number" && tree["width"] !== FORMER_FILE_TREE_WIDTH
-  return { ...tree, opened: true, tab: "changes", width: chosen ? tree["width"] : DEFAULT_FILE_TREE_WIDTH }
+  const isChosen = typeof tree["width"] === "number" && tree["width"] !== FORMER_FILE_TREE_WIDTH
+  return { ...tree, opened: true, tab: "changes", width: isChosen ? tree["width"] : DEFAULT_FILE_TREE_WIDTH }
 }
 
 /** In older versions, the review was open whenever the file tree was. */

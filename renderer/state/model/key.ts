@@ -28,15 +28,15 @@ export function firstUsableModel(input: {
   providers: readonly { id: string; models: Readonly<Record<string, { id: string }>> }[]
   defaults: Readonly<Record<string, string | undefined>>
   /** Considers only this provider, if the product has one of its own. */
-  only?: string | undefined
-  usable: (model: ModelKey) => boolean
+  productProvider?: string | undefined
+  isUsable: (model: ModelKey) => boolean
 }) {
   return input.providers
-    .filter((provider) => !input.only || provider.id === input.only)
+    .filter((provider) => !input.productProvider || provider.id === input.productProvider)
     .flatMap(({ id: providerID, models }) =>
       [input.defaults[providerID], Object.values(models)[0]?.id].flatMap((modelID) =>
         modelID ? [{ providerID, modelID }] : []
       )
     )
-    .find((model) => input.usable(model))
+    .find((model) => input.isUsable(model))
 }

@@ -29,19 +29,19 @@ function createLocal() {
   const platform = usePlatform()
   const params = useParams<{ id?: string }>()
   const { scope, directory } = sdk()
-  const [saved, update] = savedChoices(scope, directory, platform)
+  const [saved, update] = openSavedChoices(scope, directory, platform)
   const [draft, setDraft] = createSignal<Choice>()
   /** The draft's choice after it was moved to the new session. Used until the address has changed to that session. */
-  const [promoting, setPromoting] = createSignal<Choice>()
+  const [promotedChoice, setPromotedChoice] = createSignal<Choice>()
   createEffect(
     on(
       () => params.id,
-      () => setPromoting(undefined),
+      () => setPromotedChoice(undefined),
       { defer: true }
     )
   )
 
-  const choice = () => (params.id ? saved.session[params.id] : (draft() ?? promoting()))
+  const choice = () => (params.id ? saved.session[params.id] : (draft() ?? promotedChoice()))
 
   function write(changes: Choice) {
     const { id } = params
@@ -58,16 +58,16 @@ function createLocal() {
   })
 
   /** Moves the draft's choice to its new session, which may be in another directory. */
-  function promote(sessionDirectory: string, sessionID: string, given: Choice | undefined = choice()) {
-    if (!given) return
-    const handed = snapshot(given)
+  function promote(sessionDirectory: string, sessionID: string, draftChoice: Choice | undefined = choice()) {
+    if (!draftChoice) return
+    const movedChoice = snapshot(draftChoice)
     createRoot((release) => {
-      const [, update] = savedChoices(scope, sessionDirectory, platform)
-      update(({ session }) => (session[sessionID] = snapshot(handed)))
+      const [, update] = openSavedChoices(scope, sessionDirectory, platform)
+      update(({ session }) => (session[sessionID] = snapshot(movedChoice)))
       release()
     })
     batch(() => {
-      setPromoting(handed)
+      setPromotedChoice(movedChoice)
       setDraft(undefined)
     })
   }
@@ -85,7 +85,7 @@ function createLocal() {
 function createAgentChoice(choice: () => Choice | undefined, write: (changes: Choice) => void) {
   const sync = useSync()
   const settings = useSettings()
-  const named = (name: string | undefined) => list().find((agent) => agent.name === name)
+  const findAgent = (name: string | undefined) => list().find((agent) => agent.name === name)
 
   // The server lists the default agent first. It is always offered, even if it is a custom agent.
   const list = createMemo(() =>
@@ -96,12 +96,12 @@ function createAgentChoice(choice: () => Choice | undefined, write: (changes: Ch
           index === 0 || agent.native !== false || agent.name === choice()?.agent || settings.general.showCustomAgents()
       )
   )
-  const selected = () => named(choice()?.agent)
+  const selected = () => findAgent(choice()?.agent)
   const current = () => selected() ?? list()[0]
 
   /** Selects an agent, with its own model and variant if it has any. */
   function set(name: string | undefined) {
-    const agent = named(name)
+    const agent = findAgent(name)
     if (!agent) return
     const { model, variant } = agent
     write({ agent: agent.name, ...(model && { model: { ...model } }), ...(variant && { variant }) })
@@ -115,7 +115,7 @@ function createAgentChoice(choice: () => Choice | undefined, write: (changes: Ch
   return { list, current, selected, visible: () => list().length > 1, set, move }
 }
 
-const savedChoices = (scope: ServerScope, directory: string, platform: Platform) =>
+const openSavedChoices = (scope: ServerScope, directory: string, platform: Platform) =>
   persisted<{ session: Record<string, Choice> }>(
     Persist.shared({ ...Persist.serverWorkspace(scope, directory, "model-selection"), migrate: migrateChoices }),
     { session: {} },

@@ -46,11 +46,11 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
   )
   const byID = createMemo(() => new Map(list().map((model) => [modelKeyText(toModelKey(model)), model])))
   const defaults = createMemo(() => modelsShownByDefault(list()))
-  const chosen = createMemo(() => new Map(preferences.user.map((entry) => [entry.id, entry.visibility])))
+  const chosenVisibility = createMemo(() => new Map(preferences.user.map((entry) => [entry.id, entry.visibility])))
   const find = (key: ModelKey) => byID().get(modelKeyText(key))
 
   function visible(key: ModelKey) {
-    const choice = chosen().get(modelKeyText(key))
+    const choice = chosenVisibility().get(modelKeyText(key))
     const model = find(key)
     return choice ? choice === "show" : !model || defaults().has(model)
   }
@@ -59,8 +59,8 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
     const id = modelKeyText({ providerID, modelID })
     const visibility = shown ? "show" : "hide"
     update(({ user }) => {
-      const known = user.find((entry) => entry.id === id)
-      if (known) known.visibility = visibility
+      const existing = user.find((entry) => entry.id === id)
+      if (existing) existing.visibility = visibility
       else user.push({ id, providerID, modelID, visibility })
     })
   }
@@ -77,7 +77,7 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
     list,
     find,
     visible,
-    hidden: (key: ModelKey) => chosen().get(modelKeyText(key)) === "hide",
+    hidden: (key: ModelKey) => chosenVisibility().get(modelKeyText(key)) === "hide",
     setVisibility,
     recent: { list: (): readonly ModelKey[] => preferences.recent, push },
     variant: {

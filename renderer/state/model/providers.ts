@@ -14,12 +14,12 @@ export function useProviders(directory?: Accessor<string | undefined>) {
     return path ? sync().child(path)[0] : undefined
   })
   const catalog = createMemo(() => {
-    const own = store()
-    return own?.provider_ready ? own.provider : sync().data.provider
+    const directoryData = store()
+    return directoryData?.provider_ready ? directoryData.provider : sync().data.provider
   })
 
-  const among = (ids: readonly string[]) => [...catalog().all.values()].filter(({ id }) => ids.includes(id))
-  const connected = createMemo(() => among(catalog().connected))
+  const findProviders = (ids: readonly string[]) => [...catalog().all.values()].filter(({ id }) => ids.includes(id))
+  const connected = createMemo(() => findProviders(catalog().connected))
 
   return {
     all: () => catalog().all,

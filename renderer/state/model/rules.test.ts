@@ -16,9 +16,9 @@ test.each([
 test("the fallback skips providers without a usable model", () => {
   const provider = (id: string) => ({ id, models: { first: { id: "first" }, best: { id: "best" } } })
   const input = { providers: ["a", "b", "c"].map(provider), defaults: { a: "best", b: "best" } }
-  const usable = ({ providerID }: { providerID: string }) => providerID !== "a"
-  expect(firstUsableModel({ ...input, usable })).toEqual({ providerID: "b", modelID: "best" })
-  expect(firstUsableModel({ ...input, usable, only: "c" })).toEqual({ providerID: "c", modelID: "first" })
+  const isUsable = ({ providerID }: { providerID: string }) => providerID !== "a"
+  expect(firstUsableModel({ ...input, isUsable })).toEqual({ providerID: "b", modelID: "best" })
+  expect(firstUsableModel({ ...input, isUsable, productProvider: "c" })).toEqual({ providerID: "c", modelID: "first" })
 })
 
 test.each([

@@ -29,7 +29,7 @@ interface ModelSelectionInput {
 export function createModelSelection(input: ModelSelectionInput) {
   const models = useModels()
   const sdk = useSDK()
-  const { usable, defaults } = useModelDefaults()
+  const { isUsable, defaults } = useModelDefaults()
 
   function lastSent() {
     const model = sdk().lastSentModel.current()
@@ -38,7 +38,7 @@ export function createModelSelection(input: ModelSelectionInput) {
 
   const current = createMemo(() => {
     const candidates = [input.choice()?.model, ...input.preferred(lastSent()), ...defaults()]
-    const key = candidates.find((key) => key && usable(key))
+    const key = candidates.find((key) => key && isUsable(key))
     return key && models.find(key)
   })
   const currentKey = () => {
@@ -56,9 +56,9 @@ export function createModelSelection(input: ModelSelectionInput) {
 
   const variants = () => Object.keys(current()?.variants ?? {})
   const selected = () => input.choice()?.variant
-  const variantChoice = () => ({ variants: variants(), selected: selected(), configured: configured() })
+  const variantChoice = () => ({ variants: variants(), selected: selected(), configured: configuredVariant() })
 
-  function configured() {
+  function configuredVariant() {
     const key = currentKey()
     return getConfiguredAgentVariant({ agent: input.agent(), model: key && { ...key, variants: current()?.variants } })
   }
@@ -81,8 +81,8 @@ export function createModelSelection(input: ModelSelectionInput) {
   function cycleVariant() {
     const choice = variantChoice()
     if (choice.variants.length === 0) return
-    const shown = choice.selected === undefined && !choice.configured ? currentVariant() : choice.selected
-    setVariant(cycleModelVariant({ ...choice, selected: shown }))
+    const shownVariant = choice.selected === undefined && !choice.configured ? currentVariant() : choice.selected
+    setVariant(cycleModelVariant({ ...choice, selected: shownVariant }))
   }
 
   return {
@@ -101,26 +101,28 @@ function useModelDefaults() {
   const models = useModels()
   const sdk = useSDK()
   const sync = useSync()
-  const { modelPickerProvider: only } = usePlatform()
+  const { modelPickerProvider: productProvider } = usePlatform()
   const providers = useProviders(() => sdk().directory)
 
   /**
    * If the product has a provider of its own, the free models of the agent service are usable only if they are
    * configured.
    */
-  function usable(key: ModelKey) {
+  function isUsable(key: ModelKey) {
     const model = models.find(key)
     if (!model) return false
     return (
-      !only || !isFreeKestruneModel(key.providerID, model.cost) || "kestrune" in (sync().data.config.provider ?? {})
+      !productProvider ||
+      !isFreeKestruneModel(key.providerID, model.cost) ||
+      "kestrune" in (sync().data.config.provider ?? {})
     )
   }
 
   const defaults = createMemo(() => [
     resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
-    models.recent.list().find((key) => (!only || key.providerID === only) && usable(key)),
-    firstUsableModel({ providers: providers.connected(), defaults: providers.default(), only, usable })
+    models.recent.list().find((key) => (!productProvider || key.providerID === productProvider) && isUsable(key)),
+    firstUsableModel({ providers: providers.connected(), defaults: providers.default(), productProvider, isUsable })
   ])
 
-  return { usable, defaults }
+  return { isUsable, defaults }
 }

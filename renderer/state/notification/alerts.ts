@@ -38,8 +38,8 @@ export function watchPendingRequests(
   const settings = useSettings()
   const { t } = useLanguage()
   const { data } = sessions
-  const waiting = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestRequest))
-  createEffect(mapArray(waiting, (sessionID) => alertWhileWaiting(sessionID, () => newestRequest(sessionID))))
+  const waitingSessions = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestRequest))
+  createEffect(mapArray(waitingSessions, (sessionID) => alertWhileWaiting(sessionID, () => newestRequest(sessionID))))
 
   function newestRequest(sessionID: string): PendingRequest | undefined {
     const question = data.question[sessionID]?.at(-1)
@@ -52,31 +52,31 @@ export function watchPendingRequests(
   }
 
   function alertWhileWaiting(sessionID: string, newest: Accessor<PendingRequest | undefined>) {
-    const ask = createMemo(newest, undefined, { equals: (a, b) => a?.id === b?.id })
+    const pendingRequest = createMemo(newest, undefined, { equals: (a, b) => a?.id === b?.id })
     const isShown = createMemo(() =>
       sessionLineage(sessions.peek, sessionID).some((id) => id === ownWindow.shownSession())
     )
-    let rungAt = 0
-    let toast: number | undefined
-    const dismiss = () => toast !== undefined && dismissToast(toast)
+    let lastAlertAt = 0
+    let toastID: number | undefined
+    const dismiss = () => toastID !== undefined && dismissToast(toastID)
 
-    function alert({ kind, directory }: PendingRequest) {
+    function showAlert({ kind, directory }: PendingRequest) {
       const { icon, channel } = KINDS[kind]
       const title = t(`notification.${kind}.title`)
       const description = t(`notification.${kind}.description`, {
         sessionTitle: sessionTitle(sessions.peek(sessionID)?.title) ?? t("command.session.new"),
         projectName: getFilename(directory)
       })
-      const show = () => ownWindow.show(directory, sessionID)
+      const show = () => ownWindow.openSession(directory, sessionID)
       const actions: ToastAction[] = [
         { label: t("notification.action.goToSession"), onClick: show },
         { label: t("common.dismiss"), onClick: "dismiss" }
       ]
       dismiss()
-      if (!isShown()) toast = showToast({ subjectID: sessionID, persistent: true, icon, title, description, actions })
+      if (!isShown()) toastID = showToast({ subjectID: sessionID, persistent: true, icon, title, description, actions })
 
-      if (!ownWindow.mayNotify() || Date.now() - rungAt < COOL_DOWN_MS) return
-      rungAt = Date.now()
+      if (!ownWindow.mayNotify() || Date.now() - lastAlertAt < COOL_DOWN_MS) return
+      lastAlertAt = Date.now()
       const { sounds, notifications } = settings
       if (kind === "permission" && sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
       if (notifications[channel]()) void platform.notify(title, description, show)
@@ -89,7 +89,9 @@ export function watchPendingRequests(
       .catch((error: unknown) => console.warn(`[notification] could not look up ${sessionID}`, error))
       .finally(() => setLookedUp(true))
 
-    createEffect(on([ask, isLookedUp], ([ask, isLookedUp]) => ask && isLookedUp && alert(ask)))
+    createEffect(
+      on([pendingRequest, isLookedUp], ([request, isLookedUp]) => request && isLookedUp && showAlert(request))
+    )
     createEffect(on(isShown, (isShown) => isShown && dismiss()))
     onCleanup(dismiss)
   }

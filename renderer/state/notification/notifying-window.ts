@@ -14,20 +14,20 @@ export type NotifyingWindow = ReturnType<typeof createNotifyingWindow>
 export function createNotifyingWindow(key: ServerKey, scope: ServerScope) {
   const server = useServer()
   const tabs = useTabs()
-  const active = useActiveServer()
+  const activeServer = useActiveServer()
   const navigate = useNavigate()
 
   function shownSession() {
     const route = tabs.route()
-    return route.type === "session" && active() === key ? route.sessionId : undefined
+    return route.type === "session" && activeServer() === key ? route.sessionId : undefined
   }
 
-  function show(directory: string, sessionID: string | undefined) {
+  function openSession(directory: string, sessionID: string | undefined) {
     server.setActive(key)
     navigate(sessionID ? sessionHref(key, sessionID) : directory === "global" ? "/" : `/${base64Encode(directory)}`)
   }
 
-  return { shownSession, show, mayNotify: electNotifyingWindow(scope) }
+  return { shownSession, openSession, mayNotify: electNotifyingWindow(scope) }
 }
 
 /**
@@ -37,41 +37,41 @@ export function createNotifyingWindow(key: ServerKey, scope: ServerScope) {
 function electNotifyingWindow(scope: ServerScope) {
   // Browsers provide no locks to pages from another computer over plain HTTP.
   if (!navigator.locks) return () => true
-  let claim = new AbortController()
+  let controller = new AbortController()
   let hasLock = false
 
-  function request(steal: boolean) {
-    claim.abort()
-    claim = new AbortController()
-    const { signal } = claim
-    const hold = () =>
+  function requestLock(steal: boolean) {
+    controller.abort()
+    controller = new AbortController()
+    const { signal } = controller
+    const holdLock = () =>
       new Promise((release) => {
         if (signal.aborted) return release(undefined)
         hasLock = true
         signal.addEventListener("abort", release)
       })
     // Rejects when another window steals the lock. This window then waits for it again.
-    navigator.locks.request(`attention:${scope}`, steal ? { steal } : { signal }, hold).catch((error: unknown) => {
+    navigator.locks.request(`attention:${scope}`, steal ? { steal } : { signal }, holdLock).catch((error: unknown) => {
       if (signal.aborted) return
       hasLock = !(error instanceof DOMException && error.name === "AbortError")
       if (hasLock) console.warn("[notification] no lock, so every window rings", error)
-      else request(false)
+      else requestLock(false)
     })
   }
 
-  const onFocus = () => hasLock || request(true)
-  function withdraw() {
-    claim.abort()
+  const onFocus = () => hasLock || requestLock(true)
+  function releaseLock() {
+    controller.abort()
     hasLock = false
   }
-  request(document.hasFocus())
+  requestLock(document.hasFocus())
   addEventListener("focus", onFocus)
   // Gives up the lock before the page is closed, when it could no longer react.
-  addEventListener("pagehide", withdraw)
+  addEventListener("pagehide", releaseLock)
   onCleanup(() => {
     removeEventListener("focus", onFocus)
-    removeEventListener("pagehide", withdraw)
-    withdraw()
+    removeEventListener("pagehide", releaseLock)
+    releaseLock()
   })
   return () => hasLock
 }

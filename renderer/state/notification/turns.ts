@@ -23,27 +23,27 @@ export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRec
   const settings = useSettings()
   const { t } = useLanguage()
   /** Sessions that have failed or were stopped. They become idle too, but without an answer. */
-  const brokenOff = new Set<string>()
-  let alive = true
-  onCleanup(() => (alive = false))
+  const interruptedSessions = new Set<string>()
+  let isAlive = true
+  onCleanup(() => (isAlive = false))
 
   sdk.event.listen(({ name: directory, details: { type, properties } }) => {
-    if (type === "session.status" && properties.status.type !== "idle") brokenOff.delete(properties.sessionID)
-    if (type === "session.idle" && !brokenOff.has(properties.sessionID)) {
-      void report({ type: "turn-complete", directory, sessionID: properties.sessionID })
+    if (type === "session.status" && properties.status.type !== "idle") interruptedSessions.delete(properties.sessionID)
+    if (type === "session.idle" && !interruptedSessions.has(properties.sessionID)) {
+      void reportTurnEnd({ type: "turn-complete", directory, sessionID: properties.sessionID })
     }
     if (type !== "session.error") return
     const { sessionID, error } = properties
-    if (sessionID) brokenOff.add(sessionID)
-    if (!isStoppedByUser(error)) void report({ type: "error", directory, sessionID, error })
+    if (sessionID) interruptedSessions.add(sessionID)
+    if (!isStoppedByUser(error)) void reportTurnEnd({ type: "error", directory, sessionID, error })
   })
 
-  async function report(end: TurnEnd) {
+  async function reportTurnEnd(end: TurnEnd) {
     if (!ownWindow.mayNotify()) return
     const { type, directory, sessionID, error } = end
     const time = Date.now()
-    const session = await lookUp(sessionID)
-    if (!alive || session?.parentID || (!session && type === "turn-complete")) return
+    const session = await findSession(sessionID)
+    if (!isAlive || session?.parentID || (!session && type === "turn-complete")) return
 
     const viewed = sessionID !== undefined && sessionID === ownWindow.shownSession()
     records.append({ type, directory, time, viewed, session: sessionID ?? "global", ...(error ? { error } : {}) })
@@ -52,10 +52,10 @@ export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRec
     if (settings.sounds[`${channel}Enabled`]()) void playSoundById(settings.sounds[channel]())
     if (!settings.notifications[channel]()) return
     const title = t(type === "error" ? "notification.session.error.title" : "notification.session.responseReady.title")
-    void platform.notify(title, describe(session, error), () => ownWindow.show(directory, sessionID))
+    void platform.notify(title, describe(session, error), () => ownWindow.openSession(directory, sessionID))
   }
 
-  async function lookUp(sessionID: string | undefined) {
+  async function findSession(sessionID: string | undefined) {
     try {
       return sessionID ? await sync.session.resolve(sessionID) : undefined
     } catch (error) {

@@ -18,13 +18,13 @@ interface SessionTabsInput {
 export function createSessionTabs(input: SessionTabsInput) {
   const active = () => input.tabs().active()
   const isOpen = (tab: string) => active() === tab || input.tabs().all().includes(tab)
-  const canonical = (tab: string) => (input.pathFromTab(tab) ? input.normalizeTab(tab) : tab)
+  const toNormalizedTab = (tab: string) => (input.pathFromTab(tab) ? input.normalizeTab(tab) : tab)
   const isListed = (tab: string) =>
     tab === SESSION_OPEN_FILE_TAB ? input.fileBrowser?.() : tab !== "context" && tab !== "review"
 
   const contextOpen = createMemo(() => isOpen("context"))
   const openFileOpen = createMemo(() => Boolean(input.fileBrowser?.()) && isOpen(SESSION_OPEN_FILE_TAB))
-  const panelTabs = createMemo(() => [...new Set(input.tabs().all().filter(isListed).map(canonical))], [], {
+  const panelTabs = createMemo(() => [...new Set(input.tabs().all().filter(isListed).map(toNormalizedTab))], [], {
     equals: sameItems
   })
   const openedTabs = createMemo(() => panelTabs().filter((tab) => tab !== SESSION_OPEN_FILE_TAB), [], {

@@ -27,7 +27,7 @@ export function createSizing() {
   })
 
   /** Returns the props for the resize handle. */
-  const dragging = (resize: (size: number) => void) => ({
+  const dragProps = (resize: (size: number) => void) => ({
     onPointerDown: start,
     onResize(size: number) {
       touch()
@@ -35,5 +35,5 @@ export function createSizing() {
     }
   })
 
-  return { active, start, touch, dragging }
+  return { active, start, touch, dragProps }
 }

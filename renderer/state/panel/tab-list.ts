@@ -17,7 +17,7 @@ export interface SessionTabState {
 
 export function openSessionTab(state: SessionTabState, tab: string): SessionTabState {
   if (tab !== "review" && tab !== "context") return { tabs: { all: placeTab(state, tab), active: tab } }
-  const others = without(state.tabs.all, tab)
+  const others = withoutTab(state.tabs.all, tab)
   return { tabs: { all: tab === "context" ? [tab, ...others] : others, active: tab }, preview: previewOf(state) }
 }
 
@@ -30,7 +30,7 @@ export function closeSessionTab(state: SessionTabState, tab: string): SessionTab
   const { all, active } = state.tabs
   if (tab === "review") return active === tab ? { ...state, tabs: { all, active: all[0] } } : state
   const index = all.indexOf(tab)
-  const rest = without(all, tab)
+  const rest = withoutTab(all, tab)
   return {
     tabs: { all: rest, active: active === tab ? (all[index - 1] ?? all[index + 1] ?? rest[0]) : active },
     preview: state.preview === tab ? undefined : state.preview
@@ -40,10 +40,10 @@ export function closeSessionTab(state: SessionTabState, tab: string): SessionTab
 function placeTab(state: SessionTabState, tab: string) {
   const { all } = state.tabs
   const preview = previewOf(state)
-  if (all.includes(tab)) return preview === tab ? all : without(all, preview)
+  if (all.includes(tab)) return preview === tab ? all : withoutTab(all, preview)
   return preview === undefined ? [...all, tab] : all.with(all.indexOf(preview), tab)
 }
 
 const previewOf = ({ tabs, preview }: SessionTabState) => tabs.all.find((tab) => tab === preview)
 
-const without = (all: readonly string[], tab: string | undefined) => all.filter((other) => other !== tab)
+const withoutTab = (all: readonly string[], tab: string | undefined) => all.filter((other) => other !== tab)

@@ -15,11 +15,11 @@ interface ApprovalScope {
 export function createApprovalConnection(options: {
   serverURL: string
   bridge: () => SmartApproval | undefined
-  enabled: (scope: ApprovalScope) => void
+  onEnabled: (scope: ApprovalScope) => void
 }) {
   const { bridge } = options
   const [scopes, update] = createState<Record<string, ApprovalScope>>({})
-  const enabled = (sessionID: string, directory: string) => scopeKey(sessionID, directory) in scopes
+  const isEnabled = (sessionID: string, directory: string) => scopeKey(sessionID, directory) in scopes
 
   const stopListening = listenTo("quorvel:approval-mode", (mode) => {
     if (mode.serverURL.replace(/\/$/, "") !== options.serverURL.replace(/\/$/, "")) return
@@ -28,7 +28,7 @@ export function createApprovalConnection(options: {
     if (!bridge()) return
     batch(() => {
       update((draft) => (draft[scopeKey(sessionID, directory)] = { sessionID, directory }))
-      options.enabled({ sessionID, directory })
+      options.onEnabled({ sessionID, directory })
     })
   })
 
@@ -45,8 +45,8 @@ export function createApprovalConnection(options: {
 
   /** Turns smart approval off. Omitted arguments match all sessions or directories. */
   async function disable(sessionID?: string, directory?: string) {
-    const switching = switchOff(sessionID, directory)
-    if (switching.length > 0) await Promise.all(switching)
+    const switchRequests = switchOff(sessionID, directory)
+    if (switchRequests.length > 0) await Promise.all(switchRequests)
     sendEvent("quorvel:approval-updated", undefined)
   }
 
@@ -63,7 +63,13 @@ export function createApprovalConnection(options: {
     void Promise.all(switchOff())
   }
 
-  return { enabled, review, disable, dispose, directories: () => Object.values(scopes).map((scope) => scope.directory) }
+  return {
+    isEnabled,
+    review,
+    disable,
+    dispose,
+    directories: () => Object.values(scopes).map((scope) => scope.directory)
+  }
 }
 
 const scopeKey = (sessionID: string, directory: string) => JSON.stringify([sessionID, pathKey(directory)])

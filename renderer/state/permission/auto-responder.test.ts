@@ -13,11 +13,11 @@ function start(initial: Rule, step: (ask: Ask) => Promise<unknown>, asks = [firs
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const [pending, setPending] = createSignal(asks)
-  const [rule, setRule] = createSignal(initial)
+  const [ruleFor, setRule] = createSignal(initial)
   const steps = { accept: vi.fn(step), review: vi.fn(step), lineage: vi.fn(step) }
   return createRoot((dispose) => {
     onTestFinished(dispose)
-    return { ...createAutoResponder({ pending, rule, ...steps }), ...steps, setPending, setRule, dispose }
+    return { ...createAutoResponder({ pending, ruleFor, ...steps }), ...steps, setPending, setRule, dispose }
   })
 }
 

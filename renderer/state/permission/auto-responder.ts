@@ -15,9 +15,9 @@ export interface Ask {
 }
 
 interface AnswerSteps {
-  /** `pending` and `rule` are reactive. */
+  /** `pending` and `ruleFor` are reactive. */
   pending: () => readonly Ask[]
-  rule: (ask: Ask) => Rule
+  ruleFor: (ask: Ask) => Rule
   /** The three steps may reject. */
   review: (ask: Ask) => Promise<unknown>
   accept: (ask: Ask) => Promise<unknown>
@@ -31,33 +31,33 @@ type Progress = { running?: Step } & { [Name in Step]?: "done" | "failed" }
 
 export function createAutoResponder(steps: AnswerSteps) {
   const [progress, update] = createState<Record<string, Progress>>({})
-  let alive = true
-  onCleanup(() => (alive = false))
+  let isAlive = true
+  onCleanup(() => (isAlive = false))
 
   createEffect(() => {
     const asks = steps.pending()
     for (const ask of asks) {
       const step = nextStep(ask)
-      if (step && !progress[ask.request.id]?.running) untrack(() => void take(step, ask))
+      if (step && !progress[ask.request.id]?.running) untrack(() => void takeStep(step, ask))
     }
     untrack(() => forgetAllBut(asks))
   })
 
   /** Whether the request is being answered automatically, so that the user isn't asked. */
   function autoResponds(ask: Ask) {
-    const known = progress[ask.request.id]
-    return known?.running === "review" || known?.accept === "done" || nextStep(ask) !== undefined
+    const requestProgress = progress[ask.request.id]
+    return requestProgress?.running === "review" || requestProgress?.accept === "done" || nextStep(ask) !== undefined
   }
 
   function nextStep(ask: Ask) {
-    const rule = steps.rule(ask)
+    const rule = steps.ruleFor(ask)
     return rule === "user" || progress[ask.request.id]?.[rule] ? undefined : rule
   }
 
-  async function take(step: Step, ask: Ask) {
+  async function takeStep(step: Step, ask: Ask) {
     const { id } = ask.request
     update((draft) => (draft[id] = { ...draft[id], running: step }))
-    const outcome = await attempt(step, ask, step === "review" ? [] : RETRY_DELAYS_MS)
+    const outcome = await tryStep(step, ask, step === "review" ? [] : RETRY_DELAYS_MS)
     update((draft) => {
       delete draft[id]?.running
       if (draft[id] && outcome) draft[id][step] = outcome
@@ -65,18 +65,18 @@ export function createAutoResponder(steps: AnswerSteps) {
   }
 
   /** Takes a step, with retries. Returns undefined if it is no longer needed, which is checked before each attempt. */
-  async function attempt(step: Step, ask: Ask, delaysMs: readonly number[]): Promise<Progress[Step]> {
+  async function tryStep(step: Step, ask: Ask, delaysMs: readonly number[]): Promise<Progress[Step]> {
     const isPending = steps.pending().some(({ request }) => request.id === ask.request.id)
-    if (!alive || !isPending || steps.rule(ask) !== step) return undefined
+    if (!isAlive || !isPending || steps.ruleFor(ask) !== step) return undefined
     try {
       await steps[step](ask)
       return "done"
     } catch (error) {
       console.warn(`[permission] "${step}" failed for ${ask.request.id}`, error)
-      const [delayMs, ...later] = delaysMs
+      const [delayMs, ...laterDelaysMs] = delaysMs
       if (delayMs === undefined) return "failed"
       await new Promise((resolve) => setTimeout(resolve, delayMs))
-      return attempt(step, ask, later)
+      return tryStep(step, ask, laterDelaysMs)
     }
   }
 
@@ -90,10 +90,10 @@ export function createAutoResponder(steps: AnswerSteps) {
   /** Called when the user turns on automatic answers, to try failed requests again. */
   function forgetFailures() {
     update((draft) => {
-      for (const known of Object.values(draft)) {
-        if (known.accept === "failed") delete known.accept
-        if (known.review === "failed") delete known.review
-        delete known.lineage
+      for (const requestProgress of Object.values(draft)) {
+        if (requestProgress.accept === "failed") delete requestProgress.accept
+        if (requestProgress.review === "failed") delete requestProgress.review
+        delete requestProgress.lineage
       }
     })
   }

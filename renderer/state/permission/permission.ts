@@ -19,9 +19,9 @@ function createPermission() {
   )
 
   const forward =
-    <Given extends unknown[], Result>(pick: (state: ServerPermissionState) => (...given: Given) => Result) =>
-    (...given: Given) =>
-      pick(selected())(...given)
+    <Given extends unknown[], Result>(pick: (state: ServerPermissionState) => (...args: Given) => Result) =>
+    (...args: Given) =>
+      pick(selected())(...args)
 
   return {
     ensureServerState: ensure,

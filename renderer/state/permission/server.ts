@@ -37,40 +37,42 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
   const approval = createApprovalConnection({
     serverURL: sdk.url,
     bridge: () => platform.smartApproval,
-    enabled({ sessionID, directory }) {
+    onEnabled({ sessionID, directory }) {
       disableAutoAccept(sessionID, directory)
       responder.forgetFailures()
-      void list(directory)
+      void listRequests(directory)
     }
   })
   const responder = createAutoResponder({
     pending: () => Object.values(sessions.data.permission).flatMap((list) => list.flatMap((each) => askOf(each) ?? [])),
-    rule,
+    ruleFor,
     lineage: ({ request }) => sessions.lineage.resolve(request.sessionID),
     accept: ({ request, directory }) =>
       respond({ sessionID: request.sessionID, permissionID: request.id, response: "once", directory }),
     // Reads the list afterwards to see whether the review has answered. The event may come later, and the dock would
     // flicker.
-    review: ({ request, directory }) => approval.review(request, directory).finally(() => list(directory))
+    review: ({ request, directory }) => approval.review(request, directory).finally(() => listRequests(directory))
   })
 
   onCleanup(approval.dispose)
-  createEffect(on(ready, listAutomatic))
-  sdk.event.listen(({ details }) => details.type === "server.connected" && listAutomatic())
+  createEffect(on(ready, listAutomaticRequests))
+  sdk.event.listen(({ details }) => details.type === "server.connected" && listAutomaticRequests())
 
-  function askOf(request: PermissionRequest, given?: string): Ask | undefined {
+  function askOf(request: PermissionRequest, fallbackDirectory?: string): Ask | undefined {
     const directory =
-      sessions.activity.active().get(request.sessionID) ?? sessions.peek(request.sessionID)?.directory ?? given
+      sessions.activity.active().get(request.sessionID) ??
+      sessions.peek(request.sessionID)?.directory ??
+      fallbackDirectory
     return directory ? { request, directory } : undefined
   }
 
-  function rule({ request: { sessionID, permission }, directory }: Ask): Rule {
+  function ruleFor({ request: { sessionID, permission }, directory }: Ask): Rule {
     // Accepted automatically, an endless loop would use up the account.
     if (permission === "doom_loop") return "user"
-    if (approval.enabled(sessionID, directory)) return "review"
+    if (approval.isEnabled(sessionID, directory)) return "review"
     if (!ready()) return "user"
-    const own = overrideOf(sessionID, directory)
-    if (own !== undefined) return own ? "accept" : "user"
+    const sessionSwitch = overrideOf(sessionID, directory)
+    if (sessionSwitch !== undefined) return sessionSwitch ? "accept" : "user"
     const isDirectoryAccepted = isAutoAcceptingDirectory(directory)
     if (sessions.lineage.peek(sessionID)) return isDirectoryAccepted ? "accept" : "user"
     return isDirectoryAccepted || hasSwitchOn(switches.autoAccept, directory) ? "lineage" : "user"
@@ -90,8 +92,8 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
    * user.
    */
   function isAutoAcceptingDirectory(directory: string) {
-    const own = switches.autoAccept[directoryAcceptKey(directory)]
-    return own ?? (sdk.protocolKind() === "v1" && settingOf(directory) === "allow")
+    const directorySwitch = switches.autoAccept[directoryAcceptKey(directory)]
+    return directorySwitch ?? (sdk.protocolKind() === "v1" && settingOf(directory) === "allow")
   }
 
   function settingOf(directory: string): unknown {
@@ -99,11 +101,11 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
   }
 
   function enableAutoAccept(sessionID: string, directory: string) {
-    turnOn(sessionID, directory, () => setSession(sessionID, directory, true))
+    turnOnAutoAccept(sessionID, directory, () => setSessionSwitch(sessionID, directory, true))
   }
 
   function disableAutoAccept(sessionID: string, directory?: string) {
-    setSession(sessionID, directory, false)
+    setSessionSwitch(sessionID, directory, false)
   }
 
   function toggleAutoAccept(sessionID: string, directory: string) {
@@ -114,20 +116,20 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
   function toggleAutoAcceptDirectory(directory: string) {
     const next = !isAutoAcceptingDirectory(directory)
     const store = () => update(({ autoAccept }) => (autoAccept[directoryAcceptKey(directory)] = next))
-    if (next) turnOn(undefined, directory, store)
+    if (next) turnOnAutoAccept(undefined, directory, store)
     else store()
   }
 
-  function turnOn(sessionID: string | undefined, directory: string, store: () => void) {
+  function turnOnAutoAccept(sessionID: string | undefined, directory: string, store: () => void) {
     batch(() => {
       void approval.disable(sessionID, directory)
       store()
       responder.forgetFailures()
     })
-    void list(directory)
+    void listRequests(directory)
   }
 
-  function setSession(sessionID: string, directory: string | undefined, on: boolean) {
+  function setSessionSwitch(sessionID: string, directory: string | undefined, on: boolean) {
     update(({ autoAccept }) => {
       delete autoAccept[sessionID]
       autoAccept[directory ? sessionAcceptKey(sessionID, directory) : sessionID] = on
@@ -143,12 +145,12 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     sessions.dropRequest(sessionID, requestID)
   }
 
-  function listAutomatic() {
+  function listAutomaticRequests() {
     const switchedOn = directories().filter((directory) => hasSwitchOn(switches.autoAccept, directory))
-    for (const directory of new Set([...switchedOn, ...approval.directories()])) void list(directory)
+    for (const directory of new Set([...switchedOn, ...approval.directories()])) void listRequests(directory)
   }
 
-  function list(directory: string) {
+  function listRequests(directory: string) {
     return sessions.activity
       .refresh(directory)
       .catch((error: unknown) => console.warn(`[permission] could not list the requests of ${directory}`, error))

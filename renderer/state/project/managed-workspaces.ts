@@ -22,14 +22,14 @@ export const { provider: ManagedWorkspacesProvider, useOptional: useManagedWorks
 /** Both checks return false for a folder until its inspection has succeeded. */
 export function createWorkspacePlacements(directories: Accessor<readonly string[]>) {
   const workspaces = useManagedWorkspaces()
-  const [managed, update] = createState<Record<string, boolean>>({})
+  const [managedByPath, update] = createState<Record<string, boolean>>({})
   const identity = createMemo(() => workspaces?.identity)
 
   async function inspect(directory: string) {
-    const asked = identity()
+    const askedIdentity = identity()
     try {
       const answer = await workspaces?.inspect(directory)
-      if (answer && asked === identity()) update((draft) => (draft[directory] = answer.managed))
+      if (answer && askedIdentity === identity()) update((draft) => (draft[directory] = answer.managed))
     } catch (error) {
       console.warn(`Could not inspect ${directory}`, error)
     }
@@ -37,7 +37,7 @@ export function createWorkspacePlacements(directories: Accessor<readonly string[
   createEffect(on([directories, identity], ([list]) => new Set(list).forEach((directory) => void inspect(directory))))
 
   return {
-    isManaged: (directory: string) => managed[directory] === true,
-    isUserFolder: (directory: string) => !workspaces || managed[directory] === false
+    isManaged: (directory: string) => managedByPath[directory] === true,
+    isUserFolder: (directory: string) => !workspaces || managedByPath[directory] === false
   }
 }

@@ -13,8 +13,10 @@ export function projectForSession<Project extends ProjectPlace>(
   projects: readonly Project[],
   byID?: ReadonlyMap<string, Project>
 ) {
-  const named = byID ? byID.get(session.projectID) : projects.find((project) => project.id === session.projectID)
-  return named ?? projectForDirectory(session.directory, projects)
+  const matchingProject = byID
+    ? byID.get(session.projectID)
+    : projects.find((project) => project.id === session.projectID)
+  return matchingProject ?? projectForDirectory(session.directory, projects)
 }
 
 export function projectForDirectory<Project extends ProjectPlace>(directory: string, projects: readonly Project[]) {
@@ -27,24 +29,24 @@ export function projectForDirectory<Project extends ProjectPlace>(directory: str
  * form a cycle.
  */
 export function rootFor(directory: string, projects: readonly ProjectPlace[]) {
-  const owners = new Map(
+  const worktreeBySandbox = new Map(
     projects.flatMap(({ worktree, sandboxes = [] }) => sandboxes.map((sandbox) => [pathKey(sandbox), worktree]))
   )
-  const passed = new Set<string>()
-  for (let at = directory; !passed.has(at);) {
-    passed.add(at)
-    const owner = owners.get(pathKey(at))
-    if (owner === undefined) return at
-    at = owner
+  const visited = new Set<string>()
+  for (let current = directory; !visited.has(current);) {
+    visited.add(current)
+    const owner = worktreeBySandbox.get(pathKey(current))
+    if (owner === undefined) return current
+    current = owner
   }
   return directory
 }
 
 /** Sorts directories: the root first, then in the user's order, then new ones. */
 export function effectiveWorkspaceOrder(root: string, directories: readonly string[], order: readonly string[] = []) {
-  const live = Map.groupBy([root, ...directories], pathKey)
+  const directoriesByKey = Map.groupBy([root, ...directories], pathKey)
   const keys = new Set([root, ...order, ...directories].map(pathKey))
-  return [...keys].flatMap((key) => live.get(key)?.[0] ?? [])
+  return [...keys].flatMap((key) => directoriesByKey.get(key)?.[0] ?? [])
 }
 
 /** Whether the app has created the folder for a draft. Recognises the path, because asking the main process is slow. */

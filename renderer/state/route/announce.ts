@@ -8,10 +8,12 @@ import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
  * Sends an event for each change and on request. When the owner is disposed, announces that no conversation is open.
  */
 export function announceQuorvelBrowserSession(conversation: Accessor<ShownConversation>) {
-  const shown = createMemo(conversation, undefined, { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) })
+  const shownConversation = createMemo(conversation, undefined, {
+    equals: (a, b) => JSON.stringify(a) === JSON.stringify(b)
+  })
   const announce = (detail: ShownConversation) => sendEvent("quorvel:session-changed", detail)
 
-  createEffect(on(shown, announce))
-  listenTo("quorvel:session-scope-request", () => announce(untrack(shown)))
+  createEffect(on(shownConversation, announce))
+  listenTo("quorvel:session-scope-request", () => announce(untrack(shownConversation)))
   onCleanup(() => announce({ id: undefined, directory: undefined }))
 }

@@ -11,8 +11,9 @@ export function useActiveServer() {
   const tabs = useTabs()
   const key = createMemo(() => {
     const route = tabs.route()
-    const named = route.type === "session" ? route.server : route.type === "draft" ? tabs.current()?.server : undefined
-    return named && server.find(named) ? named : server.key()
+    const namedServer =
+      route.type === "session" ? route.server : route.type === "draft" ? tabs.current()?.server : undefined
+    return namedServer && server.find(namedServer) ? namedServer : server.key()
   })
   return key
 }
@@ -23,9 +24,9 @@ export function useActiveServer() {
 export function createServerStates<State>(name: string, create: (bundle: ServerBundle, key: ServerKey) => State) {
   const server = useServer()
   const global = useGlobal()
-  const active = useActiveServer()
+  const activeServer = useActiveServer()
 
-  function follow(key: ServerKey) {
+  function createServerState(key: ServerKey) {
     const bundle = createMemo(() => {
       const connection = server.find(key)
       return connection && global.ensureServerCtx(connection)
@@ -36,7 +37,7 @@ export function createServerStates<State>(name: string, create: (bundle: ServerB
     })
     return { key, state }
   }
-  const states = createMemo(mapArray(() => server.list().map(ServerConnection.key), follow))
+  const states = createMemo(mapArray(() => server.list().map(ServerConnection.key), createServerState))
 
   function ensure(key: ServerKey) {
     const state = states()
@@ -46,5 +47,5 @@ export function createServerStates<State>(name: string, create: (bundle: ServerB
     return state
   }
 
-  return { ensure, selected: () => ensure(active()) }
+  return { ensure, selected: () => ensure(activeServer()) }
 }

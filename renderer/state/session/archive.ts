@@ -34,14 +34,14 @@ export function useSessionRemoval() {
   const { t } = useLanguage()
   const routedServer = () => decodeSegment(params.serverKey)
 
-  function report(error: unknown) {
+  function showFailure(error: unknown) {
     const title = t("common.requestFailed")
     showToast({ variant: "error", title, description: formatServerError(error, t, title) })
   }
 
   /** Shows a toast with an undo button, because not every sidebar lists archived sessions. */
   function offerUndo({ session: sessions }: DirectorySync, { id, title }: Session) {
-    const undo = () => void sessions.unarchive(id).catch(report)
+    const undo = () => void sessions.unarchive(id).catch(showFailure)
     showToast({
       title: t("toast.session.archived.title", { title: sessionTitle(title) ?? t("command.session.new") }),
       subjectID: id,
@@ -60,7 +60,7 @@ export function useSessionRemoval() {
     try {
       await sessions.archive(sessionID)
     } catch (error) {
-      return report(error)
+      return showFailure(error)
     }
     sessions.evict(sessionID)
     offerUndo(sync, session)

@@ -18,7 +18,7 @@ interface WrittenDraft {
 }
 
 /** The main process removes the storage of a closed window half a second after the next window was focused. */
-const LOOK_AFTER_MS = 1500
+const ADOPTION_DELAY_MS = 1500
 
 const TARGET = { ...Persist.shared(Persist.global("tabs.written")), migrate }
 
@@ -26,9 +26,9 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
   const platform = usePlatform()
   const { windowID } = platform
   if (!windowID) return
-  const [written, update, ready] = persisted<Record<string, WrittenDraft>>(TARGET, {})
+  const [writtenDrafts, update, ready] = persisted<Record<string, WrittenDraft>>(TARGET, {})
 
-  const own = createMemo(
+  const ownDrafts = createMemo(
     () =>
       list.tabs.flatMap((tab): WrittenDraft[] => {
         const title = list.info[tabKey(tab)]?.title
@@ -38,7 +38,7 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
     { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
   )
   createEffect(
-    on([own, list.ready], ([drafts, isRead]) => {
+    on([ownDrafts, list.ready], ([drafts, isRead]) => {
       if (!isRead) return
       update((record) => {
         for (const [id, draft] of Object.entries(record)) if (draft.windowID === windowID) delete record[id]
@@ -49,21 +49,21 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
 
   const isClosed = async (id: string) => (await platform.storage(storeName("window", id)).getItem("tabs")) === null
 
-  async function adopt(windowID: string) {
+  async function adoptDrafts(windowID: string) {
     await Promise.all([ready.promise, list.ready.promise])
     const closed: string[] = []
-    for (const owner of new Set(Object.values(written).map((draft) => draft.windowID)))
+    for (const owner of new Set(Object.values(writtenDrafts).map((draft) => draft.windowID)))
       if (owner !== windowID && (await isClosed(owner))) closed.push(owner)
     if (closed.length === 0) return
 
     // Uses a lock, so that a draft isn't moved to two windows.
     let claimed: WrittenDraft[] = []
-    function claim(record: Record<string, WrittenDraft>) {
+    function claimDrafts(record: Record<string, WrittenDraft>) {
       const stranded = Object.values(record).filter((draft) => closed.includes(draft.windowID))
       claimed = stranded.map((draft) => snapshot(draft))
       for (const draft of stranded) draft.windowID = windowID
     }
-    await updateUnderLock(TARGET, {}, claim, platform)
+    await updateUnderLock(TARGET, {}, claimDrafts, platform)
     for (const { tab, title } of claimed) {
       list.insert(tab)
       list.setInfo(tabKey(tab), { title, directory: tab.directory })
@@ -71,17 +71,17 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
   }
 
   let timer: ReturnType<typeof setTimeout> | undefined
-  const lookSoon = () => {
+  const scheduleAdoption = () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      if (document.hasFocus()) adopt(windowID).catch(logFailure("look for stranded drafts"))
-    }, LOOK_AFTER_MS)
+      if (document.hasFocus()) adoptDrafts(windowID).catch(logFailure("look for stranded drafts"))
+    }, ADOPTION_DELAY_MS)
   }
-  lookSoon()
-  addEventListener("focus", lookSoon)
+  scheduleAdoption()
+  addEventListener("focus", scheduleAdoption)
   onCleanup(() => {
     clearTimeout(timer)
-    removeEventListener("focus", lookSoon)
+    removeEventListener("focus", scheduleAdoption)
   })
 }
 

@@ -34,16 +34,16 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
   }
 
   function drop(matches: (tab: WindowTab) => boolean) {
-    const lost = stack.filter((entry) => matches(entry.tab))
+    const dropped = stack.filter((entry) => matches(entry.tab))
     filterEntries((entry) => !matches(entry.tab))
-    for (const entry of lost) onLost(entry.tab)
+    for (const entry of dropped) onLost(entry.tab)
   }
 
   const moveServer = (from: string, to: string) =>
     update((draft) => draft.forEach(({ tab }) => tab.server === from && (tab.server = to)))
 
-  function filterEntries(stays: (entry: ClosedTab) => boolean) {
-    update((draft) => draft.splice(0, draft.length, ...draft.filter(stays)))
+  function filterEntries(isKept: (entry: ClosedTab) => boolean) {
+    update((draft) => draft.splice(0, draft.length, ...draft.filter(isKept)))
   }
 
   function readEntry(entry: unknown): ClosedTab[] {

@@ -10,7 +10,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
  * The number of concurrent requests per server. Browsers allow six connections for all windows, and the open page needs
  * some.
  */
-const LOADED_AT_ONCE = 2
+const MAX_CONCURRENT_LOADS = 2
 
 /**
  * Preloads the sessions of all tabs, the visible one first, so that switching tabs is immediate. Also updates the
@@ -28,12 +28,12 @@ export function createTabWarmUp() {
   }
 
   const isBusy = (key: string) =>
-    tabs.store.filter((tab) => tab.server === key && progress[tabKey(tab)] === "loading").length >= LOADED_AT_ONCE
+    tabs.store.filter((tab) => tab.server === key && progress[tabKey(tab)] === "loading").length >= MAX_CONCURRENT_LOADS
 
   createEffect(() => {
     for (const tab of [tabs.current(), ...tabs.store]) {
       const sync = tab?.type === "session" && !progress[tabKey(tab)] && !isBusy(tab.server) && syncOf(tab)
-      if (sync) return untrack(() => void warm(tab, sync))
+      if (sync) return untrack(() => void preloadSession(tab, sync))
     }
   })
 
@@ -44,7 +44,7 @@ export function createTabWarmUp() {
     }
   })
 
-  async function warm(tab: SessionTab, sync: ServerSync) {
+  async function preloadSession(tab: SessionTab, sync: ServerSync) {
     const key = tabKey(tab)
     update((draft) => (draft[key] = "loading"))
     try {

@@ -51,22 +51,22 @@ export function createTabList(fallbackServer: string) {
 
   const find = (key: string | undefined) => tabs.find((tab) => tabKey(tab) === key)
   const route = createMemo(() => currentRoute(location.pathname, location.search))
-  const routed = createMemo(() => tabs.find((tab) => isRouted(tab, route())))
+  const routedTab = createMemo(() => tabs.find((tab) => isRouted(tab, route())))
 
   /**
    * Returns the visible tab. A subagent's session has no tab of its own and is shown in that of its root session, which
    * is the recent tab. The classic design has no tabs, so the recent one doesn't count there.
    */
   function current() {
-    const shown = route()
+    const shownRoute = route()
     const last = general.newLayoutDesigns() ? find(recent.key) : undefined
-    const inRecent =
-      shown.type === "session" && last?.type === "session" && (shown.server ?? last.server) === last.server
-    return routed() ?? (inRecent ? last : undefined)
+    const isInRecentTab =
+      shownRoute.type === "session" && last?.type === "session" && (shownRoute.server ?? last.server) === last.server
+    return routedTab() ?? (isInRecentTab ? last : undefined)
   }
 
   createEffect(() => {
-    const tab = routed()
+    const tab = routedTab()
     if (tab) setRecent(tab)
   })
   onCleanup(memory.dispose)
@@ -96,37 +96,38 @@ export function createTabList(fallbackServer: string) {
    */
   async function remove(keys: readonly string[], whenNoneLeft = () => navigate("/")) {
     // Looks up tabs by key, because another removal may have changed their positions.
-    function takeOut() {
-      const shown = current()
-      const leaves = shown && keys.includes(tabKey(shown))
-      const next = leaves && nextTabAfterClose(tabs, tabs.indexOf(shown), (tab) => !closing.has(tabKey(tab)))
+    function removeAndNavigate() {
+      const shownTab = current()
+      const removesShownTab = shownTab && keys.includes(tabKey(shownTab))
+      const next =
+        removesShownTab && nextTabAfterClose(tabs, tabs.indexOf(shownTab), (tab) => !closing.has(tabKey(tab)))
       update((draft) => draft.splice(0, draft.length, ...draft.filter((tab) => !keys.includes(tabKey(tab)))))
       if (next) select(next)
-      else if (leaves) whenNoneLeft()
+      else if (removesShownTab) whenNoneLeft()
     }
 
     for (const key of keys) closing.add(key)
-    await startTransition(takeOut)
+    await startTransition(removeAndNavigate)
     for (const key of keys) closing.delete(key)
     for (const key of keys) forget(key)
   }
 
   /** Also updates the address of the visible session, which contains the server. */
   async function moveServer(from: string, to: string) {
-    const moving = tabs.filter((tab) => tab.server === from).map((tab) => ({ ...tab }))
-    const moved = (tab: WindowTab) => ({ ...tab, server: tab.server === from ? to : tab.server })
-    function rename() {
+    const movedTabs = tabs.filter((tab) => tab.server === from).map((tab) => ({ ...tab }))
+    const withNewServer = (tab: WindowTab) => ({ ...tab, server: tab.server === from ? to : tab.server })
+    function changeServer() {
       const shown = current()
-      for (const tab of moving) {
+      for (const tab of movedTabs) {
         const known = info[tabKey(tab)]
-        if (known) setInfo(tabKey(moved(tab)), known)
+        if (known) setInfo(tabKey(withNewServer(tab)), known)
       }
-      update((draft) => draft.splice(0, draft.length, ...migrate(draft.map(moved))))
-      if (shown?.type === "session") select(moved(shown), { replace: true })
+      update((draft) => draft.splice(0, draft.length, ...migrate(draft.map(withNewServer))))
+      if (shown?.type === "session") select(withNewServer(shown), { replace: true })
     }
 
-    await startTransition(rename)
-    for (const tab of moving) forget(tabKey(tab))
+    await startTransition(changeServer)
+    for (const tab of movedTabs) forget(tabKey(tab))
   }
 
   /**
@@ -169,9 +170,9 @@ export function createTabList(fallbackServer: string) {
  * opening.
  */
 function withoutDamagedInfo(stored: unknown) {
-  const isSound = (info: unknown) =>
+  const isValidInfo = (info: unknown) =>
     isRecord(info) && typeof info["title"] === "string" && typeof info["directory"] === "string"
-  return Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, info]) => isSound(info)))
+  return Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, info]) => isValidInfo(info)))
 }
 
 /** Keeps named values for each tab until it is closed. Each value has a reactive root of its own below `owner`. */
@@ -182,23 +183,23 @@ function createTabMemory(owner: Owner | null) {
   const get = <Value>(key: string, name: string) => tabs.get(key)?.get(name)?.value as Value | undefined
 
   function ensure<Value>(key: string, name: string, create: () => Value) {
-    const pieces = tabs.get(key) ?? new Map<string, { value: unknown; dispose: () => void }>()
-    tabs.set(key, pieces)
-    const piece = pieces.get(name) ?? open(create)
-    pieces.set(name, piece)
-    return piece.value as Value
+    const entries = tabs.get(key) ?? new Map<string, { value: unknown; dispose: () => void }>()
+    tabs.set(key, entries)
+    const entry = entries.get(name) ?? createValue(create)
+    entries.set(name, entry)
+    return entry.value as Value
   }
 
   /** Doesn't pass `create` to `createRoot`, which keeps a reference to its function and so to the calling page. */
-  function open<Value>(create: () => Value) {
+  function createValue<Value>(create: () => Value) {
     const scope = createRoot((dispose) => ({ owner: getOwner(), dispose }), owner)
     return { value: runWithOwner(scope.owner, create), dispose: scope.dispose }
   }
 
   function remove(key: string) {
-    const pieces = tabs.get(key)
+    const entries = tabs.get(key)
     tabs.delete(key)
-    for (const piece of pieces?.values() ?? []) piece.dispose()
+    for (const entry of entries?.values() ?? []) entry.dispose()
   }
 
   const dispose = () => [...tabs.keys()].forEach(remove)

@@ -34,8 +34,8 @@ export function isRouted(tab: WindowTab, route: LayoutRoute) {
 }
 
 /** Returns the tab to show after closing one: the next remaining tab, or the previous one. */
-export const nextTabAfterClose = (tabs: readonly WindowTab[], index: number, stays: (tab: WindowTab) => boolean) =>
-  tabs.slice(index + 1).find(stays) ?? tabs.slice(0, index).findLast(stays)
+export const nextTabAfterClose = (tabs: readonly WindowTab[], index: number, staysOpen: (tab: WindowTab) => boolean) =>
+  tabs.slice(index + 1).find(staysOpen) ?? tabs.slice(0, index).findLast(staysOpen)
 
 export function migrateTabs(stored: unknown, fallbackServer: string): WindowTab[] {
   const tabs = Array.isArray(stored) ? stored.flatMap((tab) => readTab(tab, fallbackServer) ?? []) : []

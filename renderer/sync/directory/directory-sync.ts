@@ -29,23 +29,23 @@ export function createDirSyncContext(
     session: ServerSession
     projects: () => readonly Project[]
     /** Updates a session everywhere, before the server has sent the event. */
-    announce: (session: Session) => void
+    applySessionUpdate: (session: Session) => void
     toggleMcp: (name: string) => Promise<void>
   }
 ) {
   const { sdk, session: sessions } = server
-  const { list, hold } = directory
+  const { list, withoutEviction } = directory
   const [store, update] = directory.state
   const data: Readonly<DirectoryData> & ServerSession["data"] = mergeProps(store, sessions.data)
 
   function remember(session: Session) {
-    batch(() => list.index(sessions.remember(session)))
+    batch(() => list.addSession(sessions.remember(session)))
   }
 
   async function sync(...input: Parameters<ServerSession["sync"]>) {
-    await hold(sessions.sync(...input))
+    await withoutEviction(sessions.sync(...input))
     const session = sessions.get(input[0])
-    if (session) list.index(session)
+    if (session) list.addSession(session)
   }
 
   function addOptimisticMessage({ sessionID, messageID: id, agent, model, variant, parts }: OptimisticPrompt) {
@@ -57,7 +57,7 @@ export function createDirSyncContext(
   /** Does nothing on second-generation servers, which have no archive. Without a time, the session is restored. */
   async function changeArchive(sessionID: string, time: { archived?: number }) {
     if ((await sdk.protocol) !== "v1") return
-    server.announce((await sdk.client.session.update({ sessionID, directory: directory.key, time })).data)
+    server.applySessionUpdate((await sdk.client.session.update({ sessionID, directory: directory.key, time })).data)
   }
 
   return {
@@ -89,14 +89,14 @@ export function createDirSyncContext(
       try {
         await sdk.client.trust.agree({ directory: directory.key, fingerprint })
       } finally {
-        await directory.loads.loadTrust()
+        await directory.loader.loadTrust()
       }
     },
     session: {
       get(sessionID: string) {
         const session = sessions.get(sessionID)
         // Tracks the path, so that the result is updated when the server returns the real path of the directory.
-        return session && (session.directory === store.path.directory || list.isHere(session.directory))
+        return session && (session.directory === store.path.directory || list.isThisDirectory(session.directory))
           ? session
           : undefined
       },
@@ -108,7 +108,7 @@ export function createDirSyncContext(
       unarchive: (sessionID: string) => changeArchive(sessionID, {}),
       fetch(count = 10) {
         update((draft) => (draft.limit = unwrap(store).limit + count))
-        return hold(list.load())
+        return withoutEviction(list.load())
       },
       more: () => store.session.length >= store.limit,
       update: sessions.update,

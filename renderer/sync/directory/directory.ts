@@ -5,24 +5,24 @@ import { unwrap } from "solid-js/store"
 import { withoutAbsent } from "#common/json.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { emptyDirectoryData } from "#renderer/sync/directory/data.ts"
-import { createDirectoryLoad } from "#renderer/sync/directory/load.ts"
+import { createDirectoryLoader } from "#renderer/sync/directory/load.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { createSessionList } from "#renderer/sync/directory/session-list.ts"
 import { createProjectSettings } from "#renderer/sync/directory/settings.ts"
-import type { Hold } from "#renderer/sync/directory/stores.ts"
+import type { EvictionGuard } from "#renderer/sync/directory/stores.ts"
 import { sessionTree } from "#renderer/sync/directory/tree.ts"
 import { missingFolder } from "#renderer/sync/server/error.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 
 export type Directory = ReturnType<typeof createDirectory>
 
-/** `hold` prevents the eviction of the store until a promise has settled. */
-export function createDirectory(key: string, services: DirectoryServices, hold: Hold) {
+/** `withoutEviction` prevents the eviction of the store until a promise has settled. */
+export function createDirectory(key: string, services: DirectoryServices, withoutEviction: EvictionGuard) {
   const state = createState(emptyDirectoryData(key))
   const [store, update] = state
   const unwrapped = unwrap(store)
   const list = createSessionList(key, state, services)
-  const loads = createDirectoryLoad(key, state, services, tellFailure)
+  const loader = createDirectoryLoader(key, state, services, reportFailure)
   const tree = createMemo(() => sessionTree(store.session))
 
   /** Only active directories are loaded. Loading one makes the server start its instance. */
@@ -44,13 +44,13 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   /** Called when the directory was deleted. It is not loaded again until it is opened. */
   function deactivate() {
     isActive = wantsMcp = false
-    list.abandon()
+    list.reset()
   }
 
   /** A missing directory that was loaded in advance isn't reported until the user opens it, which loads it again. */
-  function tellFailure(failure: unknown) {
+  function reportFailure(failure: unknown) {
     if (isAhead && missingFolder(failure)) return deactivate()
-    services.notices.directoryFailed(key, failure)
+    services.notices.reportDirectoryFailure(key, failure)
   }
 
   /**
@@ -72,21 +72,21 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
       .then(() => (isActive && !isDisposed ? load() : undefined))
       .finally(() => loading === done && (loading = undefined))
     loading = done
-    return hold(done)
+    return withoutEviction(done)
   }
 
   function load() {
     const activity = services.refreshActivity(unwrapped.path.directory)
-    return loads.load([loadSessions(), activity, ...(wantsMcp ? [loads.loadMcp(), loads.reloadMcpResources()] : [])])
+    return loader.load([loadSessions(), activity, ...(wantsMcp ? [loader.loadMcp(), loader.reloadMcpResources()] : [])])
   }
 
   const loadSessions = (limit?: number) =>
-    hold(list.load(limit)).catch((failure: unknown) => services.notices.sessionsFailed(key, failure))
+    withoutEviction(list.load(limit)).catch((failure: unknown) => services.notices.reportSessionsFailure(key, failure))
 
   function enableMcp() {
     if (wantsMcp) return
     wantsMcp = true
-    if (isActive) loads.loadMcp().catch(tellFailure)
+    if (isActive) loader.loadMcp().catch(reportFailure)
   }
 
   function apply(event: ServerEvent) {
@@ -105,14 +105,14 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
         const vcs = withoutAbsent({ ...unwrapped.vcs, branch: event.properties.branch })
         update((draft) => overwrite(draft.vcs, vcs))
         // A running load could restore the old branch, and a new repository has a default branch only now.
-        return (loading || !vcs.default_branch) && inBackground(loads.loadVcs())
+        return (loading || !vcs.default_branch) && inBackground(loader.loadVcs())
       }
       case "lsp.updated":
-        return isActive && inBackground(loads.loadLsp())
+        return isActive && inBackground(loader.loadLsp())
       case "mcp.status.changed":
-        return wantsMcp && inBackground(loads.loadMcp())
+        return wantsMcp && inBackground(loader.loadMcp())
       case "mcp.resources.changed":
-        return loads.reloadMcpResources()
+        return loader.reloadMcpResources()
       case "reference.updated":
         return services.queryClient.invalidateQueries({ queryKey: services.queryOptions.references(key).queryKey })
       default:
@@ -124,8 +124,8 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     key,
     state,
     list,
-    loads,
-    hold,
+    loader,
+    withoutEviction,
     tree,
     settings: createProjectSettings(services.scope, key, update),
     isActive: () => isActive,

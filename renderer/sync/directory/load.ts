@@ -8,17 +8,17 @@ import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { followQuery, refetchQuery } from "#renderer/sync/read/queries.ts"
 
 /** Must be called under the store's reactive root. */
-export function createDirectoryLoad(
+export function createDirectoryLoader(
   key: string,
   [store, update]: State<DirectoryData>,
   services: DirectoryServices,
-  tellFailure: (failure: unknown) => void
+  reportFailure: (failure: unknown) => void
 ) {
   const { queryClient, queryOptions: queries, notices } = services
   const unwrapped = unwrap(store)
 
   // The store is updated with every response to these queries, also if another component has sent them.
-  const copy =
+  const storeAs =
     <Field extends "path" | "config" | "trust" | "agent" | "command" | "vcs" | "mcp" | "lsp">(field: Field) =>
     (answer: DirectoryData[Field]) =>
       update((draft) => {
@@ -26,14 +26,14 @@ export function createDirectoryLoad(
         if (field === "mcp") draft.mcp_ready = true
         if (field === "lsp") draft.lsp_ready = true
       })
-  followQuery(queryClient, queries.path(key), copy("path"))
-  followQuery(queryClient, queries.config(key), copy("config"))
-  followQuery(queryClient, queries.trust(key), copy("trust"))
-  followQuery(queryClient, queries.agents(key), copy("agent"))
-  followQuery(queryClient, queries.commands(key), copy("command"))
-  followQuery(queryClient, queries.vcs(key), copy("vcs"))
-  followQuery(queryClient, queries.mcp(key), copy("mcp"))
-  followQuery(queryClient, queries.lsp(key), copy("lsp"))
+  followQuery(queryClient, queries.path(key), storeAs("path"))
+  followQuery(queryClient, queries.config(key), storeAs("config"))
+  followQuery(queryClient, queries.trust(key), storeAs("trust"))
+  followQuery(queryClient, queries.agents(key), storeAs("agent"))
+  followQuery(queryClient, queries.commands(key), storeAs("command"))
+  followQuery(queryClient, queries.vcs(key), storeAs("vcs"))
+  followQuery(queryClient, queries.mcp(key), storeAs("mcp"))
+  followQuery(queryClient, queries.lsp(key), storeAs("lsp"))
   followQuery(queryClient, queries.providers(key), (provider) =>
     update((draft) => Object.assign(draft, { provider, provider_ready: true }))
   )
@@ -42,14 +42,14 @@ export function createDirectoryLoad(
   let othersSucceeded = false
 
   /** Loads everything in parallel, and stores each response at once. One failure doesn't stop the others. */
-  async function load(more: readonly Promise<unknown>[]) {
+  async function load(additionalLoads: readonly Promise<unknown>[]) {
     const essential = [
       refetchQuery(queryClient, queries.path(key)),
       refetchQuery(queryClient, queries.config(key)),
       refetchQuery(queryClient, queries.agents(key)),
       loadProject()
     ]
-    const rest = [loadVcs(), loadLsp(), loadTrust().catch(logTrustFailure), ...more]
+    const rest = [loadVcs(), loadLsp(), loadTrust().catch(logTrustFailure), ...additionalLoads]
     const all = Promise.allSettled([...essential, ...rest])
     const providers = loadProviders()
 
@@ -58,13 +58,13 @@ export function createDirectoryLoad(
     const failed = (await all).find((outcome) => outcome.status === "rejected")
     if (failed) {
       update((draft) => (draft.status = "partial"))
-      tellFailure(failed.reason)
-    } else notices.loaded(key)
+      reportFailure(failed.reason)
+    } else notices.clearConfigFailure(key)
     othersSucceeded = !failed
-    if (await providers) finish()
+    if (await providers) markComplete()
   }
 
-  function finish() {
+  function markComplete() {
     if (othersSucceeded) update((draft) => (draft.status = "complete"))
   }
 
@@ -82,8 +82,8 @@ export function createDirectoryLoad(
       await refetchQuery(queryClient, queries.providers(key))
       return true
     } catch (failure) {
-      const again = async () => void (isLatest() && (await loadProviders()) && finish())
-      if (isLatest()) notices.providersFailed(failure, again)
+      const retryProviders = async () => void (isLatest() && (await loadProviders()) && markComplete())
+      if (isLatest()) notices.reportProvidersFailure(failure, retryProviders)
       return false
     }
   }

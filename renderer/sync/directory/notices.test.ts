@@ -11,7 +11,7 @@ test("each server whose models can't be loaded has its own notice with a retry",
     const { value: notices } = await mountValue(() =>
       createNotices(useLanguage().t, server, { isStreamLost: () => false, reload: () => {} })
     )
-    notices.providersFailed(new Error("no"), async () => void retried.push(server))
+    notices.reportProvidersFailure(new Error("no"), async () => void retried.push(server))
   }
   for (const { onClick } of toasts().flatMap((toast) => toast.options().actions ?? []))
     if (onClick !== "dismiss") onClick()
@@ -25,8 +25,8 @@ test("a missing directory is not reported as a failure to load the models", asyn
   )
   const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }
   const failure = new Error(body.data.message, { cause: { body } })
-  notices.providersFailed(failure, async () => undefined)
-  notices.directoryFailed("/论文", failure)
+  notices.reportProvidersFailure(failure, async () => undefined)
+  notices.reportDirectoryFailure("/论文", failure)
   expect(toasts().map((toast) => toast.options().title)).toEqual(["无法加载“论文”"])
 })
 
@@ -41,15 +41,15 @@ test("a mistake in a configuration file has one notice until the file is correct
     data: { path: "/论文/kestrune.json", message: "--- Errors ---\nCommaExpected at line 3, column 5" }
   }
   const failure = new Error("", { cause: { body } })
-  notices.serverFailed(failure)
-  notices.sessionsFailed("/论文", failure)
-  notices.providersFailed(failure, async () => undefined)
-  notices.directoryFailed("/论文", failure)
+  notices.reportServerFailure(failure)
+  notices.reportSessionsFailure("/论文", failure)
+  notices.reportProvidersFailure(failure, async () => undefined)
+  notices.reportDirectoryFailure("/论文", failure)
   expect(toasts().map((toast) => toast.options())).toMatchObject([
     { description: "配置文件 /论文/kestrune.json 在第 3 行第 5 列附近有语法错误", persistent: true }
   ])
-  notices.loaded("/别的项目")
+  notices.clearConfigFailure("/别的项目")
   expect([toasts().length, reload.mock.calls.length]).toEqual([1, 0])
-  notices.loaded("/论文")
+  notices.clearConfigFailure("/论文")
   expect([toasts().length, reload.mock.calls.length]).toEqual([0, 1])
 })

@@ -20,7 +20,7 @@ export function createNotices(
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
   /** The notices about configuration files, by the directory that failed. The server itself has an empty one. */
-  const misconfigured = new Map<string, number>()
+  const configNotices = new Map<string, number>()
 
   function report(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return undefined
@@ -31,44 +31,44 @@ export function createNotices(
   }
 
   /** Almost all loads fail with the same mistake. It has one notice, which stays while the user corrects the file. */
-  function configFailed(directory: string, failure: unknown) {
+  function reportConfigFailure(directory: string, failure: unknown) {
     const notice = report("the configuration", failure, {
       title: t("toast.config.failed.title"),
       persistent: true,
       actions: [{ label: t("toast.models.loadFailed.retry"), onClick: reload }]
     })
-    if (notice !== undefined) misconfigured.set(directory, notice)
+    if (notice !== undefined) configNotices.set(directory, notice)
   }
 
   return {
-    serverFailed(failure: unknown) {
-      if (isConfigError(failure)) return configFailed("", failure)
+    reportServerFailure(failure: unknown) {
+      if (isConfigError(failure)) return reportConfigFailure("", failure)
       report("the server's data", failure, { title: t("common.requestFailed") })
     },
-    directoryFailed(directory: string, failure: unknown) {
-      if (isConfigError(failure)) return configFailed(directory, failure)
+    reportDirectoryFailure(directory: string, failure: unknown) {
+      if (isConfigError(failure)) return reportConfigFailure(directory, failure)
       report(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) })
     },
-    sessionsFailed(directory: string, failure: unknown) {
-      if (isConfigError(failure)) return configFailed(directory, failure)
+    reportSessionsFailure(directory: string, failure: unknown) {
+      if (isConfigError(failure)) return reportConfigFailure(directory, failure)
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
     /** Once a file is corrected, loads everything that has failed because of it. */
-    loaded(directory: string) {
-      const notice = misconfigured.get(directory)
+    clearConfigFailure(directory: string) {
+      const notice = configNotices.get(directory)
       if (notice === undefined) return
-      misconfigured.delete(directory)
+      configNotices.delete(directory)
       dismissToast(notice)
       reload()
     },
-    providersFailed(failure: unknown, again: () => Promise<void>) {
-      // `directoryFailed` reports these, as nothing of the directory can be loaded.
+    reportProvidersFailure(failure: unknown, retryLoad: () => Promise<void>) {
+      // `reportDirectoryFailure` reports these, as nothing of the directory can be loaded.
       if (missingFolder(failure) || isConfigError(failure)) return
       report("provider catalog", failure, {
         subjectID: server,
         title: t("toast.models.loadFailed.title"),
         description: t(`toast.models.loadFailed.${isCancelled(failure) ? "interrupted" : "description"}`),
-        actions: [{ label: t("toast.models.loadFailed.retry"), onClick: () => void again() }]
+        actions: [{ label: t("toast.models.loadFailed.retry"), onClick: () => void retryLoad() }]
       })
     }
   }

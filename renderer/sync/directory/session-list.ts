@@ -20,10 +20,10 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
   let queue: Promise<unknown> = Promise.resolve()
 
   /** Also compares the real path, if the directory was opened through a symbolic link. */
-  const isHere = (directory: string) => [key, pathKey(unwrapped.path.directory)].includes(pathKey(directory))
-  const retainedLimit = (asked = 0) => Math.max(unwrapped.limit, loadedLimit, asked)
-  const trimmed = (list: readonly Session[]) =>
-    trimSessions(list, { limit: retainedLimit(), needed: sessions.needed() })
+  const isThisDirectory = (directory: string) => [key, pathKey(unwrapped.path.directory)].includes(pathKey(directory))
+  const retainedLimit = (requestedLimit = 0) => Math.max(unwrapped.limit, loadedLimit, requestedLimit)
+  const trimList = (list: readonly Session[]) =>
+    trimSessions(list, { limit: retainedLimit(), needed: sessions.neededIDs() })
 
   /** Runs one read at a time. Waiting calls are skipped if the previous read was sufficient. */
   function load(limit?: number) {
@@ -32,10 +32,10 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
     return done
   }
 
-  const read = (asked?: number) =>
-    sessions.journal.during(isRecordEvent, async (events) => {
-      const limit = retainedLimit(asked)
-      // Set before the read, so that `expire` can mark it as stale during the read.
+  const read = (requestedLimit?: number) =>
+    sessions.journal.recordDuring(isRecordEvent, async (events) => {
+      const limit = retainedLimit(requestedLimit)
+      // Set before the read, so that `markStale` has an effect during the read.
       state = "fresh"
       const queryFn = () => readRoots(limit + SESSION_RECENT_LIMIT)
       const answer = await queryClient.fetchQuery({ ...queryOptions.sessions(key), queryFn }).catch((failure) => {
@@ -49,13 +49,13 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
         if (isListed(event)) current.set(info.id, info)
         else current.delete(info.id)
       }
-      const needed = sessions.needed()
+      const needed = sessions.neededIDs()
       // Keeps what the response leaves out: child sessions, and needed roots beyond the limit.
-      const unread = unwrapped.session.filter(
+      const omitted = unwrapped.session.filter(
         ({ id, parentID }) => !current.has(id) && (parentID || (answer.hasMore && needed.has(id)))
       )
       loadedLimit = limit
-      const trimmedList = trimmed([...current.values(), ...unread])
+      const trimmedList = trimList([...current.values(), ...omitted])
       batch(() => {
         for (const session of trimmedList) if (current.has(session.id)) sessions.remember(session)
         update((draft) => {
@@ -66,17 +66,17 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
     })
 
   /** The server includes archived sessions in the limit, so it is raised until there are enough others. */
-  async function readRoots(wanted: number) {
-    for (let limit = wanted; ; limit *= 4) {
+  async function readRoots(minCount: number) {
+    for (let limit = minCount; ; limit *= 4) {
       const { data, limited } = await reader.rootSessions(key, limit)
       const roots = data.filter((session) => !isArchived(session))
       const hasMore = limited && data.length >= limit
-      if (!hasMore || roots.length >= wanted - SESSION_RECENT_LIMIT) return { roots, hasMore }
+      if (!hasMore || roots.length >= minCount - SESSION_RECENT_LIMIT) return { roots, hasMore }
     }
   }
 
   const isListed = ({ type, properties: { info } }: RecordEvent) =>
-    type !== "session.deleted" && !isArchived(info) && isHere(info.directory)
+    type !== "session.deleted" && !isArchived(info) && isThisDirectory(info.directory)
 
   function apply(event: RecordEvent) {
     const { info } = event.properties
@@ -90,29 +90,29 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
       }
       upsert(draft.session, info)
       if (isKnown) return
-      overwrite(draft.session, trimmed(unwrapped.session))
+      overwrite(draft.session, trimList(unwrapped.session))
       const added = Number(event.type === "session.created" && !info.parentID)
       draft.sessionTotal = Math.max(unwrapped.sessionTotal + added, countRoots(unwrapped.session))
     })
   }
 
   /** Adds a session of this directory, regardless of its age. */
-  function index(session: Session) {
-    if (isHere(session.directory) && !isArchived(session)) update((draft) => upsert(draft.session, session))
+  function addSession(session: Session) {
+    if (isThisDirectory(session.directory) && !isArchived(session)) update((draft) => upsert(draft.session, session))
   }
 
-  function expire() {
+  function markStale() {
     if (state === "fresh") state = "stale"
   }
 
   return {
     load,
     apply,
-    index,
-    isHere,
-    expire,
+    addSession,
+    isThisDirectory,
+    markStale,
     isStale: () => state === "stale",
-    abandon: () => void (state = "unread")
+    reset: () => void (state = "unread")
   }
 }
 

@@ -9,7 +9,7 @@ import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 /** Stores a name, an icon and commands for a directory on this computer, and adds them to its data. */
 export function createProjectSettings(scope: ServerScope, key: string, update: State<DirectoryData>[1]) {
   const target = Persist.shared(Persist.serverWorkspace(scope, key, "project"))
-  const [stored, store] = persisted<{ meta: ProjectUpdate; icon: string }>(target, { meta: {}, icon: "" })
+  const [stored, updateStored] = persisted<{ meta: ProjectUpdate; icon: string }>(target, { meta: {}, icon: "" })
 
   createComputed(() => {
     // Reads all members, so that each of them is tracked.
@@ -19,12 +19,12 @@ export function createProjectSettings(scope: ServerScope, key: string, update: S
   })
 
   return {
-    setMeta: (patch: ProjectUpdate) => store((draft) => (draft.meta = patched(snapshot(draft.meta), patch))),
-    setIcon: (icon: string | undefined) => store((draft) => (draft.icon = icon ?? ""))
+    setMeta: (patch: ProjectUpdate) => updateStored((draft) => (draft.meta = patchMeta(snapshot(draft.meta), patch))),
+    setIcon: (icon: string | undefined) => updateStored((draft) => (draft.icon = icon ?? ""))
   }
 }
 
-const patched = (meta: ProjectUpdate, { icon, commands, ...patch }: ProjectUpdate): ProjectUpdate => ({
+const patchMeta = (meta: ProjectUpdate, { icon, commands, ...patch }: ProjectUpdate): ProjectUpdate => ({
   ...meta,
   ...patch,
   ...(icon && { icon: { ...meta.icon, ...icon } }),

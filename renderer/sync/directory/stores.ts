@@ -6,7 +6,7 @@ import { pathKey } from "#common/path-key.ts"
 export const MAX_DIR_STORES = 24
 export const DIR_IDLE_TTL_MS = 15 * 60 * 1000
 
-export type Hold = <Result>(work: Promise<Result>) => Promise<Result>
+export type EvictionGuard = <Result>(work: Promise<Result>) => Promise<Result>
 
 interface Usage {
   pins: number
@@ -14,24 +14,30 @@ interface Usage {
 }
 
 /** `create` runs under a new reactive root, which is disposed when the store is evicted. */
-export function createDirectoryStores<Store>(create: (key: string, hold: Hold) => Store) {
+export function createDirectoryStores<Store>(create: (key: string, withoutEviction: EvictionGuard) => Store) {
   const owner = getOwner()
   type Entry = Usage & { readonly store: Store; readonly holders: WeakSet<Owner>; readonly dispose: () => void }
   const entries = new Map<string, Entry>()
 
   /** Resets the idle time, so that callers without a reactive owner can use the store for a while too. */
-  function use(directory: string) {
+  function openEntry(directory: string) {
     const key = pathKey(directory)
-    const entry = entries.get(key) ?? createRoot((dispose) => open(key, dispose), owner)
+    const entry = entries.get(key) ?? createRoot((dispose) => createEntry(key, dispose), owner)
     entries.set(key, entry)
     entry.lastAccessAt = Date.now()
     evict(key)
     return entry
   }
 
-  function open(key: string, dispose: () => void): Entry {
-    const hold: Hold = (work) => work.finally(pin(entry))
-    const entry: Entry = { store: create(key, hold), pins: 0, lastAccessAt: 0, holders: new WeakSet(), dispose }
+  function createEntry(key: string, dispose: () => void): Entry {
+    const withoutEviction: EvictionGuard = (work) => work.finally(pin(entry))
+    const entry: Entry = {
+      store: create(key, withoutEviction),
+      pins: 0,
+      lastAccessAt: 0,
+      holders: new WeakSet(),
+      dispose
+    }
     return entry
   }
 
@@ -46,7 +52,7 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
 
   /** Returns a store, and pins it until the reactive owner of the caller is disposed or runs again. */
   function child(directory: string) {
-    const entry = use(directory)
+    const entry = openEntry(directory)
     const holder = getOwner()
     if (holder && holder !== owner && !entry.holders.has(holder)) {
       entry.holders.add(holder)
@@ -59,9 +65,9 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
     return entry.store
   }
 
-  function evict(spared: string) {
+  function evict(keptKey: string) {
     for (const key of pickDirectoriesToEvict(entries, Date.now())) {
-      if (key === spared) continue
+      if (key === keptKey) continue
       entries.get(key)?.dispose()
       entries.delete(key)
     }
@@ -69,7 +75,7 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
 
   return {
     child,
-    peek: (directory: string) => use(directory).store,
+    peek: (directory: string) => openEntry(directory).store,
     all: () => [...entries.values()].map((entry) => entry.store),
     dispose() {
       for (const entry of entries.values()) entry.dispose()

@@ -19,13 +19,13 @@ export function trimSessions(
   const cutoff = (options.now ?? Date.now()) - SESSION_RECENT_WINDOW
   const isRecent = (session: Session) => session.time.updated > cutoff
 
-  const open = sessions.filter((session) => session.id && !isArchived(session))
-  const roots = open.filter((session) => !session.parentID).sort(compareSessionRecent)
+  const unarchived = sessions.filter((session) => session.id && !isArchived(session))
+  const roots = unarchived.filter((session) => !session.parentID).sort(compareSessionRecent)
   const recent = roots.slice(limit, limit + SESSION_RECENT_LIMIT).filter(isRecent)
   const keptRoots = new Set([...roots.slice(0, limit), ...recent].map((session) => session.id))
 
   const isKept = (session: Session) =>
     options.needed.has(session.id) ||
     (session.parentID ? keptRoots.has(session.parentID) || isRecent(session) : keptRoots.has(session.id))
-  return open.filter(isKept).sort(byId)
+  return unarchived.filter(isKept).sort(byId)
 }

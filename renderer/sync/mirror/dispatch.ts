@@ -37,14 +37,14 @@ export function createDispatcher(mirror: {
         for (const directory of directories()) directory.list.apply(event)
       }
       applyToServer(name, event)
-      for (const directory of directories()) if (directory.list.isHere(name)) directory.apply(event)
+      for (const directory of directories()) if (directory.list.isThisDirectory(name)) directory.apply(event)
     })
   }
 
   function applyToServer(name: string, event: ServerEvent) {
     switch (event.type) {
       case "server.connected":
-        return mirror.gaps.connected() && closeGap()
+        return mirror.gaps.onConnected() && reloadAfterGap()
       case "global.disposed":
         return reloadAll()
       case "project.updated":
@@ -61,13 +61,13 @@ export function createDispatcher(mirror: {
       case "question.asked":
         return inBackground(listLineage(event.properties.sessionID))
       case "session.renamed":
-        return change(event.properties.sessionID, ({ time }) => ({
+        return patchSession(event.properties.sessionID, ({ time }) => ({
           title: event.properties.title,
           time: { ...time, updated: event.current?.created ?? Date.now() }
         }))
       case "session.usage.updated": {
         const { sessionID, cost, tokens } = event.properties
-        return change(sessionID, () => ({ cost, tokens }))
+        return patchSession(sessionID, () => ({ cost, tokens }))
       }
       case "session.moved":
       case "session.next.moved":
@@ -75,23 +75,23 @@ export function createDispatcher(mirror: {
       case "session.revert.staged":
       case "session.revert.cleared":
       case "session.revert.committed":
-        return inBackground(session.resolve(event.properties.sessionID, { force: true }).then(announce))
+        return inBackground(session.resolve(event.properties.sessionID, { force: true }).then(dispatchUpdate))
       default:
         return undefined
     }
   }
 
-  function change(sessionID: string, patch: (known: Session) => Partial<Session>) {
+  function patchSession(sessionID: string, patch: (known: Session) => Partial<Session>) {
     const known = session.get(sessionID)
-    if (known) announce({ ...known, ...patch(known) })
+    if (known) dispatchUpdate({ ...known, ...patch(known) })
   }
 
   /** Reloads everything after missed events, beginning with visible and running sessions. */
-  function closeGap() {
+  function reloadAfterGap() {
     void home.refresh()
-    for (const reload of session.expire()) inBackground(reload)
+    for (const reload of session.reloadStale()) inBackground(reload)
     for (const directory of directories()) {
-      directory.list.expire()
+      directory.list.markStale()
       if (directory.list.isStale()) void directory.loadSessions()
     }
     reloadAll()
@@ -112,9 +112,9 @@ export function createDispatcher(mirror: {
     const found = (await Promise.allSettled(running)).flatMap((outcome) =>
       outcome.status === "fulfilled" ? pathKey(outcome.value.directory) : []
     )
-    const isOpen = (key: string) => directories().some(({ isActive, list }) => isActive() && list.isHere(key))
-    const unseen = [...new Set(found)].filter((key) => !known.has(key) && !isOpen(key))
-    await Promise.all(unseen.map(refreshActivity))
+    const isOpen = (key: string) => directories().some(({ isActive, list }) => isActive() && list.isThisDirectory(key))
+    const otherDirectories = [...new Set(found)].filter((key) => !known.has(key) && !isOpen(key))
+    await Promise.all(otherDirectories.map(refreshActivity))
   }
 
   async function refreshActivity(directory: string) {
@@ -129,14 +129,14 @@ export function createDispatcher(mirror: {
   async function listLineage(sessionID: string) {
     await session.lineage.resolve(sessionID)
     for (let link = session.get(sessionID); link; link = link.parentID ? session.get(link.parentID) : undefined) {
-      for (const directory of directories()) directory.list.index(link)
+      for (const directory of directories()) directory.list.addSession(link)
     }
   }
 
-  const announce = (info: Session) =>
+  const dispatchUpdate = (info: Session) =>
     dispatch(info.directory, { id: info.id, type: "session.updated", properties: { sessionID: info.id, info } })
 
-  return { dispatch, announce, refreshActivity, findActivity: () => inBackground(findActivity()) }
+  return { dispatch, dispatchUpdate, refreshActivity, findActivity: () => inBackground(findActivity()) }
 }
 
 const inBackground = (work: Promise<unknown>) =>

@@ -10,12 +10,12 @@ export function createGapWatch(protocol: Promise<unknown>) {
 
   return {
     /** Waits until the stream is open, so that a new page doesn't have to load everything twice. */
-    async mayRead() {
+    async waitForStream() {
       await stream.promise
       hasRead = true
     },
     /** Must be called for each new connection. Returns whether data was loaded before. */
-    connected() {
+    onConnected() {
       stream.resolve()
       return hasRead
     }

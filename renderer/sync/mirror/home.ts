@@ -25,20 +25,20 @@ export const toListed = ({ id, directory, title, time }: ListedSession): ListedS
 export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time.updated - a.time.updated || byId(b, a)
 
 export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promise<readonly Session[]>) {
-  const known = new Map<string, ListedSession>()
-  const knownArchived = new Map<string, ListedSession>()
+  const unarchivedSessions = new Map<string, ListedSession>()
+  const archivedSessions = new Map<string, ListedSession>()
   /** The ids of deleted sessions, which late responses and events must not add again. */
   const deleted = new Set<string>()
   const [changes, announceChange] = createSignal(undefined, { equals: false })
   const [status, setStatus] = createSignal<"stale" | "loading" | "loaded" | "failed">("stale")
-  let reading: { controller: AbortController; overtaking: Session[] } | undefined
+  let currentLoad: { controller: AbortController; newerSessions: Session[] } | undefined
   let watchers = 0
-  onCleanup(() => reading?.controller.abort())
+  onCleanup(() => currentLoad?.controller.abort())
 
-  const listOf = (of: typeof known) =>
+  const listOf = (sessions: typeof unarchivedSessions) =>
     createMemo((): readonly ListedSession[] => {
       changes()
-      return [...of.values()].sort(compareSessionTime)
+      return [...sessions.values()].sort(compareSessionTime)
     })
 
   /** Loads the list if necessary, and keeps it up to date until the reactive owner is disposed. */
@@ -50,25 +50,25 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
 
   /** Called after a failure or missed events. Without watchers, the list is only loaded when it is next shown. */
   async function refresh() {
-    reading?.controller.abort()
-    reading = undefined
+    currentLoad?.controller.abort()
+    currentLoad = undefined
     if (watchers > 0) await load()
     else setStatus("stale")
   }
 
   async function load() {
-    const { controller, overtaking } = (reading = {
+    const { controller, newerSessions } = (currentLoad = {
       controller: new AbortController(),
-      overtaking: new Array<Session>()
+      newerSessions: new Array<Session>()
     })
     setStatus("loading")
     try {
       const answer = await read(controller.signal)
       if (controller.signal.aborted) return
-      known.clear()
-      knownArchived.clear()
-      for (const session of [...answer, ...overtaking]) store(session)
-      reading = undefined
+      unarchivedSessions.clear()
+      archivedSessions.clear()
+      for (const session of [...answer, ...newerSessions]) storeSession(session)
+      currentLoad = undefined
       batch(() => {
         announceChange()
         setStatus("loaded")
@@ -76,7 +76,7 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
     } catch (error) {
       if (controller.signal.aborted) return
       console.warn("Could not read the list of sessions", error)
-      reading = undefined
+      currentLoad = undefined
       setStatus("failed")
     }
   }
@@ -87,33 +87,34 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
   }
 
   function remember(session: Session) {
-    reading?.overtaking.push(session)
-    if (store(session)) announceChange()
+    currentLoad?.newerSessions.push(session)
+    if (storeSession(session)) announceChange()
   }
 
   function remove(sessionID: string) {
     deleted.add(sessionID)
-    if (drop(sessionID)) announceChange()
+    if (removeFromLists(sessionID)) announceChange()
   }
 
   /** Returns whether a list has changed. */
-  function store(session: Session) {
+  function storeSession(session: Session) {
     const { id, directory, title, time } = session
-    if (session.parentID || deleted.has(id)) return drop(id)
-    const list = isArchived(session) ? knownArchived : known
+    if (session.parentID || deleted.has(id)) return removeFromLists(id)
+    const list = isArchived(session) ? archivedSessions : unarchivedSessions
     const before = list.get(id)
     if (before?.directory === directory && before.title === title && before.time.updated === time.updated) return false
-    drop(id)
+    removeFromLists(id)
     list.set(id, toListed(session))
     return true
   }
 
-  const drop = (sessionID: string) => known.delete(sessionID) || knownArchived.delete(sessionID)
+  const removeFromLists = (sessionID: string) =>
+    unarchivedSessions.delete(sessionID) || archivedSessions.delete(sessionID)
 
   return {
-    sessions: listOf(known),
+    sessions: listOf(unarchivedSessions),
     /** The server's archive. The sidebar also has an archive of its own. */
-    archived: listOf(knownArchived),
+    archived: listOf(archivedSessions),
     status,
     watch,
     refresh,

@@ -12,15 +12,15 @@ export function createRefreshQueue(reload: { server: () => Promise<void>; direct
     isRunning = true
     // Waits for the other events of the batch, which often request the same reload.
     await Promise.resolve()
-    for (let pass = nextPass(); pass.length > 0; pass = nextPass()) {
-      for (const outcome of await Promise.allSettled(pass)) {
+    for (let batch = startNextBatch(); batch.length > 0; batch = startNextBatch()) {
+      for (const outcome of await Promise.allSettled(batch)) {
         if (outcome.status === "rejected") console.error("A reload failed", outcome.reason)
       }
     }
     isRunning = false
   }
 
-  function nextPass() {
+  function startNextBatch() {
     if (isDisposed) return []
     if (wantsServer) {
       wantsServer = false

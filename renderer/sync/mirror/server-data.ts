@@ -48,8 +48,8 @@ export function createServerData(
       loadProjects()
     ])
     const failed = outcomes.find((outcome) => outcome.status === "rejected")
-    if (failed) services.notices.serverFailed(failed.reason)
-    else services.notices.loaded("")
+    if (failed) services.notices.reportServerFailure(failed.reason)
+    else services.notices.clearConfigFailure("")
     setReady(true)
   }
 
@@ -57,7 +57,7 @@ export function createServerData(
   const loadProviders = () => refetchQuery(queryClient, queries.providers())
 
   const loadProjects = () =>
-    services.session.journal.during(
+    services.session.journal.recordDuring(
       (event) => event.type === "project.updated",
       async (events) => {
         const answer = await refetchQuery(queryClient, queries.projects())

@@ -39,7 +39,7 @@ interface ChildOptions {
 export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient) {
   const { scope } = sdk
   const gaps = createGapWatch(sdk.protocol)
-  const reader = createServerReader(sdk, gaps.mayRead, () => session)
+  const reader = createServerReader(sdk, gaps.waitForStream, () => session)
   const queryOptions = makeQueryOptionsApi(scope, reader)
   const session = createServerSession(reader)
   const notices = createNotices(useLanguage().t, scope, {
@@ -52,11 +52,11 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const shared = { scope, reader, session, queryClient, queryOptions, notices }
 
   const server = createServerData(shared)
-  const homeSessions = createHomeSessionIndexCache((signal) => readHomeSessions(sdk, gaps.mayRead, signal))
-  const stores = createDirectoryStores((key, hold) => createDirectory(key, services, hold))
-  const find = (key: string) => stores.all().find((directory) => directory.key === key)
-  const queue = createRefreshQueue({ server: server.load, directory: async (key) => find(key)?.reload() })
-  const events = createDispatcher({
+  const homeSessions = createHomeSessionIndexCache((signal) => readHomeSessions(sdk, gaps.waitForStream, signal))
+  const stores = createDirectoryStores((key, withoutEviction) => createDirectory(key, services, withoutEviction))
+  const findDirectory = (key: string) => stores.all().find((directory) => directory.key === key)
+  const queue = createRefreshQueue({ server: server.load, directory: async (key) => findDirectory(key)?.reload() })
+  const dispatcher = createDispatcher({
     session,
     reader,
     server,
@@ -69,13 +69,13 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const services: DirectoryServices = {
     ...shared,
     onProject: server.addProject,
-    refreshActivity: events.refreshActivity,
+    refreshActivity: dispatcher.refreshActivity,
     queueReload: queue.push
   }
 
-  const stopListening = sdk.event.listen(({ name, details }) => events.dispatch(name, details))
+  const stopListening = sdk.event.listen(({ name, details }) => dispatcher.dispatch(name, details))
   queue.refresh()
-  events.findActivity()
+  dispatcher.findActivity()
   onCleanup(() => {
     stopListening()
     queue.dispose()
@@ -84,7 +84,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     session.dispose()
   })
 
-  function open(directory: Directory, { bootstrap = true, mcp = false, ahead = false }: ChildOptions = {}) {
+  function openDirectory(directory: Directory, { bootstrap = true, mcp = false, ahead = false }: ChildOptions = {}) {
     if (mcp) directory.enableMcp()
     if (bootstrap && directory.key) directory.activate(ahead)
     return directory
@@ -93,24 +93,24 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const views = new WeakMap<Directory, DirectorySync>()
 
   function ensureDirSyncContext(path: string, { ahead = false } = {}) {
-    const directory = open(stores.child(path), { mcp: true, ahead })
+    const directory = openDirectory(stores.child(path), { mcp: true, ahead })
     const view =
       views.get(directory) ??
       createDirSyncContext(directory, {
         sdk,
         session,
         projects: () => server.data.project,
-        announce: events.announce,
+        applySessionUpdate: dispatcher.dispatchUpdate,
         toggleMcp: (name) => toggleMcp(sdk, directory, name)
       })
     views.set(directory, view)
     return view
   }
 
-  const active = () => stores.all().filter((directory) => directory.isActive())
+  const activeStores = () => stores.all().filter((directory) => directory.isActive())
 
   async function refreshProviders() {
-    await Promise.all([server.loadProviders(), ...active().map((directory) => directory.loads.loadProviders())])
+    await Promise.all([server.loadProviders(), ...activeStores().map((directory) => directory.loader.loadProviders())])
   }
 
   /** Afterwards, the server restarts its instances and sends an event, which reloads the directories. */
@@ -123,7 +123,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const changeWorktree = <Result>(path: string, change: "remove" | "reset", work: () => Promise<Result>) =>
     queue.suspend(pathKey(path), async () => {
       const result = await work()
-      if (change === "remove") find(pathKey(path))?.deactivate()
+      if (change === "remove") findDirectory(pathKey(path))?.deactivate()
       return result
     })
 
@@ -138,9 +138,9 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     homeSessions,
     queryOptions,
     /** Returns a directory's `[store, update]`, which stay valid until the reactive owner of the caller is disposed. */
-    child: (directory: string, options?: ChildOptions) => open(stores.child(directory), options).state,
+    child: (directory: string, options?: ChildOptions) => openDirectory(stores.child(directory), options).state,
     /** The same for event handlers. The result may be evicted later, so call this again after an `await`. */
-    peek: (directory: string, options?: ChildOptions) => open(stores.peek(directory), options).state,
+    peek: (directory: string, options?: ChildOptions) => openDirectory(stores.peek(directory), options).state,
     sessionTree: (directory: string) => stores.child(directory).tree(),
     ensureDirSyncContext,
     project: {
@@ -153,13 +153,13 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     },
     mcp: { toggle: (directory: string, name: string) => toggleMcp(sdk, stores.peek(directory), name) },
     /** The directories that are loaded here, which the server keeps open. */
-    activeDirectories: () => active().map(({ state: [{ path }] }) => path.directory),
+    activeDirectories: () => activeStores().map(({ state: [{ path }] }) => path.directory),
     refreshProviders,
     updateConfig
   }
 }
 
-const toggles = {
+const toggleActions = {
   connected: "disconnect",
   pending: "disconnect",
   disabled: "connect",
@@ -169,11 +169,11 @@ const toggles = {
 } as const satisfies Record<McpStatus["status"], string>
 
 /** Connects or disconnects an MCP server, or signs in if necessary. Rejects if that fails. */
-async function toggleMcp(sdk: ServerSDK, { key: directory, state, loads }: Directory, name: string) {
+async function toggleMcp(sdk: ServerSDK, { key: directory, state, loader }: Directory, name: string) {
   const known = unwrap(state[0]).mcp[name]
   if (!known) return
-  const action = toggles[known.status]
+  const action = toggleActions[known.status]
   if (action === "authenticate") await sdk.client.mcp.auth.authenticate({ name, directory })
   else await sdk.api.mcp[action]({ server: name, location: { directory } })
-  await Promise.all([loads.loadMcp(), loads.reloadMcpResources()])
+  await Promise.all([loader.loadMcp(), loader.reloadMcpResources()])
 }

@@ -11,9 +11,9 @@ export interface ProviderCatalog extends Omit<ProviderList, "all"> {
 export const emptyCatalog = (): ProviderCatalog => ({ all: new Map(), connected: [], default: {} })
 
 export function normalizeProviderList(list: ProviderList): ProviderCatalog {
-  const current = (provider: ProviderInfo) => ({
+  const withoutDeprecated = (provider: ProviderInfo) => ({
     ...provider,
     models: Object.fromEntries(Object.entries(provider.models).filter(([, model]) => model.status !== "deprecated"))
   })
-  return { ...list, all: new Map(list.all.map((provider) => [provider.id, current(provider)])) }
+  return { ...list, all: new Map(list.all.map((provider) => [provider.id, withoutDeprecated(provider)])) }
 }

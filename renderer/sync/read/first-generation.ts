@@ -6,7 +6,7 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
   const { client } = sdk
-  const at = (directory?: string) => (directory ? sdk.createClient({ directory, throwOnError: true }) : client)
+  const clientAt = (directory?: string) => (directory ? sdk.createClient({ directory, throwOnError: true }) : client)
 
   return {
     session: (sessionID) => client.session.get({ sessionID }).then(body),
@@ -20,24 +20,24 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
       return data
     },
     todos: (sessionID) => client.session.todo({ sessionID }).then(body),
-    statuses: (directory) => at(directory).session.status().then(body),
-    permissions: (directory) => at(directory).permission.list().then(body),
-    questions: (directory) => at(directory).question.list().then(body),
-    rootSessions: (directory, limit) => loadRootSessionsV1({ client: at(directory), directory, limit }),
+    statuses: (directory) => clientAt(directory).session.status().then(body),
+    permissions: (directory) => clientAt(directory).permission.list().then(body),
+    questions: (directory) => clientAt(directory).question.list().then(body),
+    rootSessions: (directory, limit) => loadRootSessionsV1({ client: clientAt(directory), directory, limit }),
     projects: () => client.project.list().then(body),
-    project: (directory) => at(directory).project.current().then(body),
-    config: (directory) => (directory ? at(directory).config.get() : client.global.config.get()).then(body),
-    trust: (directory) => at(directory).trust.get().then(body),
-    path: (directory) => at(directory).path.get().then(body),
-    providers: (directory) => at(directory).provider.list().then(body).then(normalizeProviderList),
-    agents: (directory) => at(directory).app.agents().then(body),
-    commands: (directory) => at(directory).command.list().then(body),
+    project: (directory) => clientAt(directory).project.current().then(body),
+    config: (directory) => (directory ? clientAt(directory).config.get() : client.global.config.get()).then(body),
+    trust: (directory) => clientAt(directory).trust.get().then(body),
+    path: (directory) => clientAt(directory).path.get().then(body),
+    providers: (directory) => clientAt(directory).provider.list().then(body).then(normalizeProviderList),
+    agents: (directory) => clientAt(directory).app.agents().then(body),
+    commands: (directory) => clientAt(directory).command.list().then(body),
     // The first generation has no route for references.
     references: () => Promise.resolve([]),
-    mcp: (directory) => at(directory).mcp.status({ wait: false }).then(body),
-    mcpResources: (directory) => at(directory).experimental.resource.list().then(body),
-    lsp: (directory) => at(directory).lsp.status().then(body),
-    vcs: (directory) => at(directory).vcs.get().then(body)
+    mcp: (directory) => clientAt(directory).mcp.status({ wait: false }).then(body),
+    mcpResources: (directory) => clientAt(directory).experimental.resource.list().then(body),
+    lsp: (directory) => clientAt(directory).lsp.status().then(body),
+    vcs: (directory) => clientAt(directory).vcs.get().then(body)
   }
 }
 

@@ -3,16 +3,19 @@
 export type Journal<Event> = ReturnType<typeof createJournal<Event>>
 
 export function createJournal<Event>() {
-  const open = new Set<{ wants: (event: Event) => boolean; events: Event[] }>()
+  const open = new Set<{ isWanted: (event: Event) => boolean; events: Event[] }>()
 
   return {
     record(event: Event) {
-      for (const entry of open) if (entry.wants(event)) entry.events.push(event)
+      for (const entry of open) if (entry.isWanted(event)) entry.events.push(event)
     },
 
     /** `events` grows during `read`. Apply them to the response, and store it without an `await` in between. */
-    async during<Result>(wants: (event: Event) => boolean, read: (events: readonly Event[]) => Promise<Result>) {
-      const entry = { wants, events: [] }
+    async recordDuring<Result>(
+      isWanted: (event: Event) => boolean,
+      read: (events: readonly Event[]) => Promise<Result>
+    ) {
+      const entry = { isWanted, events: [] }
       open.add(entry)
       try {
         return await read(entry.events)

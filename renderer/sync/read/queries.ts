@@ -19,32 +19,32 @@ const policy = { retry: false, networkMode: "always" } as const
 
 export function makeQueryOptionsApi(scope: string, reader: ServerReader) {
   const keyOf = (name: string, directory?: string | null) => [scope, directory ? pathKey(directory) : null, name]
-  const ofDirectory =
+  const directoryQuery =
     <Answer>(name: string, read: (directory: string) => Promise<Answer>) =>
     (directory: string): Query<Answer> => ({
       ...policy,
       queryKey: keyOf(name, directory),
       queryFn: () => read(directory)
     })
-  const ofEither =
+  const optionalDirectoryQuery =
     <Answer>(name: string, read: (directory?: string) => Promise<Answer>) =>
     (directory?: string | null) =>
-      ofDirectory(name, (given) => read(given || undefined))(directory ?? "")
+      directoryQuery(name, (requested) => read(requested || undefined))(directory ?? "")
 
   return {
-    globalConfig: () => ofEither("config", reader.config)(),
-    projects: () => ofEither("projects", reader.projects)(),
-    path: ofEither("path", reader.path),
-    providers: ofEither("providers", reader.providers),
-    config: ofDirectory("config", reader.config),
-    trust: ofDirectory("trust", reader.trust),
-    agents: ofDirectory("agents", reader.agents),
-    commands: ofDirectory("commands", reader.commands),
-    references: ofDirectory("references", reader.references),
-    mcp: ofDirectory("mcp", reader.mcp),
-    mcpResources: ofDirectory("mcpResources", reader.mcpResources),
-    lsp: ofDirectory("lsp", reader.lsp),
-    vcs: ofDirectory("vcs", reader.vcs),
+    globalConfig: () => optionalDirectoryQuery("config", reader.config)(),
+    projects: () => optionalDirectoryQuery("projects", reader.projects)(),
+    path: optionalDirectoryQuery("path", reader.path),
+    providers: optionalDirectoryQuery("providers", reader.providers),
+    config: directoryQuery("config", reader.config),
+    trust: directoryQuery("trust", reader.trust),
+    agents: directoryQuery("agents", reader.agents),
+    commands: directoryQuery("commands", reader.commands),
+    references: directoryQuery("references", reader.references),
+    mcp: directoryQuery("mcp", reader.mcp),
+    mcpResources: directoryQuery("mcpResources", reader.mcpResources),
+    lsp: directoryQuery("lsp", reader.lsp),
+    vcs: directoryQuery("vcs", reader.vcs),
     /** Without a function, because it only tells views whether the session list is loading. */
     sessions: (directory: string) => ({ ...policy, queryKey: keyOf("loadSessions", directory) })
   }

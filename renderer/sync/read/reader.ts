@@ -17,9 +17,9 @@ import type { VcsInfo } from "#common/vcs.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 
-type OfDirectory<Answer> = (directory: string) => Promise<Answer>
+type DirectoryRead<Answer> = (directory: string) => Promise<Answer>
 /** Without a directory, returns the data of the whole server. */
-type OfEither<Answer> = (directory?: string) => Promise<Answer>
+type OptionalDirectoryRead<Answer> = (directory?: string) => Promise<Answer>
 
 export interface SessionReader {
   session: (sessionID: string) => Promise<Session>
@@ -32,26 +32,26 @@ export interface SessionReader {
   forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>
   /** Without a directory, returns those of all directories. */
-  statuses: OfEither<Readonly<Record<string, SessionStatus>>>
-  permissions: OfDirectory<readonly PermissionRequest[]>
-  questions: OfDirectory<readonly QuestionRequest[]>
+  statuses: OptionalDirectoryRead<Readonly<Record<string, SessionStatus>>>
+  permissions: DirectoryRead<readonly PermissionRequest[]>
+  questions: DirectoryRead<readonly QuestionRequest[]>
 }
 
 export interface ServerReader extends SessionReader {
   rootSessions: (directory: string, limit: number) => Promise<RootSessions>
   projects: () => Promise<readonly Project[]>
-  project: OfDirectory<Project>
-  config: OfEither<ConfigInfo>
-  trust: OfDirectory<FolderTrust>
-  path: OfEither<Paths>
-  providers: OfEither<ProviderCatalog>
-  agents: OfDirectory<readonly AgentInfo[]>
-  commands: OfDirectory<readonly CommandInfo[]>
-  references: OfDirectory<readonly ReferenceInfo[]>
-  mcp: OfDirectory<McpStatusMap>
-  mcpResources: OfDirectory<Readonly<Record<string, McpResource>>>
-  lsp: OfDirectory<readonly LspStatus[]>
-  vcs: OfDirectory<VcsInfo>
+  project: DirectoryRead<Project>
+  config: OptionalDirectoryRead<ConfigInfo>
+  trust: DirectoryRead<FolderTrust>
+  path: OptionalDirectoryRead<Paths>
+  providers: OptionalDirectoryRead<ProviderCatalog>
+  agents: DirectoryRead<readonly AgentInfo[]>
+  commands: DirectoryRead<readonly CommandInfo[]>
+  references: DirectoryRead<readonly ReferenceInfo[]>
+  mcp: DirectoryRead<McpStatusMap>
+  mcpResources: DirectoryRead<Readonly<Record<string, McpResource>>>
+  lsp: DirectoryRead<readonly LspStatus[]>
+  vcs: DirectoryRead<VcsInfo>
 }
 
 export interface MessagePage {

@@ -27,28 +27,28 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
       return Object.fromEntries(running.map(([id]) => [id, { type: "busy" }]))
     },
     permissions: async (directory) =>
-      (await client.permission.request.list(at(directory))).data.data.map(permissionRequest),
-    questions: async (directory) => (await client.question.request.list(at(directory))).data.data,
+      (await client.permission.request.list(locationOf(directory))).data.data.map(permissionRequest),
+    questions: async (directory) => (await client.question.request.list(locationOf(directory))).data.data,
     async rootSessions(directory, limit) {
       const { data } = await client.session.list({ directory, parentID: "null", order: "desc", limit })
       return { data: data.data.map(sessionOf), limited: true }
     },
     projects: async () => (await client.project.list()).data.map(projectOf),
-    project: async (directory) => projectOf((await client.project.current(at(directory))).data),
+    project: async (directory) => projectOf((await client.project.current(locationOf(directory))).data),
     async path(directory) {
-      const { data } = await client.location.get(at(directory))
+      const { data } = await client.location.get(locationOf(directory))
       return { home: "", state: "", config: "", worktree: data.directory, directory: data.directory }
     },
     providers: (directory) => readCatalog(client, directory),
-    agents: async (directory) => (await client.agent.list(at(directory))).data.data.map(agentOf),
-    commands: async (directory) => (await client.command.list(at(directory))).data.data.map(commandOf),
-    references: async (directory) => (await client.reference.list(at(directory))).data.data,
+    agents: async (directory) => (await client.agent.list(locationOf(directory))).data.data.map(agentOf),
+    commands: async (directory) => (await client.command.list(locationOf(directory))).data.data.map(commandOf),
+    references: async (directory) => (await client.reference.list(locationOf(directory))).data.data,
     async mcp(directory) {
-      const { data } = (await client.mcp.list(at(directory))).data
+      const { data } = (await client.mcp.list(locationOf(directory))).data
       return Object.fromEntries(data.map(({ name, status }) => [name, status]))
     },
     async mcpResources(directory) {
-      const { resources } = (await client.mcp.resource.catalog(at(directory))).data.data
+      const { resources } = (await client.mcp.resource.catalog(locationOf(directory))).data.data
       return Object.fromEntries(
         resources.map((each) => [`${each.server}:${each.uri}`, { ...each, client: each.server }])
       )
@@ -61,13 +61,13 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
   }
 }
 
-const at = (directory?: string) => (directory ? { location: { directory } } : {})
+const locationOf = (directory?: string) => (directory ? { location: { directory } } : {})
 
 async function readCatalog(client: SecondClient, directory?: string) {
   const [providers, models, preferred] = await Promise.all([
-    client.provider.list(at(directory)),
-    client.model.list(at(directory)),
-    client.model.default(at(directory))
+    client.provider.list(locationOf(directory)),
+    client.model.list(locationOf(directory)),
+    client.model.default(locationOf(directory))
   ])
   return catalogOf(providers.data.data, models.data.data, preferred.data.data)
 }
@@ -80,10 +80,10 @@ export function catalogOf(
   const all = new Map<string, ProviderInfo>()
   const defaults: Record<string, string> = {}
   for (const { id, name, api } of providers) {
-    const own = models.filter((model) => model.providerID === id && model.status !== "deprecated")
-    const byID = Object.fromEntries(own.map((model) => [model.id, modelOf(model)]))
+    const ownModels = models.filter((model) => model.providerID === id && model.status !== "deprecated")
+    const byID = Object.fromEntries(ownModels.map((model) => [model.id, modelOf(model)]))
     all.set(id, { id, name, source: "custom", env: [], options: api.settings ?? {}, models: byID })
-    const first = preferred?.providerID === id ? preferred : own[0]
+    const first = preferred?.providerID === id ? preferred : ownModels[0]
     if (first) defaults[id] = first.id
   }
   const defaultModel = preferred ? { providerID: preferred.providerID, modelID: preferred.id } : null

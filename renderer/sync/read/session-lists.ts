@@ -24,12 +24,12 @@ export async function listAllSessions(
 }
 
 /** Returns the sessions without a parent of all projects, also the archived ones. */
-export const readHomeSessions = (sdk: ServerSDK, mayRead: () => Promise<void>, signal: AbortSignal) =>
-  withSidebarRequestTimeout(async (bounded) => {
-    await mayRead()
+export const readHomeSessions = (sdk: ServerSDK, waitForStream: () => Promise<void>, signal: AbortSignal) =>
+  withSidebarRequestTimeout(async (timedSignal) => {
+    await waitForStream()
     return (await sdk.protocol) === "v1"
-      ? loadLegacyHomeSessionIndex(sdk.client.experimental.session, bounded)
-      : loadHomeSessionIndex(sdk.api.session.list, bounded)
+      ? loadLegacyHomeSessionIndex(sdk.client.experimental.session, timedSignal)
+      : loadHomeSessionIndex(sdk.api.session.list, timedSignal)
   }, signal)
 
 export async function loadLegacyHomeSessionIndex(
@@ -68,16 +68,16 @@ export async function withSidebarRequestTimeout<Result>(
   timeoutMs = TIMEOUT_MS
 ) {
   signal.throwIfAborted()
-  const limit = new AbortController()
-  const bounded = AbortSignal.any([signal, limit.signal])
-  const timer = setTimeout(() => limit.abort(new DOMException("Session index timed out", "TimeoutError")), timeoutMs)
+  const timeout = new AbortController()
+  const timedSignal = AbortSignal.any([signal, timeout.signal])
+  const timer = setTimeout(() => timeout.abort(new DOMException("Session index timed out", "TimeoutError")), timeoutMs)
   const aborted = Promise.withResolvers<never>()
-  const reject = () => aborted.reject(bounded.reason)
-  bounded.addEventListener("abort", reject)
+  const reject = () => aborted.reject(timedSignal.reason)
+  timedSignal.addEventListener("abort", reject)
   try {
-    return await Promise.race([load(bounded), aborted.promise])
+    return await Promise.race([load(timedSignal), aborted.promise])
   } finally {
     clearTimeout(timer)
-    bounded.removeEventListener("abort", reject)
+    timedSignal.removeEventListener("abort", reject)
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { UserMessage } from "#common/message.ts"
-import { message } from "#renderer/sync/read/well-formed.ts"
+import { repairMessage } from "#renderer/sync/read/well-formed.ts"
 import { userMessage } from "#renderer/test/records.ts"
 
 const diff = { file: "论文.tex", patch: "", additions: 1, deletions: 0 }
@@ -14,10 +14,10 @@ test.for([
   ],
   [{ diffs: [diff, { ...diff, status: "moved" }, { file: "a" }, null] }, { diffs: [diff] }]
 ])("the invalid summary %j is repaired", ([given, mended]) => {
-  expect(message(withSummary(given)).summary).toEqual(mended)
+  expect(repairMessage(withSummary(given)).summary).toEqual(mended)
 })
 
 test("a valid message is returned as the same object", () => {
   const sound = withSummary({ title: "标题", diffs: [diff] })
-  expect(message(sound)).toBe(sound)
+  expect(repairMessage(sound)).toBe(sound)
 })

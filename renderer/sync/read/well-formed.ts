@@ -5,24 +5,24 @@ import type { Message } from "#common/message.ts"
 import type { FileDiff } from "#common/session.ts"
 
 /** Returns the same object if it is valid. */
-export function message(info: Message): Message {
+export function repairMessage(info: Message): Message {
   if (info.role !== "user" || info.summary === undefined) return info
   const { summary: _summary, ...bare } = info
   const summary: unknown = info.summary
   if (!isRecord(summary)) return bare
 
   const storedDiffs: unknown[] = Array.isArray(summary["diffs"]) ? summary["diffs"] : []
-  const diffs = storedDiffs.filter(diff)
+  const diffs = storedDiffs.filter(isFileDiff)
   const texts = Object.entries({ title: summary["title"], body: summary["body"] })
   const validTexts = texts.filter(([, text]) => typeof text === "string")
-  const isSound =
+  const isValid =
     storedDiffs === summary["diffs"] &&
     diffs.length === storedDiffs.length &&
     validTexts.length === texts.filter(([, text]) => text !== undefined).length
-  return isSound ? info : { ...bare, summary: { ...Object.fromEntries(validTexts), diffs } }
+  return isValid ? info : { ...bare, summary: { ...Object.fromEntries(validTexts), diffs } }
 }
 
-export const diff = (value: unknown): value is FileDiff & { readonly patch: string } =>
+const isFileDiff = (value: unknown): value is FileDiff & { readonly patch: string } =>
   isRecord(value) &&
   typeof value["file"] === "string" &&
   typeof value["patch"] === "string" &&

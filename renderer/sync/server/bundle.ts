@@ -70,7 +70,7 @@ function enrich(sync: ServerSync, entry: Readonly<ListedProject>): LocalProject 
     store.project ? id === store.project : worktree === entry.worktree
   )
   // All folders outside of a repository share the record "global", so their names and icons are kept on this computer.
-  const own = metadata && metadata.id !== "global" ? undefined : store.projectMeta
-  const project = { ...metadata, ...own, ...entry }
+  const localMetadata = metadata && metadata.id !== "global" ? undefined : store.projectMeta
+  const project = { ...metadata, ...localMetadata, ...entry }
   return { ...project, ...(store.icon && { icon: { ...project.icon, override: store.icon } }) }
 }

@@ -51,9 +51,9 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   // For an unexpected error, the server's message is in English too, and refers to the log.
   const ref = member(body?.data ?? body, "ref")
   if (typeof ref === "string") return t("error.chain.unexpected", { ref })
-  const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
-  if (typeof said !== "string" || !said) return fallback || t("error.chain.unknown")
-  return said.startsWith("Session not found: ") ? t("error.chain.sessionGone") : said
+  const message = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
+  if (typeof message !== "string" || !message) return fallback || t("error.chain.unknown")
+  return message.startsWith("Session not found: ") ? t("error.chain.sessionGone") : message
 }
 
 /** Returns the server's error record, from the cause of an Error, or as it is in results and events. */

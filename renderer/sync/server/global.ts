@@ -35,15 +35,15 @@ function createGlobal() {
   const bundles = new Map<ServerKey, BundleEntry>()
 
   /** Returns the server's bundle, and tracks it: it is replaced when the server's address or credentials change. */
-  function ensureServerCtx(given: ServerConnection) {
-    const key = ServerConnection.key(given)
+  function ensureServerCtx(connection: ServerConnection) {
+    const key = ServerConnection.key(connection)
     // Takes the connection from the list, because the given one can still have an old password.
-    const entry = untrack(() => ensure(key, server.find(key) ?? given))
+    const entry = untrack(() => ensureBundle(key, server.find(key) ?? connection))
     entry.isReplaced()
     return entry.bundle
   }
 
-  function ensure(key: ServerKey, connection: ServerConnection) {
+  function ensureBundle(key: ServerKey, connection: ServerConnection) {
     const access = accessKey(connection.http)
     const old = bundles.get(key)
     if (old?.access === access) return old
@@ -59,16 +59,16 @@ function createGlobal() {
   }
 
   createComputed(() => {
-    for (const connection of server.list()) ensure(ServerConnection.key(connection), connection)
+    for (const connection of server.list()) ensureBundle(ServerConnection.key(connection), connection)
   })
 
   // Runs as an effect, so that the views have stopped using a bundle before it is disposed.
   createEffect(() => {
     const listed = new Set(server.list().map(ServerConnection.key))
-    for (const [key, kept] of bundles) {
+    for (const [key, entry] of bundles) {
       if (listed.has(key)) continue
       bundles.delete(key)
-      kept.dispose()
+      entry.dispose()
     }
   })
 

@@ -37,9 +37,9 @@ export function useServerHealth(servers: Accessor<readonly ServerConnection[]>, 
       const status = { ...(await check(server)) }
       if (!isStopped) update((draft) => (draft[key] ? overwrite(draft[key], status) : (draft[key] = status)))
     }
-    const sweep = () => targets.forEach((server, key) => void poll(key, server))
-    const timer = setInterval(sweep, POLL_MS)
-    sweep()
+    const pollAll = () => targets.forEach((server, key) => void poll(key, server))
+    const timer = setInterval(pollAll, POLL_MS)
+    pollAll()
     onCleanup(() => {
       isStopped = true
       clearInterval(timer)

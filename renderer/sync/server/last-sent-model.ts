@@ -37,15 +37,15 @@ export function createLastSentModel(scope: ServerScope, platform: Pick<Platform,
     if (isDisposed || pending.has(messageID)) return () => {}
     const order = `${String(Date.now()).padStart(16, "0")}:${generateID("message")}`
     // No time limit for second-generation servers, which can queue a prompt for any length of time.
-    const timer = protocol === "v1" ? setTimeout(() => withdraw(messageID), PENDING_MS) : undefined
+    const timer = protocol === "v1" ? setTimeout(() => stopTracking(messageID), PENDING_MS) : undefined
     const prompt = { sessionID, order, timer }
     pending.set(messageID, prompt)
     return () => {
-      if (pending.get(messageID) === prompt) withdraw(messageID)
+      if (pending.get(messageID) === prompt) stopTracking(messageID)
     }
   }
 
-  function withdraw(messageID: string) {
+  function stopTracking(messageID: string) {
     clearTimeout(pending.get(messageID)?.timer)
     pending.delete(messageID)
   }
@@ -53,11 +53,11 @@ export function createLastSentModel(scope: ServerScope, platform: Pick<Platform,
   function confirm(messageID: string, sessionID: string, { providerID, modelID }: ModelRef) {
     const prompt = pending.get(messageID)
     if (prompt?.sessionID !== sessionID) return
-    withdraw(messageID)
+    stopTracking(messageID)
     remember({ order: prompt.order, model: { providerID, modelID } })
   }
 
-  const promotedIn = (sessionID: string) =>
+  const promotedPrompts = (sessionID: string) =>
     [...pending].filter(([, prompt]) => prompt.isPromoted && prompt.sessionID === sessionID).map(([id]) => id)
 
   function observe({ type, properties }: ServerEvent) {
@@ -69,25 +69,25 @@ export function createLastSentModel(scope: ServerScope, platform: Pick<Platform,
       case "session.input.promoted": {
         const prompt = pending.get(properties.inputID)
         if (prompt?.sessionID !== properties.sessionID || prompt.isPromoted) return
-        promotedIn(properties.sessionID).forEach(withdraw)
+        promotedPrompts(properties.sessionID).forEach(stopTracking)
         prompt.isPromoted = true
         return
       }
       case "session.step.started": {
         const { sessionID, model } = properties
-        const used = { providerID: model.providerID, modelID: model.id }
-        return promotedIn(sessionID).forEach((id) => confirm(id, sessionID, used))
+        const usedModel = { providerID: model.providerID, modelID: model.id }
+        return promotedPrompts(sessionID).forEach((id) => confirm(id, sessionID, usedModel))
       }
       case "session.execution.succeeded":
       case "session.execution.interrupted":
       case "session.execution.failed":
-        return promotedIn(properties.sessionID).forEach(withdraw)
+        return promotedPrompts(properties.sessionID).forEach(stopTracking)
     }
   }
 
   onCleanup(() => {
     isDisposed = true
-    for (const messageID of pending.keys()) withdraw(messageID)
+    for (const messageID of pending.keys()) stopTracking(messageID)
   })
 
   return { current, loading, refresh, track, confirm, observe, tracks: (messageID: string) => pending.has(messageID) }
@@ -101,27 +101,27 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
   const channel = new BroadcastChannel(name)
   const [record, setRecord] = createSignal<LastSentModelRecord>()
   const [loading, setLoading] = createSignal(true)
-  let reading: Promise<void> | undefined
+  let pendingRead: Promise<void> | undefined
   let writes = Promise.resolve()
   let isDisposed = false
 
-  function accept(next: LastSentModelRecord | undefined) {
+  function setIfNewer(next: LastSentModelRecord | undefined) {
     if (next && !isDisposed) setRecord((known) => (known && known.order >= next.order ? known : next))
   }
 
   async function read() {
     const stored = readRecord(await store.getItem(key))
-    accept(stored)
+    setIfNewer(stored)
     return stored
   }
 
   function refresh() {
     if (isDisposed) return Promise.resolve()
     setLoading(true)
-    return (reading ??= read()
+    return (pendingRead ??= read()
       .catch(logStorageFailure("Could not read the last sent model"))
       .then(() => {
-        reading = undefined
+        pendingRead = undefined
         setLoading(false)
       }))
   }
@@ -135,14 +135,15 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
   }
 
   function remember(next: LastSentModelRecord) {
-    accept(next)
+    setIfNewer(next)
     // A page that another computer serves over plain HTTP has no `navigator.locks`.
-    const locked = () => (navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next))
-    writes = writes.then(locked).catch(logStorageFailure("Could not store the last sent model"))
+    const persistUnderLock = () =>
+      navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next)
+    writes = writes.then(persistUnderLock).catch(logStorageFailure("Could not store the last sent model"))
   }
 
   // A running read may have begun before the other window has written, so a new one follows it.
-  channel.addEventListener("message", () => void Promise.resolve(reading).then(refresh))
+  channel.addEventListener("message", () => void Promise.resolve(pendingRead).then(refresh))
   onCleanup(() => {
     isDisposed = true
     channel.close()

@@ -5,17 +5,17 @@ import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 /** Returns the server's path for a file of this computer. */
 export function pathOnServer(server: ServerConnection, path: string) {
   if (server.type !== "sidecar" || server.variant !== "wsl") return path
-  const slashed = path.replaceAll("\\", "/")
-  const [, drive, onDrive] = /^([a-z]):(\/.*)$/i.exec(slashed) ?? []
-  if (drive && onDrive) return `/mnt/${drive.toLowerCase()}${onDrive}`
-  const [, distro, own] = /^\/\/wsl(?:\.localhost|\$)\/([^/]+)(\/.*)$/i.exec(slashed) ?? []
-  return own && distro?.toLowerCase() === server.distro.toLowerCase() ? own : path
+  const slashPath = path.replaceAll("\\", "/")
+  const [, drive, pathOnDrive] = /^([a-z]):(\/.*)$/i.exec(slashPath) ?? []
+  if (drive && pathOnDrive) return `/mnt/${drive.toLowerCase()}${pathOnDrive}`
+  const [, distro, linuxPath] = /^\/\/wsl(?:\.localhost|\$)\/([^/]+)(\/.*)$/i.exec(slashPath) ?? []
+  return linuxPath && distro?.toLowerCase() === server.distro.toLowerCase() ? linuxPath : path
 }
 
 /** Returns this computer's path for a file of the server. */
 export function pathFromServer(server: ServerConnection, path: string) {
   if (server.type !== "sidecar" || server.variant !== "wsl" || !path.startsWith("/")) return path
-  const [, drive, onDrive] = /^\/mnt\/([a-z])(\/.*)?$/.exec(path) ?? []
-  const named = drive ? `${drive.toUpperCase()}:${onDrive ?? "/"}` : `//wsl.localhost/${server.distro}${path}`
-  return named.replaceAll("/", "\\")
+  const [, drive, pathOnDrive] = /^\/mnt\/([a-z])(\/.*)?$/.exec(path) ?? []
+  const windowsPath = drive ? `${drive.toUpperCase()}:${pathOnDrive ?? "/"}` : `//wsl.localhost/${server.distro}${path}`
+  return windowsPath.replaceAll("/", "\\")
 }

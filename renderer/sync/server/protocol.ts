@@ -18,15 +18,15 @@ export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signa
   const [kind, setKind] = createSignal<Protocol>()
   const settled = Promise.withResolvers<Protocol>()
   let known: Protocol | undefined
-  let asking: Promise<Protocol | undefined> | undefined
+  let pendingDetection: Promise<Protocol | undefined> | undefined
 
-  async function ask() {
+  async function detectOnce() {
     known = await askProtocol(server, fetch, signal)
-    asking = undefined
+    pendingDetection = undefined
     if (known) settled.resolve(setKind(known))
     return known
   }
-  const detect = async () => known ?? (await (asking ??= ask()))
+  const detect = async () => known ?? (await (pendingDetection ??= detectOnce()))
 
   async function detectWithRetries() {
     for (let failures = 0; !signal.aborted && !(await detect()); failures++) await sleep(backOffMs(failures), signal)
@@ -39,7 +39,7 @@ export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signa
     /** Asks at once, unless the protocol is known. */
     detect,
     /** Rejects if the server can't be reached, so that a user's action fails instead of running much later. */
-    async require() {
+    async requireProtocol() {
       const protocol = await detect()
       if (!protocol) throw new TypeError(`Failed to fetch: no agent server answers at ${server.url}`)
       return protocol
@@ -55,7 +55,7 @@ async function askProtocol(server: ServerEntry, fetch?: Fetch, signal?: AbortSig
   return undefined
 }
 
-async function probe(server: ServerEntry, route: string, fetch?: Fetch, ended?: AbortSignal) {
-  const signal = AbortSignal.any([AbortSignal.timeout(PROBE_MS), ...(ended ? [ended] : [])])
+async function probe(server: ServerEntry, route: string, fetch?: Fetch, callerSignal?: AbortSignal) {
+  const signal = AbortSignal.any([AbortSignal.timeout(PROBE_MS), ...(callerSignal ? [callerSignal] : [])])
   return (await readRecord(server, route, { fetch, signal })).record
 }

@@ -32,21 +32,22 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
   const detection = createProtocolDetection(http, platform.fetch, signal)
   const createClient = <const Throws extends boolean = false>(options: { directory?: string; throwOnError?: Throws }) =>
     createSdkForServer<Throws>({ ...options, server: http, fetch })
-  const first = (directory?: string) => createClient({ throwOnError: true, ...(directory && { directory }) })
+  const createFirstClient = (directory?: string) =>
+    createClient({ throwOnError: true, ...(directory && { directory }) })
   let madeClient: SecondClient | undefined
   const secondClient = () => (madeClient ??= createSecondClient(http, fetch))
   let madeApi: ServerApi | undefined
-  async function second() {
+  async function loadSecondApi() {
     const { createSecondApi } = await import("#renderer/sync/server/api/second-api.ts")
     return (madeApi ??= createSecondApi(secondClient()))
   }
   const createApi = (directory?: string) =>
-    createCompatibleApi({ protocol: detection.require, first, second, directory })
+    createCompatibleApi({ protocol: detection.requireProtocol, createFirstClient, loadSecondApi, directory })
 
   const event = createEmitter<Record<string, ServerEvent>>()
   const lastSentModel = createLastSentModel(scope, platform)
   event.listen(({ details }) => lastSentModel.observe(details))
-  const client = first()
+  const client = createFirstClient()
   const worktrees = createWorktrees(event, async (directory) => (await client.worktree.list({ directory })).data)
 
   const deliver = (events: readonly QueuedEvent[]) =>

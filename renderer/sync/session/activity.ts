@@ -17,7 +17,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
   /** The directories of all running or waiting sessions, which are reloaded after missed events. */
   const directories = new Map<string, string>()
   /** The sessions to which a prompt is being sent. They count as running, although the server doesn't list them yet. */
-  const expected = new Set<string>()
+  const expectedRuns = new Set<string>()
   /** The newest read of each list and directory. Only its response is stored. */
   const newestReads = new Map<string, symbol>()
 
@@ -25,7 +25,10 @@ export function createActivity({ data, update, journal, reader }: SessionService
     isWorking(unwrapped, sessionID) ||
     Boolean(unwrapped.permission[sessionID]?.length || unwrapped.question[sessionID]?.length)
 
-  function locate(sessionID: string, directory = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory) {
+  function updateDirectory(
+    sessionID: string,
+    directory = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory
+  ) {
     if (directory !== undefined && isActive(sessionID)) directories.set(sessionID, directory)
     else directories.delete(sessionID)
   }
@@ -33,17 +36,17 @@ export function createActivity({ data, update, journal, reader }: SessionService
   function apply(event: ServerEvent, directory?: string) {
     const change = changeOf(event)
     if (!change) return
-    if (event.type.startsWith("session.")) expected.delete(change.sessionID)
+    if (event.type.startsWith("session.")) expectedRuns.delete(change.sessionID)
     update(change.reduce)
-    locate(change.sessionID, directory)
+    updateDirectory(change.sessionID, directory)
   }
 
   /** Reads one of the three lists of a directory. Sessions that are missing in it are idle, or wait for no answer. */
-  function reread<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
+  function reloadList<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
     const key = `${name} ${pathKey(directory)}`
     const token = Symbol()
     newestReads.set(key, token)
-    return journal.during(
+    return journal.recordDuring(
       (event) => changeOf(event) !== undefined,
       async (events) => {
         const answer = await read()
@@ -51,15 +54,15 @@ export function createActivity({ data, update, journal, reader }: SessionService
         const listed = Object.keys(answer)
         const now: Activity = { session_status: {}, permission: {}, question: {}, [name]: answer }
         for (const event of events) changeOf(event)?.reduce(now)
-        for (const id of expected) now.session_status[id] ??= { type: "busy" }
+        for (const id of expectedRuns) now.session_status[id] ??= { type: "busy" }
 
-        const ids = new Set([...listed, ...Object.keys(unwrapped[name]).filter((id) => livesIn(id, directory))])
+        const ids = new Set([...listed, ...Object.keys(unwrapped[name]).filter((id) => isInDirectory(id, directory))])
         // In one batch, because listeners for new requests need their directories.
         batch(() => {
-          update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
+          update((draft) => ids.forEach((id) => copyEntry(name, id, now, draft)))
           // Some servers return the running sessions of all directories, but requests always belong to the given one.
-          const home = (id: string) => unwrapped.info[id]?.directory ?? directories.get(id)
-          for (const id of ids) locate(id, (name === "session_status" && home(id)) || directory)
+          const directoryOf = (id: string) => unwrapped.info[id]?.directory ?? directories.get(id)
+          for (const id of ids) updateDirectory(id, (name === "session_status" && directoryOf(id)) || directory)
         })
       }
     )
@@ -73,25 +76,25 @@ export function createActivity({ data, update, journal, reader }: SessionService
     if (isWorking(unwrapped, sessionID)) return undefined
     const show = (type: "busy" | "idle") => {
       update((draft) => setStatus(draft, sessionID, { type }))
-      locate(sessionID)
+      updateDirectory(sessionID)
     }
-    expected.add(sessionID)
+    expectedRuns.add(sessionID)
     show("busy")
     return (hasArrived: boolean) => {
-      if (expected.delete(sessionID) && !hasArrived) show("idle")
+      if (expectedRuns.delete(sessionID) && !hasArrived) show("idle")
     }
   }
 
-  function livesIn(sessionID: string, directory: string) {
-    const home = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory
-    return home !== undefined && pathKey(home) === pathKey(directory)
+  function isInDirectory(sessionID: string, directory: string) {
+    const sessionDirectory = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory
+    return sessionDirectory !== undefined && pathKey(sessionDirectory) === pathKey(directory)
   }
 
   async function refresh(directory: string) {
     await Promise.all([
-      reread("session_status", directory, async () => ({ ...(await reader.statuses(directory)) })),
-      reread("permission", directory, async () => bySession(await reader.permissions(directory))),
-      reread("question", directory, async () => bySession(await reader.questions(directory)))
+      reloadList("session_status", directory, async () => ({ ...(await reader.statuses(directory)) })),
+      reloadList("permission", directory, async () => groupBySession(await reader.permissions(directory))),
+      reloadList("question", directory, async () => groupBySession(await reader.questions(directory)))
     ])
   }
 
@@ -101,9 +104,9 @@ export function createActivity({ data, update, journal, reader }: SessionService
     expectRun,
     isActive,
     /** The running and waiting sessions, each with its directory. */
-    active: (): ReadonlyMap<string, string> => directories,
+    activeSessions: (): ReadonlyMap<string, string> => directories,
     forget(sessionID: string) {
-      update((draft) => clear(draft, sessionID))
+      update((draft) => removeActivity(draft, sessionID))
       directories.delete(sessionID)
     }
   }
@@ -145,7 +148,7 @@ function changeOf({ type, properties }: ServerEvent) {
         removeById(lists[properties.sessionID], properties.requestID)
       })
     case "session.deleted":
-      return change(properties.info.id, (into) => clear(into, properties.info.id))
+      return change(properties.info.id, (into) => removeActivity(into, properties.info.id))
     default:
       return undefined
   }
@@ -157,7 +160,7 @@ function setStatus(into: Activity, sessionID: string, status: Activity["session_
   else into.session_status[sessionID] = { ...status }
 }
 
-function addRequest<Request extends Ask>(lists: Record<string, Request[]>, request: Request) {
+function addRequest<Request extends SessionRequest>(lists: Record<string, Request[]>, request: Request) {
   const known = lists[request.sessionID]
   if (known) upsert(known, request)
   else lists[request.sessionID] = [snapshot(request)]
@@ -166,28 +169,28 @@ function addRequest<Request extends Ask>(lists: Record<string, Request[]>, reque
 /** Also removes the requests of tool calls, which end with the run. The server sends no event for each of them. */
 function endRun(into: Activity, sessionID: string) {
   setStatus(into, sessionID, { type: "idle" })
-  const lists: (Ask[] | undefined)[] = [into.permission[sessionID], into.question[sessionID]]
+  const lists: (SessionRequest[] | undefined)[] = [into.permission[sessionID], into.question[sessionID]]
   for (const list of lists) for (const { id } of list?.filter(({ tool }) => tool) ?? []) removeById(list, id)
 }
 
-function clear(into: Activity, sessionID: string) {
+function removeActivity(into: Activity, sessionID: string) {
   delete into.session_status[sessionID]
   delete into.permission[sessionID]
   delete into.question[sessionID]
 }
 
-function copy(name: keyof Activity, id: string, from: Activity, into: Activity) {
+function copyEntry(name: keyof Activity, id: string, from: Activity, into: Activity) {
   if (name === "session_status") setStatus(into, id, from.session_status[id] ?? { type: "idle" })
-  else setList<Ask>(into[name], id, from[name][id] ?? [])
+  else setList<SessionRequest>(into[name], id, from[name][id] ?? [])
 }
 
-interface Ask {
+interface SessionRequest {
   readonly id: string
   readonly sessionID: string
   readonly tool?: object
 }
 
-function bySession<Request extends Ask>(requests: readonly Request[]) {
+function groupBySession<Request extends SessionRequest>(requests: readonly Request[]) {
   const complete = requests.filter((request) => request.id && request.sessionID).sort(byId)
   return Object.fromEntries(Map.groupBy(complete, (request) => request.sessionID))
 }

@@ -18,12 +18,12 @@ interface Lineage {
 
 export function createRecords(
   { data, update, journal, reader }: SessionServices,
-  owner: { inUse: () => Iterable<string>; onMissing: (sessionID: string) => void }
+  owner: { idsInUse: () => Iterable<string>; onMissing: (sessionID: string) => void }
 ) {
   // The plain object, so that effects which call these functions don't track what they read.
   const unwrapped = unwrap(data.info)
   /** The ids of the cached sessions, least recently used first. */
-  const seen = new Set<string>()
+  const recentIDs = new Set<string>()
   const requests = new Map<string, Promise<Session>>()
 
   function remember(session: Session) {
@@ -34,16 +34,16 @@ export function createRecords(
       // The changes of a session are only available in its record.
       if (session.summary?.diffs) setList(draft.session_diff, session.id, snapshot([...session.summary.diffs]))
     })
-    seen.delete(session.id)
-    seen.add(session.id)
-    if (seen.size > sessionInfoLimit) shrink(session.id)
+    recentIDs.delete(session.id)
+    recentIDs.add(session.id)
+    if (recentIDs.size > sessionInfoLimit) evictOldRecords(session.id)
     return session
   }
 
-  function shrink(newest: string) {
-    const preserved = withAncestors([newest, ...owner.inUse(), ...requests.keys()])
-    for (const id of seen) {
-      if (seen.size <= sessionInfoLimit) return
+  function evictOldRecords(newest: string) {
+    const preserved = withAncestors([newest, ...owner.idsInUse(), ...requests.keys()])
+    for (const id of recentIDs) {
+      if (recentIDs.size <= sessionInfoLimit) return
       if (!preserved.has(id)) forget(id)
     }
   }
@@ -58,7 +58,7 @@ export function createRecords(
   }
 
   function forget(sessionID: string) {
-    seen.delete(sessionID)
+    recentIDs.delete(sessionID)
     update((draft) => {
       delete draft.info[sessionID]
       delete draft.session_diff[sessionID]
@@ -80,7 +80,7 @@ export function createRecords(
   }
 
   const read = (sessionID: string, isCurrent: () => boolean) =>
-    journal.during(
+    journal.recordDuring(
       (event) => isRecordEvent(event) && event.properties.info.id === sessionID,
       async (events) => {
         const answer = await reader.session(sessionID).catch((failure: unknown) => {
@@ -96,17 +96,17 @@ export function createRecords(
 
   function peekLineage(sessionID: string): Lineage | undefined {
     const session = data.info[sessionID]
-    const met = new Set([sessionID])
+    const visited = new Set([sessionID])
     let root = session
-    while (root?.parentID) root = data.info[assertNoCycle(met, root.parentID)]
+    while (root?.parentID) root = data.info[assertNoCycle(visited, root.parentID)]
     return session && root && { session, root }
   }
 
   async function resolveLineage(sessionID: string): Promise<Lineage> {
     const session = await resolve(sessionID)
-    const met = new Set([sessionID])
+    const visited = new Set([sessionID])
     let root = session
-    while (root.parentID) root = await resolve(assertNoCycle(met, root.parentID))
+    while (root.parentID) root = await resolve(assertNoCycle(visited, root.parentID))
     return { session, root }
   }
 
@@ -117,12 +117,12 @@ export function createRecords(
     withAncestors,
     lineage: { peek: peekLineage, resolve: resolveLineage },
     /** Callers that already wait still get the record, but it is not cached. */
-    abandon: (sessionID: string) => void requests.delete(sessionID)
+    ignoreRequest: (sessionID: string) => void requests.delete(sessionID)
   }
 }
 
-function assertNoCycle(met: Set<string>, parentID: string) {
-  if (met.has(parentID)) throw new Error(`Session parent cycle: ${parentID}`)
-  met.add(parentID)
+function assertNoCycle(visited: Set<string>, parentID: string) {
+  if (visited.has(parentID)) throw new Error(`Session parent cycle: ${parentID}`)
+  visited.add(parentID)
   return parentID
 }

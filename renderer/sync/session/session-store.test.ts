@@ -139,7 +139,7 @@ test("after missed events, a visible session is reloaded at once, and any other 
   store.pin("shown")
   await Promise.all([store.sync("shown"), store.todo("shown"), store.sync("other")])
   messages.mockClear()
-  await Promise.all(store.expire())
+  await Promise.all(store.reloadStale())
   expect([messages.mock.calls.map(([id]) => id), todos.mock.calls.length]).toEqual([["shown"], 2])
   expect([store.fresh("shown", 60_000), store.fresh("other", 60_000)]).toEqual([true, false])
   await store.sync("other")

@@ -37,9 +37,9 @@ export function createServerSession(reader: SessionReader) {
   const conversations = new Map<string, SessionConversation>()
   const activity = createActivity(services)
   const todos = createTodos(services)
-  const records = createRecords(services, { inUse, onMissing: remove })
+  const records = createRecords(services, { idsInUse, onMissing: remove })
 
-  function inUse() {
+  function idsInUse() {
     const busy = [...conversations].flatMap(([id, conversation]) => (conversation.isInUse() ? id : []))
     const active = [data.session_status, data.permission, data.question].flatMap((list) => Object.keys(unwrap(list)))
     return new Set([...pins.keys(), ...busy, ...active.filter(activity.isActive)])
@@ -52,8 +52,8 @@ export function createServerSession(reader: SessionReader) {
     conversations.delete(sessionID)
     conversations.set(sessionID, conversation)
     if (conversations.size > conversationLimit) {
-      const spared = inUse().add(sessionID)
-      const unused = [...conversations.keys()].filter((id) => !spared.has(id))
+      const protectedIDs = idsInUse().add(sessionID)
+      const unused = [...conversations.keys()].filter((id) => !protectedIDs.has(id))
       unused.slice(0, conversations.size - conversationLimit).forEach(evict)
     }
     return conversation
@@ -66,7 +66,7 @@ export function createServerSession(reader: SessionReader) {
       conversations.delete(sessionID)
       updatePaging((draft) => delete draft[sessionID])
       todos.evict(sessionID)
-      records.abandon(sessionID)
+      records.ignoreRequest(sessionID)
     })
   }
 
@@ -119,10 +119,10 @@ export function createServerSession(reader: SessionReader) {
   }
 
   /** Called after missed events. Reloads visible and running sessions now, and the others when they are next used. */
-  function expire() {
+  function reloadStale() {
     todos.expire()
     for (const conversation of conversations.values()) conversation.expire()
-    const urgent = [...inUse()].filter((id) => conversations.has(id))
+    const urgent = [...idsInUse()].filter((id) => conversations.has(id))
     return [
       ...urgent.map((id) => sync(id, { force: true })),
       ...urgent.filter((id) => id in unwrap(data.todo)).map((id) => todos.load(id))
@@ -184,10 +184,10 @@ export function createServerSession(reader: SessionReader) {
 
     apply,
     journal,
-    expire,
-    activity: { refresh: activity.refresh, active: activity.active, expectRun: activity.expectRun },
+    reloadStale,
+    activity: { refresh: activity.refresh, active: activity.activeSessions, expectRun: activity.expectRun },
     /** The sessions that lists must keep: visible, running and waiting ones, and their ancestors. */
-    needed: (): ReadonlySet<string> => records.withAncestors(inUse()),
+    neededIDs: (): ReadonlySet<string> => records.withAncestors(idsInUse()),
     dispose: () => [...conversations.keys()].forEach(evict)
   }
 }

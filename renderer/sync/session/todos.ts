@@ -22,7 +22,7 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
 
     const isCurrent = () => requests.get(sessionID) === request
     const request: Promise<void> = journal
-      .during(
+      .recordDuring(
         (event) => event.type === "todo.updated" && event.properties.sessionID === sessionID,
         async (events) => {
           const todos = await reader.todos(sessionID)

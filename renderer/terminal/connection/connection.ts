@@ -4,13 +4,13 @@
 import { isRecord, parseJson } from "#common/json.ts"
 
 /** "exited": its program has ended. "missing": the server doesn't know the terminal, for example after a restart. */
-type Gone = "exited" | "missing"
+type EndStatus = "exited" | "missing"
 
 export type ConnectionStatus =
   | { kind: "connecting" }
   | { kind: "open" }
   | { kind: "waiting"; cause: unknown; tries: number }
-  | { kind: Gone }
+  | { kind: EndStatus }
 
 type Input = string | Uint8Array<ArrayBuffer>
 
@@ -20,7 +20,7 @@ type Socket = EventTarget & Pick<WebSocket, "send" | "close">
 export interface Remote {
   /** Returns a function that opens a socket for the output after the cursor. */
   dial(cursor: number): Promise<(() => Socket) | "missing">
-  probe(): Promise<Gone | "running">
+  probe(): Promise<EndStatus | "running">
 }
 
 interface ConnectionOptions {
@@ -51,7 +51,7 @@ const REPLAY_MS = 1000
 const FRAME = { position: 0, receipt: 1 }
 /** Matches arrow keys, mouse reports and answers to a program. A paste begins like them, but is text. */
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
-const NO_TEXT = /^\x1b(?!\[200~)/
+const NON_TEXT_INPUT = /^\x1b(?!\[200~)/
 
 export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost, ...options }: ConnectionOptions) {
   let { cursor } = options
@@ -60,16 +60,16 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
    * Typed while the first socket opens. After a failure it is dropped: it could reach another program than intended.
    */
   let typedAhead: Input[] | undefined = []
-  let hasToldLoss = false
-  let current: Link | undefined
+  let hasReportedLoss = false
+  let currentLink: Link | undefined
   let retryTimer: ReturnType<typeof setTimeout> | undefined
   let replayTimer: ReturnType<typeof setTimeout> | undefined
   const closing = new AbortController()
   const { signal } = closing
 
-  void attempt(!options.isNew)
+  void connect(!options.isNew)
 
-  async function attempt(probeFirst: boolean) {
+  async function connect(probeFirst: boolean) {
     try {
       const state = probeFirst ? await remote.probe() : "running"
       if (signal.aborted) return
@@ -83,20 +83,20 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
   }
 
   function retry(cause: unknown) {
-    retryTimer = setTimeout(() => attempt(true), Math.min(250 * 2 ** tries++, 4000))
+    retryTimer = setTimeout(() => connect(true), Math.min(250 * 2 ** tries++, 4000))
     onStatus({ kind: "waiting", cause, tries })
     endTypeAhead()
   }
 
   function listen(socket: Socket) {
-    const link: Link = (current = { socket, isOpen: false, listening: new AbortController() })
+    const link: Link = (currentLink = { socket, isOpen: false, listening: new AbortController() })
     const on = (type: string, listener: (event: Event) => void) =>
       socket.addEventListener(type, listener, { signal: link.listening.signal })
 
     on("open", () => {
       link.isOpen = true
       tries = 0
-      hasToldLoss = false
+      hasReportedLoss = false
       endTypeAhead()
       write("", () => onReplay(true))
       replayTimer = setTimeout(endReplay, REPLAY_MS)
@@ -104,7 +104,7 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
     })
     on("message", (event) => event instanceof MessageEvent && receive(event.data, socket))
     on("close", (event) => {
-      drop()
+      disconnect()
       const code = event instanceof CloseEvent ? event.code : undefined
       if (code === NORMAL_CLOSE) onStatus({ kind: "exited" })
       else retry(new Error(`The terminal's socket closed with code ${code}`))
@@ -130,20 +130,20 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
     // A server that requests receipts also marks the end of its replay, however long that takes on a slow line.
     clearTimeout(replayTimer)
     if (!document.hidden)
-      return write("", () => current?.socket === socket && socket.send(Uint8Array.of(FRAME.receipt)))
+      return write("", () => currentLink?.socket === socket && socket.send(Uint8Array.of(FRAME.receipt)))
     // A hidden page's timers are throttled, and the program would have to wait for its receipts. So the page
     // disconnects until it is visible again, while the server keeps the output.
-    drop()
+    disconnect()
     typedAhead = []
     onStatus({ kind: "connecting" })
-    document.addEventListener("visibilitychange", () => attempt(false), { once: true, signal })
+    document.addEventListener("visibilitychange", () => connect(false), { once: true, signal })
   }
 
   function send(input: Input) {
-    if (current?.isOpen) return current.socket.send(input)
+    if (currentLink?.isOpen) return currentLink.socket.send(input)
     if (typedAhead) return void typedAhead.push(input)
-    if (hasToldLoss || typeof input !== "string" || NO_TEXT.test(input)) return
-    hasToldLoss = true
+    if (hasReportedLoss || typeof input !== "string" || NON_TEXT_INPUT.test(input)) return
+    hasReportedLoss = true
     onTextLost()
   }
 
@@ -158,11 +158,11 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
     write("", () => onReplay(false))
   }
 
-  function drop() {
+  function disconnect() {
     clearTimeout(replayTimer)
-    if (!current) return
-    const { socket, isOpen, listening } = current
-    current = undefined
+    if (!currentLink) return
+    const { socket, isOpen, listening } = currentLink
+    currentLink = undefined
     listening.abort()
     if (isOpen) socket.close(NORMAL_CLOSE)
     // The browser logs an error if a socket is closed before it is open.
@@ -176,7 +176,7 @@ export function connectTerminal({ remote, write, onReplay, onStatus, onTextLost,
     close() {
       closing.abort()
       clearTimeout(retryTimer)
-      drop()
+      disconnect()
     }
   }
 }

@@ -24,7 +24,7 @@ const ANSWER_MS = 15_000
 export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: string) {
   const { directory } = sdk
   const terminal = { ptyID: id, location: { directory } }
-  const inTime = () => ({ signal: AbortSignal.timeout(ANSWER_MS) })
+  const timeoutOptions = () => ({ signal: AbortSignal.timeout(ANSWER_MS) })
 
   const dial: Remote["dial"] = async (cursor) => {
     const protocol = await sdk.protocol
@@ -41,7 +41,7 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
   async function connectToken() {
     try {
       const headers = { "x-kestrune-ticket": "1" }
-      const { data } = await sdk.client.pty.connectToken({ ptyID: id }, { headers, ...inTime() })
+      const { data } = await sdk.client.pty.connectToken({ ptyID: id }, { headers, ...timeoutOptions() })
       if (!data.ticket) throw new Error("The server's answer holds no ticket")
       return data.ticket
     } catch (error) {
@@ -52,7 +52,7 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
 
   // Asks for the list, as the browser would log an error for a request about a missing terminal.
   const probe: Remote["probe"] = async () => {
-    const { data } = await sdk.api.pty.list({ location: terminal.location }, inTime())
+    const { data } = await sdk.api.pty.list({ location: terminal.location }, timeoutOptions())
     return data.find((listed) => listed.id === id)?.status ?? "missing"
   }
 

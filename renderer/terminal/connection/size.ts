@@ -7,8 +7,8 @@ const THROTTLE_MS = 100
 
 /** Sends a view's size to the server: the first one at once, later ones at most every 100 ms, and none twice. */
 export function createSizeSender(send: (size: Size) => Promise<unknown>) {
-  let wanted: Size | undefined
-  let sent: Size | undefined
+  let latestSize: Size | undefined
+  let sentSize: Size | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   /** The running request. Concurrent ones could arrive in the wrong order. */
   let sending = Promise.resolve()
@@ -16,23 +16,23 @@ export function createSizeSender(send: (size: Size) => Promise<unknown>) {
   function pushSize() {
     timer = undefined
     sending = sending.then(async () => {
-      if (!wanted || (wanted.cols === sent?.cols && wanted.rows === sent.rows)) return
-      sent = wanted
-      await send(wanted).catch((error) => {
+      if (!latestSize || (latestSize.cols === sentSize?.cols && latestSize.rows === sentSize.rows)) return
+      sentSize = latestSize
+      await send(latestSize).catch((error) => {
         console.warn("Could not resize the terminal", error)
-        sent = undefined
+        sentSize = undefined
       })
     })
   }
 
   return {
     scheduleSize({ cols, rows }: Size) {
-      wanted = { cols, rows }
-      if (sent) timer ??= setTimeout(pushSize, THROTTLE_MS)
+      latestSize = { cols, rows }
+      if (sentSize) timer ??= setTimeout(pushSize, THROTTLE_MS)
       else pushSize()
     },
     cancel() {
-      wanted = undefined
+      latestSize = undefined
       clearTimeout(timer)
     }
   }

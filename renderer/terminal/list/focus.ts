@@ -22,7 +22,7 @@ export function createFocusRequests() {
     if (target instanceof Element && !target.closest(`#${TERMINAL_PANE_ID}`)) cancelFocus()
   }
 
-  function keepTyped(event: KeyboardEvent) {
+  function recordTypedKey(event: KeyboardEvent) {
     if (!request() || !(event.target instanceof Element) || event.target.id !== TERMINAL_PANE_ID) return
     // AltGr is reported as Ctrl and Alt together.
     if (event.metaKey || event.ctrlKey !== event.altKey) return
@@ -32,10 +32,10 @@ export function createFocusRequests() {
   }
 
   document.addEventListener("focusin", cancelOutsidePanel)
-  document.addEventListener("keydown", keepTyped)
+  document.addEventListener("keydown", recordTypedKey)
   onCleanup(() => {
     document.removeEventListener("focusin", cancelOutsidePanel)
-    document.removeEventListener("keydown", keepTyped)
+    document.removeEventListener("keydown", recordTypedKey)
   })
 
   function focusRequested(id: string) {

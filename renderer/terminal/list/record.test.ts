@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { migrateTerminalState, nextNumber } from "#renderer/terminal/list/record.ts"
+import { migrateTerminalState, nextTitleNumber } from "#renderer/terminal/list/record.ts"
 import { createScreens } from "#renderer/terminal/list/screens.ts"
 
 test("a stored list keeps its valid entries, once each", () => {
@@ -24,15 +24,15 @@ test("a stored list keeps its valid entries, once each", () => {
 })
 
 test("a new terminal takes the smallest free number", () => {
-  const next = (...used: number[]) => nextNumber(used.map((titleNumber) => ({ id: "a", title: "R", titleNumber })))
+  const next = (...used: number[]) => nextTitleNumber(used.map((titleNumber) => ({ id: "a", title: "R", titleNumber })))
   expect([next(), next(1, 2, 4), next(2, 3)]).toEqual([1, 3, 1])
 })
 
 test("a screen that is saved after the next view has started is dropped", () => {
   const screens = createScreens()
-  const older = screens.claim("a")
-  const newer = screens.claim("a")
+  const older = screens.registerView("a")
+  const newer = screens.registerView("a")
   newer.save({ cursor: 9 })
   older.save({ cursor: 3 })
-  expect(screens.claim("a").saved).toEqual({ cursor: 9 })
+  expect(screens.registerView("a").saved).toEqual({ cursor: 9 })
 })

@@ -58,7 +58,7 @@ export function migrateTerminalState(stored: unknown) {
 }
 
 /** Returns the smallest number that no terminal uses or has reserved. */
-export function nextNumber(entries: readonly TerminalEntry[], reserved: Iterable<number> = []) {
+export function nextTitleNumber(entries: readonly TerminalEntry[], reserved: Iterable<number> = []) {
   const used = new Set([...reserved, ...entries.map((entry) => entry.titleNumber || titleNumber(entry.title))])
   let number = 1
   while (used.has(number)) number++

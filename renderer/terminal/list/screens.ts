@@ -9,7 +9,7 @@ export function createScreens() {
     /**
      * Registers the newest view of a terminal. Older ones may finish later, but can't overwrite its screen any more.
      */
-    claim(id: string) {
+    registerView(id: string) {
       const view = Symbol()
       latestViews.set(id, view)
       return {
@@ -17,7 +17,7 @@ export function createScreens() {
         save: (screen: SavedScreen) => void (latestViews.get(id) === view && screens.set(id, screen))
       }
     },
-    trim: (id: string) => void screens.delete(id),
+    removeScreen: (id: string) => void screens.delete(id),
     forget(id: string) {
       screens.delete(id)
       latestViews.delete(id)

@@ -11,7 +11,7 @@ import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import { createFocusRequests } from "#renderer/terminal/list/focus.ts"
 import {
-  nextNumber,
+  nextTitleNumber,
   type TerminalEntry,
   type TerminalState,
   terminalTarget,
@@ -40,7 +40,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const replacements = new Set<string>()
   const startingNumbers = new Set<number>()
   /** Terminals that were closed while the server was unreachable. Their programs still run. */
-  const unremoved = new Set<string>()
+  const pendingRemovals = new Set<string>()
   const location = { directory: sdk.directory }
   const find = (id: string) => state.all.find((entry) => entry.id === id)
 
@@ -53,8 +53,8 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     await ready.promise
     // Another window may have started terminals that this one doesn't list yet.
     const listed = await sdk.api.pty.list({ location }).catch(logFailure("list the terminals"))
-    const taken = (listed?.data ?? []).flatMap(({ title }) => titleNumber(title) ?? [])
-    const number = nextNumber(state.all, [...startingNumbers, ...taken])
+    const takenNumbers = (listed?.data ?? []).flatMap(({ title }) => titleNumber(title) ?? [])
+    const number = nextTitleNumber(state.all, [...startingNumbers, ...takenNumbers])
     startingNumbers.add(number)
     const started = await start(defaultTitle(number), "Failed to create terminal")
     startingNumbers.delete(number)
@@ -102,13 +102,13 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
 
   async function rename(id: string, title: string) {
     const before = find(id)?.title ?? ""
-    change(id, (entry) => (entry.title = title))
+    updateEntry(id, (entry) => (entry.title = title))
     try {
       await sdk.api.pty.update({ location, ptyID: id, title })
     } catch (error) {
       console.error("Failed to update terminal", error)
       showError("terminal.renameFailed", error)
-      if (find(id)?.title === title) change(id, (entry) => (entry.title = before))
+      if (find(id)?.title === title) updateEntry(id, (entry) => (entry.title = before))
     }
   }
 
@@ -134,41 +134,41 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
 
   /** Removes terminals that ended or were closed while the page and the server were disconnected. */
   async function removeAllEnded() {
-    for (const id of unremoved) void removeOnServer(id)
+    for (const id of pendingRemovals) void removeOnServer(id)
     if (state.all.length === 0) return
     const listed = await sdk.api.pty.list({ location }).catch(logFailure("list the terminals"))
     for (const { id, status } of listed?.data ?? []) if (status === "exited") dropEnded(id)
   }
 
   async function removeOnServer(id: string) {
-    unremoved.delete(id)
+    pendingRemovals.delete(id)
     await sdk.api.pty.remove({ location, ptyID: id }).catch((error) => {
       if (isMissingTerminal(error)) return
       console.error("Failed to close terminal", error)
-      unremoved.add(id)
+      pendingRemovals.add(id)
     })
   }
 
-  const change = (id: string, apply: (entry: TerminalEntry) => void) =>
+  const updateEntry = (id: string, apply: (entry: TerminalEntry) => void) =>
     update((draft) => draft.all.filter((entry) => entry.id === id).forEach(apply))
 
-  function step(by: number) {
+  function activateNeighbour(by: number) {
     const index = state.all.findIndex((entry) => entry.id === state.active)
     if (index >= 0) update((draft) => (draft.active = adjacentItem(draft.all, index, by)?.id))
   }
 
   /** Returns a view's initial state, and the functions with which it reports changes. */
   function attach(id: string) {
-    const { saved, save } = screens.claim(id)
+    const { saved, save } = screens.registerView(id)
     return {
       saved: saved ?? { ...find(id) },
       isUnseen: unseen.has(id),
       save,
-      connected() {
+      onConnected() {
         unseen.delete(id)
         replacements.delete(id)
-        screens.trim(id)
-        change(id, trimTerminal)
+        screens.removeScreen(id)
+        updateEntry(id, trimTerminal)
       },
       recover: async () => (replacements.has(id) ? undefined : clone(id))
     }
@@ -188,8 +188,8 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     removeAllEnded,
     attach,
     open: (id: string) => update((draft) => (draft.active = id)),
-    next: () => step(1),
-    previous: () => step(-1),
+    next: () => activateNeighbour(1),
+    previous: () => activateNeighbour(-1),
     close: (id: string) => remove(id, (index) => Math.max(index - 1, 0)),
     move: (id: string, to: number) =>
       update((draft) => {

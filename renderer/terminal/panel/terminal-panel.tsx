@@ -47,7 +47,7 @@ export default function TerminalPanel() {
                 when={list.ready()}
                 fallback={<For each={panel.rememberedLabels()}>{(label) => <span>{label}</span>}</For>}
               >
-                <Strip list={list} />
+                <TabStrip list={list} />
               </Show>
               <CommandButton command="terminal.new" icon="plus" label={t("command.terminal.new")} />
               <CommandButton command="terminal.toggle" icon="close" label={t("terminal.hide")} />
@@ -60,18 +60,18 @@ export default function TerminalPanel() {
   )
 }
 
-function Strip(props: { list: TerminalList }) {
+function TabStrip(props: { list: TerminalList }) {
   // The drag library is large, so it is loaded when a pointer first enters the tabs.
-  const [pointed, setPointed] = createSignal(false)
+  const [hasPointerEntered, setPointerEntered] = createSignal(false)
   let strip!: HTMLDivElement
   const slotOf = (id: string) => strip.querySelector(`[data-terminal="${CSS.escape(id)}"]`) ?? undefined
   onMount(() => keepSelectedInView(strip, () => props.list.active() ?? ""))
   return (
     <>
-      <PanelTabs.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointed(true)}>
+      <PanelTabs.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointerEntered(true)}>
         <For each={props.list.all()}>{(entry) => <TerminalTab list={props.list} entry={entry} />}</For>
       </PanelTabs.List>
-      <Show when={pointed()}>
+      <Show when={hasPointerEntered()}>
         <TabSorting
           keys={props.list.all().map(({ id }) => id)}
           list={strip}
@@ -86,11 +86,11 @@ function Strip(props: { list: TerminalList }) {
 
 function Body(props: { list: TerminalList }) {
   const { t } = useLanguage()
-  const shown = createMemo(() => props.list.all().find(({ id }) => id === props.list.active())?.id)
+  const shownID = createMemo(() => props.list.all().find(({ id }) => id === props.list.active())?.id)
   const takesLong = createDelayedPending(() => !props.list.ready() || props.list.isStarting())
   return (
     <Switch>
-      <Match when={shown()} keyed>
+      <Match when={shownID()} keyed>
         {(id) => <Terminal list={props.list} id={id} />}
       </Match>
       <Match when={takesLong()}>

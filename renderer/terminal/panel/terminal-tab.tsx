@@ -77,10 +77,10 @@ function RenameField(props: { title: string; onEnd: (title: string | undefined) 
   })
 
   // The list of tabs would handle the arrow keys and take the focus.
-  const keep = (event: Event) => event.stopPropagation()
+  const stopPropagation = (event: Event) => event.stopPropagation()
 
   function onKeyDown(event: KeyboardEvent) {
-    keep(event)
+    stopPropagation(event)
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
     event.preventDefault()
     props.onEnd(event.key === "Enter" ? field.value : undefined)
@@ -94,9 +94,9 @@ function RenameField(props: { title: string; onEnd: (title: string | undefined) 
       aria-label={t("terminal.name")}
       spellcheck={false}
       on:keydown={onKeyDown}
-      on:focusin={keep}
-      on:mousedown={keep}
-      on:contextmenu={keep}
+      on:focusin={stopPropagation}
+      on:mousedown={stopPropagation}
+      on:contextmenu={stopPropagation}
       onBlur={() => props.onEnd(field.value)}
     />
   )

@@ -8,30 +8,32 @@ export type Modes = ReturnType<typeof trackModes>
 export const COLOR_SCHEME_MODE = 2031
 const CURSOR_VISIBLE = 25
 /** Private modes that the widget doesn't report. 1006 and 1016 are mouse encodings. */
-const UNREPORTED = [CURSOR_VISIBLE, 1006, 1016, COLOR_SCHEME_MODE]
+const UNREPORTED_MODES = [CURSOR_VISIBLE, 1006, 1016, COLOR_SCHEME_MODE]
 const MOUSE_MODES = { none: undefined, x10: 9, vt200: 1000, drag: 1002, any: 1003 }
 
 /** Must see everything that is written to the terminal. */
 export function trackModes(terminal: Terminal) {
-  const switched = new Map<number, boolean>()
+  const modeStates = new Map<number, boolean>()
   let margins: { top: number; bottom: number } | undefined
 
   /** Observes a sequence, and leaves it to the widget as well. */
-  const watch = (see: (parameters: number[]) => void) => (parameters?: (number | number[])[]) => {
-    see(parameters?.flat() ?? [])
+  const observeSequence = (onParameters: (parameters: number[]) => void) => (parameters?: (number | number[])[]) => {
+    onParameters(parameters?.flat() ?? [])
     return false
   }
   const setAll = (isSet: boolean) =>
-    watch((modes) => modes.filter((mode) => UNREPORTED.includes(mode)).forEach((mode) => switched.set(mode, isSet)))
+    observeSequence((modes) =>
+      modes.filter((mode) => UNREPORTED_MODES.includes(mode)).forEach((mode) => modeStates.set(mode, isSet))
+    )
   const clearMargins = () => (margins = undefined)
-  const setMargins = watch(([first, last]) => {
+  const setMargins = observeSequence(([first, last]) => {
     const top = first || 1
     const bottom = Math.min(last || terminal.rows, terminal.rows)
     if (bottom > top) margins = { top, bottom }
   })
   const reset = (modes: number[]) =>
-    watch(() => {
-      for (const mode of modes) switched.delete(mode)
+    observeSequence(() => {
+      for (const mode of modes) modeStates.delete(mode)
       clearMargins()
     })
 
@@ -39,12 +41,12 @@ export function trackModes(terminal: Terminal) {
   terminal.parser.registerCsiHandler({ prefix: "?", final: "l" }, setAll(false))
   terminal.parser.registerCsiHandler({ final: "r" }, setMargins)
   terminal.parser.registerCsiHandler({ intermediates: "!", final: "p" }, reset([CURSOR_VISIBLE]))
-  terminal.parser.registerEscHandler({ final: "c" }, reset(UNREPORTED))
+  terminal.parser.registerEscHandler({ final: "c" }, reset(UNREPORTED_MODES))
   terminal.buffer.onBufferChange(clearMargins)
   terminal.onResize(clearMargins)
 
   return {
-    isSet: (mode: number) => switched.get(mode) === true,
+    isSet: (mode: number) => modeStates.get(mode) === true,
     /** Sets the modes that don't affect painting. */
     prefix() {
       const { modes } = terminal
@@ -56,7 +58,7 @@ export function trackModes(terminal: Terminal) {
         modes.bracketedPasteMode && 2004,
         MOUSE_MODES[modes.mouseTrackingMode]
       ].flatMap((mode) => (mode ? `\x1b[?${mode}h` : []))
-      return [...set, ...[...switched].map(([mode, isSet]) => `\x1b[?${mode}${isSet ? "h" : "l"}`)].join("")
+      return [...set, ...[...modeStates].map(([mode, isSet]) => `\x1b[?${mode}${isSet ? "h" : "l"}`)].join("")
     },
     /** Sets the scrolling region, which moves the cursor. Positions count from `firstRow` afterwards. */
     region() {

@@ -7,12 +7,12 @@ import { changeStyle, isSameStyle, PLAIN, showsOnBlank, type Style, styleOf } fr
 export function serialize(terminal: Terminal, modes: Modes) {
   const { normal, active } = terminal.buffer
   const painter = createPainter(terminal)
-  let text = modes.prefix() + painter.lines(normal)
+  let text = modes.prefix() + painter.paintLines(normal)
   if (active.type === "alternate") {
-    text += `${painter.cursor(normal, 0)}${painter.use(PLAIN)}\x1b[?1049h\x1b[H${painter.lines(active)}`
+    text += `${painter.moveCursor(normal, 0)}${painter.setStyle(PLAIN)}\x1b[?1049h\x1b[H${painter.paintLines(active)}`
   }
   const region = modes.region()
-  return text + region.text + painter.cursor(active, region.firstRow) + modes.suffix()
+  return text + region.text + painter.moveCursor(active, region.firstRow) + modes.suffix()
 }
 
 function createPainter({ cols, rows, buffer: buffers }: Terminal) {
@@ -20,19 +20,19 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
   const cell = buffers.normal.getNullCell()
   let pen = PLAIN
 
-  function use(style: Style) {
+  function setStyle(style: Style) {
     const change = changeStyle(pen, style)
     pen = style
     return change
   }
 
-  function lines(buffer: IBuffer) {
+  function paintLines(buffer: IBuffer) {
     const painted: string[] = []
     for (let y = 0; y < buffer.length; y++) {
       const line = buffer.getLine(y)
       // A full buffer is a ring, and would return its first line here.
       const next = y + 1 < buffer.length ? buffer.getLine(y + 1) : undefined
-      if (line) painted.push(row(line, y > 0 && line.isWrapped, next?.isWrapped ? next : undefined))
+      if (line) painted.push(paintRow(line, y > 0 && line.isWrapped, next?.isWrapped ? next : undefined))
       if (next && !next.isWrapped) painted.push(lineBreak())
     }
     // A screen that hasn't scrolled needs no empty lines below its text.
@@ -41,7 +41,7 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
   }
 
   /** Writes a row. A row that continues on the next one is filled to its end, so that the widget wraps it again. */
-  function row(line: IBufferLine, isContinuation: boolean, continuation: IBufferLine | undefined) {
+  function paintRow(line: IBufferLine, isContinuation: boolean, continuation: IBufferLine | undefined) {
     const end = continuation && leavesGap(line, continuation) ? cols - 1 : Math.min(cols, line.length)
     let text = ""
     let blanks = 0
@@ -59,11 +59,11 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
         blanks++
         continue
       }
-      text += spaces(blanks) + use(style) + (characters || " ")
+      text += spaces(blanks) + setStyle(style) + (characters || " ")
       blanks = 0
     }
     if (continuation) return text + spaces(blanks)
-    return wrappedInColor && blanks > 0 ? `${text}${use(PLAIN)}\x1b[K` : text
+    return wrappedInColor && blanks > 0 ? `${text}${setStyle(PLAIN)}\x1b[K` : text
   }
 
   /** Whether a wide character that didn't fit left an empty cell. A space there would be inside a Chinese sentence. */
@@ -74,24 +74,24 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
     return cell.getWidth() === 1 && cell.getCode() === 0 && isSameStyle(styleOf(cell), style)
   }
 
-  const spaces = (count: number) => (count === 0 ? "" : (showsOnBlank(pen) ? use(PLAIN) : "") + " ".repeat(count))
+  const spaces = (count: number) => (count === 0 ? "" : (showsOnBlank(pen) ? setStyle(PLAIN) : "") + " ".repeat(count))
 
   /** Resets a colored background first, as the next line would take it. */
-  const lineBreak = () => (pen.background === -1 ? "\r\n" : `${use(PLAIN)}\r\n`)
+  const lineBreak = () => (pen.background === -1 ? "\r\n" : `${setStyle(PLAIN)}\r\n`)
 
   /** Moves the cursor. The widget doesn't expose its pen, so the style of the cursor's cell is used instead. */
-  function cursor(buffer: IBuffer, firstRow: number) {
+  function moveCursor(buffer: IBuffer, firstRow: number) {
     const line = buffer.getLine(buffer.baseY + buffer.cursorY)
     const column = Math.min(buffer.cursorX, cols - 1)
     const start = column > 0 && line?.getCell(column, cell)?.getWidth() === 0 ? column - 1 : column
     const style = line?.getCell(start, cell) ? styleOf(cell) : PLAIN
     const moveTo = (x: number) => `\x1b[${buffer.cursorY - firstRow + 1};${x + 1}H`
-    if (buffer.cursorX < cols) return moveTo(column) + use(style)
+    if (buffer.cursorX < cols) return moveTo(column) + setStyle(style)
     // Only writing the last cell moves the cursor behind it, where the next character wraps.
-    return moveTo(start) + use(style) + (textOf(cell) || " ")
+    return moveTo(start) + setStyle(style) + (textOf(cell) || " ")
   }
 
-  return { use, lines, cursor }
+  return { setStyle, paintLines, moveCursor }
 }
 
 function textOf(cell: IBufferCell) {

@@ -50,15 +50,15 @@ export function changeStyle(from: Style, to: Style) {
   const parameters = [
     ...off,
     ...[...flagsIn(to.flags & ~from.flags), ...reenabled].map((flag) => flag.on),
-    ...(from.foreground === to.foreground ? [] : color(to.foreground, 30)),
-    ...(from.background === to.background ? [] : color(to.background, 40))
+    ...(from.foreground === to.foreground ? [] : colorCodes(to.foreground, 30)),
+    ...(from.background === to.background ? [] : colorCodes(to.background, 40))
   ]
   return `\x1b[${parameters.join(";")}m`
 }
 
 const flagsIn = (mask: number) => FLAGS.filter((_, bit) => mask & (1 << bit))
 
-function color(value: number, base: 30 | 40) {
+function colorCodes(value: number, base: 30 | 40) {
   if (value >= DIRECT) return [base + 8, 2, (value >> 16) & 255, (value >> 8) & 255, value & 255]
   if (value >= 16) return [base + 8, 5, value]
   if (value >= 8) return [base + 60 + value - 8]

@@ -21,10 +21,10 @@ interface SessionOptions extends Omit<WidgetOptions, "size"> {
   onTextLost: () => void
 }
 
-const REST_MS = 500
+const QUIET_MS = 500
 /** Matches an unfinished control sequence at the end of a text. */
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
-const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
+const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
 
 /** Runs until the signal aborts. Returns undefined if that happens before there is a screen. */
 export async function startTerminalSession({
@@ -55,11 +55,11 @@ export async function startTerminalSession({
   if (wasScrolledUp) terminal.scrollToLine(saved.scrollY ?? 0)
   widget.keepFitted()
 
-  const sizes = createSizeSender(remote.resize)
-  let isThere = isUnseen
-  const tellSize = () => isThere && sizes.scheduleSize(terminal)
-  tellSize()
-  terminal.onResize(tellSize)
+  const sizeSender = createSizeSender(remote.resize)
+  let existsOnServer = isUnseen
+  const sendSize = () => existsOnServer && sizeSender.scheduleSize(terminal)
+  sendSize()
+  terminal.onResize(sendSize)
 
   let isReplaying = false
   let answersReplay = isUnseen
@@ -80,9 +80,9 @@ export async function startTerminalSession({
     },
     onStatus(status) {
       if (status.kind === "open") {
-        isThere = true
-        tellSize()
-        tellColorScheme()
+        existsOnServer = true
+        sendSize()
+        sendColorScheme()
       }
       onStatus(status)
     }
@@ -92,18 +92,18 @@ export async function startTerminalSession({
   // The oldest mouse encoding consists of bytes, not text.
   terminal.onBinary((bytes) => connection.send(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))))
 
-  const tellColorScheme = () => modes.isSet(COLOR_SCHEME_MODE) && input.reportColorScheme()
+  const sendColorScheme = () => modes.isSet(COLOR_SCHEME_MODE) && input.reportColorScheme()
   watchTheme(() => {
     terminal.options.theme = getTerminalColors()
-    tellColorScheme()
+    sendColorScheme()
   }, signal)
 
   signal.addEventListener("abort", async () => {
-    sizes.cancel()
+    sizeSender.cancel()
     connection.close()
     await write("")
     // If the output stopped within a control sequence, the next widget must read it from its start.
-    const cursor = connection.cursor() - (UNFINISHED.exec(latestOutput)?.[0].length ?? 0)
+    const cursor = connection.cursor() - (UNFINISHED_SEQUENCE.exec(latestOutput)?.[0].length ?? 0)
     const { rows, cols, buffer } = terminal
     try {
       save({ buffer: serialize(terminal, modes), cursor, rows, cols, scrollY: buffer.active.viewportY })
@@ -116,12 +116,12 @@ export async function startTerminalSession({
   return widget
 }
 
-let restTimer: ReturnType<typeof setTimeout> | undefined
+let quietTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Debounced: views of files are notified once the programs have been quiet for a moment. */
 function notifyWhenQuiet() {
-  clearTimeout(restTimer)
-  restTimer = setTimeout(() => sendEvent("quorvel:terminal-rest"), REST_MS)
+  clearTimeout(quietTimer)
+  quietTimer = setTimeout(() => sendEvent("quorvel:terminal-rest"), QUIET_MS)
 }
 
 const savedSize = ({ buffer, cols, rows }: SavedScreen) =>

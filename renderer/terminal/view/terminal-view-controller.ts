@@ -26,11 +26,11 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   const settings = useSettings()
   const { t } = useLanguage()
   const remote = createRemote(useSDK()(), useServerSDK()().server, id)
-  const { connected, recover, ...screen } = list.attach(id)
+  const { onConnected, recover, ...screen } = list.attach(id)
   const [widget, setWidget] = createSignal<Widget>()
   const [status, setStatus] = createSignal<ViewStatus>({ kind: "connecting" })
   const fontFamily = () => terminalFontFamily(settings.appearance.terminalFont())
-  const life = new AbortController()
+  const lifetime = new AbortController()
 
   onMount(start)
   createEffect(on(fontFamily, (family) => void widget()?.setFont(family), { defer: true }))
@@ -44,7 +44,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   onCleanup(() => {
     // Passes the focus to the terminal that takes this one's place.
     if (container().contains(document.activeElement)) list.requestFocus()
-    life.abort()
+    lifetime.abort()
   })
 
   async function start() {
@@ -53,7 +53,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
       const { startTerminalSession } = await import("#renderer/terminal/view/session.ts")
       const appearance = { container: container(), fontFamily: fontFamily(), inputLabel: t("terminal.input") }
       const handlers = { isShortcut, openLink, onStatus, onTextLost }
-      setWidget(await startTerminalSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))
+      setWidget(await startTerminalSession({ ...appearance, ...screen, ...handlers, remote, signal: lifetime.signal }))
     } catch (cause) {
       console.error("Could not show the terminal", cause)
       setStatus({ kind: "broken", cause })
@@ -63,7 +63,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   async function onStatus(next: ConnectionStatus) {
     if (next.kind === "waiting" && next.tries === TRIES_BEFORE_WARNING)
       console.warn("The terminal is not connected", next.cause)
-    if (next.kind === "open") connected()
+    if (next.kind === "open") onConnected()
     // In both cases the terminal is usually replaced or removed, and this view with it, so the status isn't shown.
     if (next.kind === "missing") await recover()
     if (next.kind === "exited") await list.removeAllEnded()

@@ -12,8 +12,8 @@ export function Terminal(props: { list: TerminalList; id: string }) {
   const { t } = useLanguage()
   let container!: HTMLDivElement
   const view = untrack(() => createTerminalView(props.list, props.id, () => container))
-  const is = (...kinds: string[]) => kinds.includes(view.status().kind)
-  const staysAway = createDelayedPending(() => is("connecting", "waiting"), 600)
+  const hasStatus = (...kinds: string[]) => kinds.includes(view.status().kind)
+  const isSlow = createDelayedPending(() => hasStatus("connecting", "waiting"), 600)
 
   function cause() {
     const status = view.status()
@@ -21,7 +21,7 @@ export function Terminal(props: { list: TerminalList; id: string }) {
   }
 
   function waitingText() {
-    if (is("connecting")) return t("terminal.loading")
+    if (hasStatus("connecting")) return t("terminal.loading")
     const status = serverErrorStatus(cause())
     // A mistake in a configuration file has a notice of its own.
     if (status === undefined || isConfigError(cause())) return t("terminal.reconnecting")
@@ -31,7 +31,7 @@ export function Terminal(props: { list: TerminalList; id: string }) {
   }
 
   function failureText() {
-    const failure = is("broken") ? cause() : props.list.startFailure()
+    const failure = hasStatus("broken") ? cause() : props.list.startFailure()
     return failure ? t("terminal.startFailed", { reason: formatServerError(failure, t) }) : t("terminal.gone")
   }
 
@@ -39,10 +39,10 @@ export function Terminal(props: { list: TerminalList; id: string }) {
     <div id={`terminal-wrapper-${props.id}`} data-component="terminal-view" data-status={view.status().kind}>
       <div ref={container} data-component="terminal" onClick={view.focus} />
       <Switch>
-        <Match when={staysAway()}>
+        <Match when={isSlow()}>
           <LoadingStatus>{waitingText()}</LoadingStatus>
         </Match>
-        <Match when={is("broken", "missing", "exited")}>
+        <Match when={hasStatus("broken", "missing", "exited")}>
           <TerminalFailure onRetry={view.retry}>{failureText()}</TerminalFailure>
         </Match>
       </Switch>

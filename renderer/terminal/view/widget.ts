@@ -35,8 +35,8 @@ export const loadFont = (family: string) =>
 
 export function createWidget({ container, signal, ...options }: WidgetOptions) {
   function followLink(event: MouseEvent, url: string) {
-    const isMeant = (event.shiftKey || event.ctrlKey || event.metaKey) && !event.altKey && event.button === 0
-    if (isMeant) options.openLink(url)
+    const isOpenClick = (event.shiftKey || event.ctrlKey || event.metaKey) && !event.altKey && event.button === 0
+    if (isOpenClick) options.openLink(url)
   }
 
   Terminal.strings.promptLabel = options.inputLabel

@@ -51,11 +51,13 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
   const isDesktop = usePlatform().platform === "desktop"
   const view = () => views.of(props.revision)
   const kind = createMemo(() => getArtifactKind(props.filePath))
-  const reported = createMemo(() => inlineFileContent(props.filePath, props.content))
-  const cached = () => props.getFileContent?.(props.filePath)
-  const content = createMemo(() => (view().refreshes ? (cached() ?? reported()) : (reported() ?? cached())))
+  const reportedContent = createMemo(() => inlineFileContent(props.filePath, props.content))
+  const cachedContent = () => props.getFileContent?.(props.filePath)
+  const content = createMemo(() =>
+    view().refreshes ? (cachedContent() ?? reportedContent()) : (reportedContent() ?? cachedContent())
+  )
   const hasViewer = () => Boolean(props.filePresentation) || !isBinaryDocument(props.filePath)
-  const missing = createMemo(
+  const mustLoad = createMemo(
     () => shown() && hasViewer() && !content() && !view().unreadable && Boolean(props.loadFile)
   )
 
@@ -66,14 +68,14 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     views.change(revision, { refreshes, allowed: undefined, unreadable: !getFileContent?.(filePath) })
   }
 
-  createEffect(on([missing, () => props.revision], () => untrack(missing) && void load(false)))
+  createEffect(on([mustLoad, () => props.revision], () => untrack(mustLoad) && void load(false)))
 
   return {
     source: props,
     view,
     kind,
     content,
-    loading: missing,
+    loading: mustLoad,
     available: () => hasViewer() && content() !== undefined,
     canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
     refresh: () => void load(true),

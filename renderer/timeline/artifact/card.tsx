@@ -39,7 +39,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const { t } = useI18n()
   const key = () => props.cardKey ?? props.revision
   const view = () => stage.cards.of(key())
-  const change = (next: CardView) => stage.cards.change(key(), next)
+  const updateView = (next: CardView) => stage.cards.change(key(), next)
   const pending = () => isPending(props.status)
   const [changesOpen, setChangesOpen] = createOpenState(props)
   const isEditedDocument = () => props.source === "edit" && getArtifactKind(props.filePath) === "document"
@@ -61,7 +61,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
     if (!collapsible()) return
     const next = !expanded()
     if (isEditedDocument()) setChangesOpen(next)
-    change({ expanded: next && props.source === "read" })
+    updateView({ expanded: next && props.source === "read" })
   }
 
   /** Copies the props, because the fullscreen view may outlive this card. */
@@ -109,7 +109,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
                   icon={icon}
                   label={t(name === "code" && props.source === "edit" ? "ui.artifact.changes" : `ui.artifact.${name}`)}
                   aria-pressed={tab() === name}
-                  onClick={() => change({ tab: name })}
+                  onClick={() => updateView({ tab: name })}
                 />
               )}
             </For>

@@ -43,12 +43,12 @@ export function editsBefore(shown: Part, parts: readonly Part[], directory = "")
   return calls.slice(calls.findLastIndex(({ tool }) => tool === "write") + 1).filter(({ tool }) => tool === "edit")
 }
 
-export const readDirectory = (metadata: JsonRecord) => recordOf(metadata["display"])["type"] === "directory"
+export const isDirectoryRead = (metadata: JsonRecord) => recordOf(metadata["display"])["type"] === "directory"
 
 function artifactIdentity(part: Part, directory: string) {
   if (part.type !== "tool" || !["read", "write", "edit"].includes(part.tool)) return undefined
   const path = inputPath(part.state.input)
-  if (part.state.status === "error" || !isArtifactFile(path) || readDirectory(metadataOf(part))) return undefined
+  if (part.state.status === "error" || !isArtifactFile(path) || isDirectoryRead(metadataOf(part))) return undefined
   const fullPath = !directory || isAbsolute(path) ? path : `${directory}/${path}`
   const segments: string[] = []
   for (const segment of fullPath.split(/[/\\]/)) {

@@ -26,12 +26,12 @@ const MAX_INLINE_TEXT_LENGTH = 20_000
 
 export function ArtifactPreview(props: PreviewProps) {
   const { t } = useI18n()
-  const slow = createDelayedPending(() => props.artifact.loading())
+  const isSlow = createDelayedPending(() => props.artifact.loading())
   return (
     <Switch fallback={<Unavailable {...props} />}>
       <Match when={props.artifact.loading()}>
         <div data-slot="artifact-notice">
-          <Show when={slow()}>
+          <Show when={isSlow()}>
             <LoadingStatus>{t("common.loading")}</LoadingStatus>
           </Show>
         </div>
@@ -73,7 +73,7 @@ function Page(props: ContentProps) {
   return (
     <Show when={html() && (props.artifact.view().refreshes ?? 0) + 1} fallback={<Unavailable {...props} />} keyed>
       {(_run) => (
-        <Show when={props.artifact.mayRun()} fallback={<Waiting {...props} />}>
+        <Show when={props.artifact.mayRun()} fallback={<ScriptConsent {...props} />}>
           <Dynamic
             component={props.fullscreen ? SandboxFrame : InlineFrame}
             title={getFilename(props.artifact.source.filePath)}
@@ -87,7 +87,7 @@ function Page(props: ContentProps) {
   )
 }
 
-function Waiting(props: PreviewProps) {
+function ScriptConsent(props: PreviewProps) {
   const { t } = useI18n()
   return (
     <div data-slot="artifact-notice">
@@ -121,7 +121,7 @@ function Document(props: ContentProps) {
       {(Presentation) => (
         <div
           data-slot="artifact-host"
-          style={{ "max-height": props.fullscreen ? undefined : likelyHeight(props.content) }}
+          style={{ "max-height": props.fullscreen ? undefined : estimateHeight(props.content) }}
         >
           <Presentation nameless previewOnly path={props.artifact.source.filePath} content={props.content}>
             <PlainText {...props} />
@@ -136,7 +136,7 @@ function Document(props: ContentProps) {
  * Estimates the height of a short text from its lines, because a sandboxed frame can't be measured. Undefined for the
  * full height.
  */
-function likelyHeight({ type, content, encoding }: FileContent) {
+function estimateHeight({ type, content, encoding }: FileContent) {
   if (type !== "text" || encoding || content.length > 1000 || /!\[|<img/.test(content)) return undefined
   const lines = content.match(/.{1,40}/g)?.length ?? 0
   return `${48 + 48 * lines}px`
@@ -144,7 +144,7 @@ function likelyHeight({ type, content, encoding }: FileContent) {
 
 function PlainText(props: ContentProps) {
   const { t } = useI18n()
-  const isCut = () => !props.fullscreen && props.content.content.length > MAX_INLINE_TEXT_LENGTH
+  const isTruncated = () => !props.fullscreen && props.content.content.length > MAX_INLINE_TEXT_LENGTH
   return (
     <Show when={props.content.type === "text"} fallback={<Unavailable {...props} />}>
       <pre
@@ -155,9 +155,9 @@ function PlainText(props: ContentProps) {
         aria-label={t("ui.artifact.preview")}
       >
         {divideLongText(
-          isCut() ? props.content.content.slice(0, MAX_INLINE_TEXT_LENGTH).toWellFormed() : props.content.content
+          isTruncated() ? props.content.content.slice(0, MAX_INLINE_TEXT_LENGTH).toWellFormed() : props.content.content
         )}
-        <Show when={isCut()}>
+        <Show when={isTruncated()}>
           <span data-slot="artifact-notice">{t("ui.artifact.cut")}</span>
         </Show>
       </pre>

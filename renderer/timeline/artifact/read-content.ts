@@ -10,11 +10,11 @@ import { optionalText } from "#renderer/timeline/tool/call.ts"
 
 /** Returns undefined unless the whole file was read. */
 export function readArtifactContent(path: string, metadata: JsonRecord, attachments: readonly FilePart[] = []) {
-  const attached = (type: string) =>
+  const attachmentURL = (type: string) =>
     attachments.find(({ mime, url }) => mime.startsWith(type) && url.startsWith(`data:${mime};base64,`))?.url
   const kind = getArtifactKind(path)
-  if (kind === "image") return attached("image/")
-  if (extensionOf(path) === "pdf") return attached("application/pdf")
+  if (kind === "image") return attachmentURL("image/")
+  if (extensionOf(path) === "pdf") return attachmentURL("application/pdf")
   const { type, text, truncated, lineStart } = recordOf(metadata["display"])
   return kind && type === "file" && truncated === false && lineStart === 1 ? optionalText(text) : undefined
 }

@@ -29,9 +29,9 @@ export function TurnFailure(props: {
 }) {
   const { t } = useLanguage()
   // "Resend" reverts the turn, so it is offered only if the turn has changed nothing yet.
-  const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
+  const question = createMemo(() => (props.turn.isActive() ? props.turn.unansweredMessage() : undefined))
   const revert = createRevert(props, () => question() ?? props.turn.user)
-  const end = () => findTurnEnd(props.text)
+  const turnEnd = () => findTurnEnd(props.text)
   const continueHint = () =>
     props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue"
   return (
@@ -40,7 +40,7 @@ export function TurnFailure(props: {
         <Icon name="circle-alert" />
         {t(`ui.failure.${props.cause}`)}
       </CardTitle>
-      <Show when={end()} fallback={props.text && <CardDescription data-scrollable>{props.text}</CardDescription>}>
+      <Show when={turnEnd()} fallback={props.text && <CardDescription data-scrollable>{props.text}</CardDescription>}>
         {(end) => <CardDescription data-own="">{t(`ui.failure.end.${end()}`)}</CardDescription>}
       </Show>
       <Show when={props.turn.isActive()}>
@@ -73,20 +73,20 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   createEffect(() => {
     const next = retry()?.next
     if (!next) return
-    const count = () => setSeconds(Math.round((next - Date.now()) / 1000))
-    const timer = setInterval(count, 1000)
+    const updateSeconds = () => setSeconds(Math.round((next - Date.now()) / 1000))
+    const timer = setInterval(updateSeconds, 1000)
     onCleanup(() => clearInterval(timer))
-    count()
+    updateSeconds()
   })
 
-  function words() {
+  function shortMessage() {
     if (message().includes("exceeded your current quota") && message().includes("gemini")) {
       return t("ui.sessionTurn.retry.geminiHot")
     }
     return isLong() ? `${letters().slice(0, maxRetryMessageLength).join("")}...` : message()
   }
 
-  const line = () =>
+  const retryTime = () =>
     seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
 
   return (
@@ -98,11 +98,11 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
             {t(`ui.failure.${cause()}`)}
           </CardTitle>
           <Tooltip value={message()} placement="top" inactive={!isLong()}>
-            <CardDescription>{words()}</CardDescription>
+            <CardDescription>{shortMessage()}</CardDescription>
           </Tooltip>
           <div data-slot="failure-actions">
             <Remedy cause={cause()} />
-            <span>{t("ui.sessionTurn.retry.attemptLine", { line: line(), attempt: retry().attempt })}</span>
+            <span>{t("ui.sessionTurn.retry.attemptLine", { line: retryTime(), attempt: retry().attempt })}</span>
           </div>
         </Card>
       )}

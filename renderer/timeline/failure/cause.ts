@@ -34,30 +34,30 @@ const byName: Partial<Record<StoredError["name"], FailureCause>> = {
  * The first match applies. Specific causes come first: an empty account is reported as 403 or 429, an unknown model as
  * 404.
  */
-const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words?: RegExp }[] = [
+const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[]; pattern?: RegExp }[] = [
   // Comes from the agent server itself. First, because the folder in the message could match any other pattern.
-  { cause: "disk", words: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
+  { cause: "disk", pattern: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
   {
     cause: "balance",
     statuses: [402],
-    words:
+    pattern:
       /insufficient.?(quota|balance|credits)|current.quota|quota exceeded|(credit|account) balance|arrearage|余额不足|欠费/i
   },
   {
     cause: "key",
     statuses: [401],
-    words: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i
+    pattern: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i
   },
-  { cause: "model", words: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
-  { cause: "filter", words: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
+  { cause: "model", pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
+  { cause: "filter", pattern: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
   { cause: "refused", statuses: [403] },
-  { cause: "address", statuses: [404, 405], words: /ENOTFOUND|invalid url|certificate|<!doctype html/i },
-  { cause: "limit", statuses: [429], words: /rate.?limit|too many requests|请求过(多|于频繁)/i },
+  { cause: "address", statuses: [404, 405], pattern: /ENOTFOUND|invalid url|certificate|<!doctype html/i },
+  { cause: "limit", statuses: [429], pattern: /rate.?limit|too many requests|请求过(多|于频繁)/i },
   {
     cause: "unreachable",
-    words: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
+    pattern: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
   },
-  { cause: "down", words: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
+  { cause: "down", pattern: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
 ]
 
 export function causeOfError(error: StoredError): FailureCause {
@@ -66,11 +66,11 @@ export function causeOfError(error: StoredError): FailureCause {
 }
 
 export function causeOfMessage(message: string, status = 0): FailureCause {
-  const sign = signs.find(({ statuses, words }) => statuses?.includes(status) || words?.test(message))
+  const match = causePatterns.find(({ statuses, pattern }) => statuses?.includes(status) || pattern?.test(message))
   // The HTML error page of a gateway matches the signs of a wrong address or connection, but the status shows an
   // outage.
-  const isOutage = status >= 500 && (!sign || remedies[sign.cause] === "provider")
-  return isOutage ? "down" : (sign?.cause ?? "unknown")
+  const isOutage = status >= 500 && (!match || remedies[match.cause] === "provider")
+  return isOutage ? "down" : (match?.cause ?? "unknown")
 }
 
 /** Extracts the readable part of an error message that contains a JSON body. Other messages are returned unchanged. */

@@ -3,9 +3,9 @@ import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
 import { scrollsList } from "#renderer/timeline/scroll/position.ts"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 
-const folded = '[aria-expanded="false"]:not([aria-haspopup])'
+const collapsedSelector = '[aria-expanded="false"]:not([aria-haspopup])'
 /** A click anywhere on the line of a tool card opens its details, except on links and buttons. */
-const unfolding = `${folded}, [data-slot="tool-trigger"]:has(> ${folded})`
+const expandingSelector = `${collapsedSelector}, [data-slot="tool-trigger"]:has(> ${collapsedSelector})`
 
 /** Reports wheel, touch, keyboard and clicks in the list to the scroll controller. */
 export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: TimelineScroll) {
@@ -34,8 +34,8 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
 
   function handleClick({ target }: Event) {
     if (!(target instanceof Element)) return
-    const line = target.closest(`a, button, ${unfolding}`)
-    if (line?.matches(unfolding)) scroll.auto.pauseForUnfolding(line)
+    const line = target.closest(`a, button, ${expandingSelector}`)
+    if (line?.matches(expandingSelector)) scroll.autoScroll.pauseForUnfolding(line)
   }
 
   root.addEventListener("wheel", (event) => markMovement(event, event.deltaY), passive)
@@ -43,5 +43,5 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
   root.addEventListener("touchmove", handleTouchMove, passive)
   root.addEventListener("keydown", handleKey, listeners)
   rows.addEventListener("click", handleClick, capturing)
-  rows.addEventListener("click", scroll.auto.handleInteraction, passive)
+  rows.addEventListener("click", scroll.autoScroll.handleInteraction, passive)
 }

@@ -18,25 +18,25 @@ export function observeElementOffsetReconnectAware(
   const check = (deadline: number, framesAfter: number) => {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame((now) => {
-      const known = virtualizer.scrollOffset ?? Infinity
-      if (element.isConnected && Math.abs(element.scrollTop - known) > 1) report(element.scrollTop, false)
-      const left = now < deadline ? framesAfter : framesAfter - 1
-      if (left > 0) check(deadline, left)
+      const knownOffset = virtualizer.scrollOffset ?? Infinity
+      if (element.isConnected && Math.abs(element.scrollTop - knownOffset) > 1) report(element.scrollTop, false)
+      const framesLeft = now < deadline ? framesAfter : framesAfter - 1
+      if (framesLeft > 0) check(deadline, framesLeft)
     })
   }
 
-  const moves = new MutationObserver((records) => {
-    const isBack = records.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
-    if (isBack) check(performance.now() + virtualizer.options.isScrollingResetDelay, 2)
+  const moveObserver = new MutationObserver((records) => {
+    const isReinserted = records.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
+    if (isReinserted) check(performance.now() + virtualizer.options.isScrollingResetDelay, 2)
   })
   // Observes only the direct children of each ancestor. A subtree observer would run for every streamed word.
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    moves.observe(parent, { childList: true })
+    moveObserver.observe(parent, { childList: true })
   }
 
   return () => {
     isActive = false
-    moves.disconnect()
+    moveObserver.disconnect()
     cancelAnimationFrame(frame)
     detach?.()
   }

@@ -8,14 +8,14 @@ export type SelectedRows = readonly [string, string] | undefined
 
 export function followSelectedRows(container: HTMLElement, onChange: (rows: SelectedRows) => void) {
   let last: SelectedRows
-  function follow() {
+  function updateSelectedRows() {
     const next = selectedRows(container)
     if (next?.join() === last?.join()) return
     last = next
     onChange(next)
   }
-  document.addEventListener("selectionchange", follow)
-  onCleanup(() => document.removeEventListener("selectionchange", follow))
+  document.addEventListener("selectionchange", updateSelectedRows)
+  onCleanup(() => document.removeEventListener("selectionchange", updateSelectedRows))
 }
 
 function selectedRows(container: HTMLElement): SelectedRows {

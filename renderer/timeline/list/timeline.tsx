@@ -74,7 +74,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
   const rows = createVirtualRows({
     keys: projection.keys,
     estimateSize: (key) => estimatedSizes[projection.rowByKey().get(key)?.kind ?? "AssistantPart"],
-    auto: scroll.auto,
+    autoScroll: scroll.autoScroll,
     onResize: scroll.scheduleScrollState
   })
   const [cardsOpen, updateCardsOpen] = untrack(() => props.cardsOpen) ?? createState<Record<string, boolean>>({})
@@ -87,7 +87,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
   }
 
   let container!: HTMLDivElement
-  function connect(root: HTMLElement) {
+  function connectElements(root: HTMLElement) {
     const reveal = (userMessageID: string) => rows.reveal(`user-message:${userMessageID}`)
     onCleanup(scroll.attach({ root, content: container, reveal }))
     listenToGestures(root, container, scroll)
@@ -95,18 +95,18 @@ export function MessageTimeline(props: MessageTimelineProps) {
   }
 
   function handleScroll() {
-    scroll.auto.handleScroll()
+    scroll.autoScroll.handleScroll()
     scroll.scheduleScrollState()
   }
 
   return (
     <div data-component="message-timeline" data-centered={flag(props.centered)}>
       <ArtifactStage>
-        <ScrollView viewportRef={connect} onScroll={handleScroll}>
+        <ScrollView viewportRef={connectElements} onScroll={handleScroll}>
           <div>
             <TimelineHeader sessionID={props.sessionID} tools={props.tools} />
             <div ref={container} data-slot="timeline-rows">
-              <For each={[...rows.placed().keys()]}>
+              <For each={[...rows.positions().keys()]}>
                 {(key) => <VirtualTimelineRow key={key} rows={rows} projection={projection} scope={scope} />}
               </For>
             </div>
@@ -152,19 +152,19 @@ function VirtualTimelineRow(props: {
   projection: TimelineProjection
   scope: RowScope
 }) {
-  const position = createMemo(() => props.rows.placed().get(props.key))
+  const position = createMemo(() => props.rows.positions().get(props.key))
   const row = createMemo(() => props.projection.rowByKey().get(props.key))
   const turn = createMemo(() => props.projection.turn(row()?.userMessageID ?? ""))
   const { general } = useSettings()
 
   // Diffs are rendered later than their row, so the row keeps its former height until then.
-  const [reserved, setReserved] = createSignal(
+  const [reservedHeight, setReservedHeight] = createSignal(
     untrack(() => {
       const known = position()
       const first = row()
-      const its = turn()
+      const rowTurn = turn()
       const wasTall = known?.isMeasured && known.size > estimatedSizes.AssistantPart
-      const showsDiff = first && its && showsFileEdit(first, its, props.scope, general.editToolPartsExpanded())
+      const showsDiff = first && rowTurn && showsFileEdit(first, rowTurn, props.scope, general.editToolPartsExpanded())
       return wasTall && showsDiff ? `${known.size}px` : undefined
     })
   )
@@ -172,13 +172,13 @@ function VirtualTimelineRow(props: {
   let content!: HTMLDivElement
   onMount(() => props.rows.measure(content))
   function handleSizeChange() {
-    setReserved(undefined)
+    setReservedHeight(undefined)
     props.rows.measure(content)
   }
 
   return (
     <div data-timeline-key={props.key} style={{ top: `${position()?.top}px`, height: `${position()?.size}px` }}>
-      <div ref={content} data-index={position()?.index} style={{ "min-height": reserved() }}>
+      <div ref={content} data-index={position()?.index} style={{ "min-height": reservedHeight() }}>
         <ErrorBoundary fallback={(error, reset) => <RowFailure error={error} onRetry={reset} />}>
           <Show when={turn()}>
             {(turn) => (

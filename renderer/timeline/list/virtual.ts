@@ -30,22 +30,22 @@ const padding = { start: 8, end: 24 }
 export function createVirtualRows(input: {
   keys: Accessor<readonly string[]>
   estimateSize: (key: string) => number
-  auto: AutoScroll
+  autoScroll: AutoScroll
   onResize: () => void
 }) {
-  const { auto } = input
-  const [placed, setPlaced] = createSignal<ReadonlyMap<string, PlacedRow>>(new Map())
+  const { autoScroll } = input
+  const [positions, setPositions] = createSignal<ReadonlyMap<string, PlacedRow>>(new Map())
   let elements: { root: HTMLElement; container: HTMLElement } | undefined
   let indexes = new Map<string, number>()
-  let selected: SelectedRows
+  let selectedRows: SelectedRows
   /**
    * The part of a scroll correction that is postponed, since writing the offset would end a smooth scroll. Rows are
    * shifted instead.
    */
   let postponedShift = 0
-  let height = 0
+  let containerHeight = 0
   let isScrolling = false
-  let isBusy = false
+  let isUpdating = false
 
   const optionsFor = (
     keys: readonly string[]
@@ -71,44 +71,44 @@ export function createVirtualRows(input: {
     scrollToFn: () => {},
     // Waits for the next frame: resizing the container inside a ResizeObserver would cause a "loop" error in other
     // observers.
-    onChange: () => isBusy || placing.schedule()
+    onChange: () => isUpdating || positionTask.schedule()
   })
-  const placing = createFrameTask(updateRows)
+  const positionTask = createFrameTask(updateRows)
   const virtualizer = new Virtualizer(optionsFor([]))
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false
 
   function selectedIndexes() {
-    const ends = (selected ?? []).flatMap((key) => indexes.get(key) ?? [])
+    const ends = (selectedRows ?? []).flatMap((key) => indexes.get(key) ?? [])
     const first = Math.min(...ends)
     return ends.length < 2 ? [] : Array.from({ length: Math.max(...ends) - first + 1 }, (_, index) => first + index)
   }
 
   function updateRows(change?: () => void) {
-    isBusy = true
+    isUpdating = true
     try {
       change?.()
       if (elements) untrack(() => positionRows(elements!))
     } finally {
-      isBusy = false
+      isUpdating = false
     }
   }
 
   function positionRows({ root, container }: NonNullable<typeof elements>) {
     const total = virtualizer.getTotalSize()
     const top = root.scrollTop
-    const isFollowing = !auto.userScrolled()
+    const isFollowing = !autoScroll.userScrolled()
     const drift = isFollowing ? 0 : anchorDrift(top, top + root.clientHeight)
     const isFarFromTop = top > root.clientHeight + Math.abs(drift)
     postponedShift = isScrolling && isFarFromTop ? drift : 0
 
-    if (height !== total - postponedShift) {
-      height = total - postponedShift
-      container.style.height = `${height}px`
-      if (isFollowing) auto.scrollToBottom()
+    if (containerHeight !== total - postponedShift) {
+      containerHeight = total - postponedShift
+      container.style.height = `${containerHeight}px`
+      if (isFollowing) autoScroll.scrollToBottom()
       input.onResize()
     }
     if (drift !== postponedShift) {
-      const correction = auto.beginCorrection()
+      const correction = autoScroll.beginCorrection()
       correction.scrollBy(top + drift - root.scrollTop)
       correction.end()
     }
@@ -117,12 +117,12 @@ export function createVirtualRows(input: {
       const isMeasured = virtualizer.itemSizeCache.has(key)
       return [String(key), { index, top: start - headerHeight - postponedShift, size, isMeasured }] as const
     })
-    setPlaced(new Map(rows))
+    setPositions(new Map(rows))
   }
 
   /** How far the first visible row would move. Measured rows come first, as the user hasn't seen the others yet. */
   function anchorDrift(from: number, to: number) {
-    const inView = [...placed()].filter(
+    const inView = [...positions()].filter(
       ([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to
     )
     const anchor = inView.find(([, row]) => row.isMeasured) ?? inView[0]
@@ -164,12 +164,12 @@ export function createVirtualRows(input: {
   onCleanup(() => (elements = undefined))
 
   return {
-    placed,
+    positions,
     measure,
     mount(root: HTMLElement, container: HTMLElement) {
       elements = { root, container }
       followSelectedRows(container, (rows) => {
-        selected = rows
+        selectedRows = rows
         updateRows(() => virtualizer.setOptions(optionsFor(untrack(input.keys))))
       })
       updateRows(virtualizer._willUpdate)
@@ -177,11 +177,11 @@ export function createVirtualRows(input: {
     /** Scrolls to a row that isn't rendered. */
     reveal(key: string) {
       const top = topOf(key)
-      if (top === undefined || untrack(placed).has(key)) return
+      if (top === undefined || untrack(positions).has(key)) return
       // Applies a postponed correction first. Without it, the row may lie above the container.
       isScrolling = false
       updateRows()
-      updateRows(() => auto.navigate(() => top))
+      updateRows(() => autoScroll.navigate(() => top))
     }
   }
 }

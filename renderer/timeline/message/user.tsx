@@ -94,16 +94,16 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
   const { t, intl } = useLanguage()
   const revert = createRevert(props, () => props.message)
 
-  function meta() {
+  function metaText() {
     const { agent, model, time } = props.message
     const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name
-    const sent = clockOf(intl()).format(time.created)
-    return [agentName(agent, t), modelName(name ?? model.modelID), sent].filter(Boolean).join("\u00a0·\u00a0")
+    const sentTime = timeFormatOf(intl()).format(time.created)
+    return [agentName(agent, t), modelName(name ?? model.modelID), sentTime].filter(Boolean).join("\u00a0·\u00a0")
   }
 
   return (
     <div data-slot="user-message-actions">
-      <span data-slot="user-message-meta">{meta()}</span>
+      <span data-slot="user-message-meta">{metaText()}</span>
       <Show when={props.revert}>
         <MessageActionButton
           icon="reset"
@@ -120,27 +120,27 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
   )
 }
 
-const clocks = new Map<string, Intl.DateTimeFormat>()
+const timeFormats = new Map<string, Intl.DateTimeFormat>()
 
 /** Caches the formatter, because creating one for every message is slow. */
-function clockOf(locale: string) {
-  if (!clocks.has(locale)) clocks.set(locale, new Intl.DateTimeFormat(locale, { timeStyle: "short" }))
-  return clocks.get(locale)!
+function timeFormatOf(locale: string) {
+  if (!timeFormats.has(locale)) timeFormats.set(locale, new Intl.DateTimeFormat(locale, { timeStyle: "short" }))
+  return timeFormats.get(locale)!
 }
 
 function UserMessageComments(props: { comments: readonly SentComment[]; bounded?: boolean }) {
   const { t } = useLanguage()
   const [expanded, setExpanded] = createSignal(false)
-  const isCut = () => props.bounded && !expanded() && props.comments.length > commentsInBubble
+  const isTruncated = () => props.bounded && !expanded() && props.comments.length > commentsInBubble
   return (
     <Show when={props.comments.length > 0}>
       <div data-slot="user-message-comments" data-bounded={flag(props.bounded)}>
-        <Index each={isCut() ? props.comments.slice(0, commentsInBubble) : props.comments}>
+        <Index each={isTruncated() ? props.comments.slice(0, commentsInBubble) : props.comments}>
           {(sent) => (
             <CommentCard comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />
           )}
         </Index>
-        <Show when={isCut()}>
+        <Show when={isTruncated()}>
           <Button size="compact" variant="ghost-muted" aria-expanded={false} onClick={() => setExpanded(true)}>
             {t("ui.common.showMore")}
           </Button>

@@ -9,7 +9,7 @@ import { binarySearch } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert } from "#renderer/timeline/model/turns.ts"
+import { messagesBeforeRevert } from "#renderer/timeline/model/turns.ts"
 
 export type TimelineModel = ReturnType<typeof createTimelineModel>
 
@@ -25,18 +25,18 @@ export function createTimelineModel(input: {
   const server = useServerSync()
   const sessionID = createMemo(() => input.sessionID() || undefined)
   const revertMessageID = createMemo(() => input.revertMessageID())
-  const stored = createMemo(() => sync().data.message[sessionID() ?? ""])
+  const storedMessages = createMemo(() => sync().data.message[sessionID() ?? ""])
   // A cached session also opens with its last page only. Its other messages are treated as older history.
   const pageStart = createMemo(
     on(sessionID, () => {
-      const [key, setKey] = createSignal(findPageStart(stored() ?? noMessages, initialMessagePageSize))
+      const [key, setKey] = createSignal(findPageStart(storedMessages() ?? noMessages, initialMessagePageSize))
       return { key, setKey }
     })
   )
-  const hiddenCount = createMemo(() => binarySearch(stored() ?? noMessages, pageStart().key(), messageKey))
-  const messages = createMemo(() => stored()?.slice(hiddenCount()) ?? noMessages)
-  const ready = createMemo(() => !sessionID() || stored() !== undefined)
-  const visibleMessages = createMemo(() => beforeRevert(messages(), revertMessageID()))
+  const hiddenCount = createMemo(() => binarySearch(storedMessages() ?? noMessages, pageStart().key(), messageKey))
+  const messages = createMemo(() => storedMessages()?.slice(hiddenCount()) ?? noMessages)
+  const ready = createMemo(() => !sessionID() || storedMessages() !== undefined)
+  const visibleMessages = createMemo(() => messagesBeforeRevert(messages(), revertMessageID()))
   const userMessages = createMemo(on(messages, usersOf), [], { equals: sameItems })
   const visibleUserMessages = createMemo(on(visibleMessages, usersOf), [], { equals: sameItems })
   const [failure, setFailure] = createSignal<unknown>()
@@ -63,19 +63,19 @@ export function createTimelineModel(input: {
 
   createEffect(
     on([sessionID, sync], ([id]) => {
-      if (id && stored() && !server().session.fresh(id, sessionFreshnessMs)) refreshSoon(id)
+      if (id && storedMessages() && !server().session.fresh(id, sessionFreshnessMs)) refreshSoon(id)
       load()
     })
   )
 
-  const more = createMemo(() => hiddenCount() > 0 || sync().session.history.more(sessionID() ?? ""))
+  const hasMore = createMemo(() => hiddenCount() > 0 || sync().session.history.more(sessionID() ?? ""))
   const loading = createMemo(() => sync().session.history.loading(sessionID() ?? ""))
 
   async function loadOlder() {
     const id = sessionID()
-    if (!id || !more() || loading()) return
+    if (!id || !hasMore() || loading()) return
     const isCached = hiddenCount() > 0
-    pageStart().setKey(isCached ? findPageStart(stored() ?? noMessages, 2 * messages().length + 1) : "")
+    pageStart().setKey(isCached ? findPageStart(storedMessages() ?? noMessages, 2 * messages().length + 1) : "")
     if (!isCached) await sync().session.history.loadMore(id)
   }
 
@@ -90,7 +90,7 @@ export function createTimelineModel(input: {
     userMessages,
     visibleUserMessages,
     lastUserMessage: () => visibleUserMessages().at(-1),
-    history: { more, loading, loadOlder }
+    history: { hasMore, loading, loadOlder }
   }
 }
 

@@ -7,7 +7,7 @@ import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { answer, textPart, userMessage } from "#renderer/test/records.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
 import { createTimelineProjection } from "#renderer/timeline/model/projection.ts"
-import { beforeRevert } from "#renderer/timeline/model/turns.ts"
+import { messagesBeforeRevert } from "#renderer/timeline/model/turns.ts"
 
 interface Case {
   messages: Message[]
@@ -27,7 +27,7 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
   const projection = createRoot((dispose) => {
     onTestFinished(dispose)
     return createTimelineProjection({
-      messages: () => beforeRevert([...data.message["s"]!], revert),
+      messages: () => messagesBeforeRevert([...data.message["s"]!], revert),
       data: () => data,
       status: currentStatus,
       showReasoningSummaries: () => reasoning,
@@ -228,5 +228,5 @@ test.each<[string, Case, string | undefined]>([
   ]
 ])("after a failure, the user can send again %s", (_, given, expected) => {
   const { turn, activeMessageID } = project(given)
-  expect(turn(activeMessageID()!)?.unanswered()?.id).toBe(expected)
+  expect(turn(activeMessageID()!)?.unansweredMessage()?.id).toBe(expected)
 })

@@ -39,19 +39,19 @@ export function createTimelineProjection(input: ProjectionInput) {
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
   /** A text delta re-runs only the memo of its own part, whose value changes with the part's first text. */
-  function whileRenderable(part: Part) {
-    const drawn = createMemo(() =>
+  function partIfRenderable(part: Part) {
+    const renderedPart = createMemo(() =>
       renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta) ? part : undefined
     )
-    return drawn
+    return renderedPart
   }
 
   function projectTurn(user: UserMessage) {
     const [answers, setAnswers] = createSignal(answersTo(user), { equals: sameItems })
     const status = () => (isActive(user.id) ? input.status() : "idle")
     const parts = createMemo(() => answers().flatMap(partsOf))
-    const drawn = createMemo(mapArray(parts, whileRenderable))
-    const shown = createMemo(() => drawn().flatMap((part) => part() ?? []), [], { equals: sameItems })
+    const renderedParts = createMemo(mapArray(parts, partIfRenderable))
+    const shownParts = createMemo(() => renderedParts().flatMap((part) => part() ?? []), [], { equals: sameItems })
     const heading = createMemo(() =>
       status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined
     )
@@ -65,7 +65,7 @@ export function createTimelineProjection(input: ProjectionInput) {
     }
 
     /** The user message without an answer: this one, or an earlier one if automatic compaction came in between. */
-    function unanswered() {
+    function unansweredMessage() {
       for (const turn of [...turns().values()].slice(0, users().indexOf(user) + 1).reverse()) {
         const shown = turn.answers.flatMap(partsOf).filter((part) => renderable(part))
         const summary = summaryRequest(turn.user)
@@ -82,7 +82,7 @@ export function createTimelineProjection(input: ProjectionInput) {
           user,
           answers: answers(),
           userParts: partsOf(user),
-          shown: shown(),
+          shown: shownParts(),
           isFirst: isFirst(user.id),
           status: status(),
           showReasoning: input.showReasoningSummaries(),
@@ -99,20 +99,20 @@ export function createTimelineProjection(input: ProjectionInput) {
       },
       refreshAnswers: () => setAnswers(answersTo(user)),
       rows,
-      shown,
+      shownParts,
       userParts: () => partsOf(user),
-      unanswered,
+      unansweredMessage,
       summaryRequest: () => summaryRequest(user),
       isActive: () => isActive(user.id),
       isWorking: () => status() !== "idle"
     }
   }
 
-  const projected = createMemo(mapArray(users, projectTurn))
+  const projectedTurns = createMemo(mapArray(users, projectTurn))
   // One computation updates all turns. If each turn tracked the list, a new message would recompute the rows of all.
-  createComputed(() => projected().forEach((turn) => turn.refreshAnswers()))
-  const turnByID = createMemo(() => new Map(projected().map((turn) => [turn.user.id, turn])))
-  const rows = createMemo(() => projected().flatMap((turn) => turn.rows()), [], { equals: sameItems })
+  createComputed(() => projectedTurns().forEach((turn) => turn.refreshAnswers()))
+  const turnByID = createMemo(() => new Map(projectedTurns().map((turn) => [turn.user.id, turn])))
+  const rows = createMemo(() => projectedTurns().flatMap((turn) => turn.rows()), [], { equals: sameItems })
   const rowByKey = createMemo(() => new Map(rows().map((row) => [rowKey(row), row])))
   const keys = createMemo(() => [...rowByKey().keys()], [], { equals: sameItems })
 
@@ -170,18 +170,18 @@ function answerRows({ user, answers, shown, status }: TurnInput, isCompaction: b
       previousAssistantPart: groups++ > 0
     }))
 
-  const stopped = isCompaction ? -1 : answers.findIndex(({ error }) => error?.name === "MessageAbortedError")
+  const interruptedIndex = isCompaction ? -1 : answers.findIndex(({ error }) => error?.name === "MessageAbortedError")
   const divider: TimelineRow = { kind: "TurnDivider", userMessageID, label: "interrupted" }
-  if (stopped < 0) {
+  if (interruptedIndex < 0) {
     const last = answers.at(-1)?.id
     const isRefused = status === "idle" && shown.some((part) => part.messageID === last && isRefusedCall(part))
     return isRefused ? [...rowsOf(shown), divider] : rowsOf(shown)
   }
-  const later = new Set(answers.slice(stopped + 1).map(({ id }) => id))
+  const laterIDs = new Set(answers.slice(interruptedIndex + 1).map(({ id }) => id))
   return [
-    ...rowsOf(shown.filter(({ messageID }) => !later.has(messageID))),
+    ...rowsOf(shown.filter(({ messageID }) => !laterIDs.has(messageID))),
     divider,
-    ...rowsOf(shown.filter(({ messageID }) => later.has(messageID)))
+    ...rowsOf(shown.filter(({ messageID }) => laterIDs.has(messageID)))
   ]
 }
 

@@ -6,7 +6,7 @@ import { sameItems } from "#renderer/kit/same-items.ts"
 import type { FailureCause } from "#renderer/timeline/failure/cause.ts"
 import { type PartGroup, sameGroup } from "#renderer/timeline/part/group.ts"
 
-interface Fields {
+interface RowFields {
   TurnGap: object
   CommentStrip: object
   /** `anchor`: navigation to the turn scrolls to this row. */
@@ -20,9 +20,9 @@ interface Fields {
   Retry: object
 }
 
-export type RowKind = keyof Fields
+export type RowKind = keyof RowFields
 export type TimelineRow<Kind extends RowKind = RowKind> = {
-  [Each in Kind]: Readonly<{ kind: Each; userMessageID: string } & Fields[Each]>
+  [Each in Kind]: Readonly<{ kind: Each; userMessageID: string } & RowFields[Each]>
 }[Kind]
 
 const keyPrefixes: Record<RowKind, string> = {
@@ -62,7 +62,7 @@ function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly T
   const groups = previous.flatMap((row) => contextGroup(row) ?? [])
   const groupIndexes = new Map(groups.flatMap(({ refs }, index) => refs.map(({ partID }) => [partID, index] as const)))
   const reserved = new Set(rows.map((row) => contextGroup(row)?.key))
-  const claimed = new Set<string>()
+  const usedKeys = new Set<string>()
 
   return rows.map((row) => {
     const group = contextGroup(row)
@@ -71,9 +71,9 @@ function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly T
       .flatMap(({ partID }) => groupIndexes.get(partID) ?? [])
       .sort((a, b) => a - b)
       .map((index) => groups[index]!.key)
-      .find((key) => !claimed.has(key) && (key === group.key || !reserved.has(key)))
+      .find((key) => !usedKeys.has(key) && (key === group.key || !reserved.has(key)))
     if (key === undefined) return row
-    claimed.add(key)
+    usedKeys.add(key)
     return key === group.key ? row : { ...row, group: { ...group, key } }
   })
 }

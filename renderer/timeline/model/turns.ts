@@ -23,7 +23,7 @@ export function assembleTurns(messages: readonly Message[]): ReadonlyMap<string,
   return turns
 }
 
-export function beforeRevert(messages: readonly Message[], revertMessageID: string | undefined) {
+export function messagesBeforeRevert(messages: readonly Message[], revertMessageID: string | undefined) {
   if (!revertMessageID) return messages
   const index = messages.findIndex(({ id }) => id === revertMessageID)
   // The message of the revert point may not be loaded. Ids sort by time, so they can be compared.

@@ -34,17 +34,17 @@ export function AnimatedCountList(props: {
 function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: string }) {
   const i18n = useI18n()
   const words = createMemo(() => {
-    const form = (count: number) => split(i18n.plural(props.plural, count), count)
-    const one = form(1)
-    const other = form(2)
-    const active = form(Math.round(props.count))
+    const splitLabel = (count: number) => splitAtCount(i18n.plural(props.plural, count), count)
+    const one = splitLabel(1)
+    const other = splitLabel(2)
+    const active = splitLabel(Math.round(props.count))
     // If the plural only adds an ending ("file", "files"), only the ending is animated.
     const stem = one.after.length < other.after.length ? one.after : other.after
-    const merged = one.before === other.before && [one, other].every(({ after }) => after.startsWith(stem))
+    const hasSharedStem = one.before === other.before && [one, other].every(({ after }) => after.startsWith(stem))
     return {
       before: active.before,
-      stem: merged ? stem : active.after,
-      tail: merged ? active.after.slice(stem.length) : ""
+      stem: hasSharedStem ? stem : active.after,
+      tail: hasSharedStem ? active.after.slice(stem.length) : ""
     }
   })
   return (
@@ -57,7 +57,7 @@ function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: st
   )
 }
 
-function split(text: string, count: number) {
-  const at = text.indexOf(String(count))
-  return { before: text.slice(0, at), after: text.slice(at + String(count).length) }
+function splitAtCount(text: string, count: number) {
+  const start = text.indexOf(String(count))
+  return { before: text.slice(0, start), after: text.slice(start + String(count).length) }
 }

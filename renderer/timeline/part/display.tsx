@@ -33,7 +33,7 @@ export const PartDisplay = (props: PartProps) => (
 
 /** Renders a call with its registered card, and a failed call with the error card. */
 function ToolPartDisplay(props: PartProps<ToolPart>) {
-  const [passed] = splitProps(props, [
+  const [cardProps] = splitProps(props, [
     "cardKey",
     "earlierEdits",
     "hideDetails",
@@ -58,7 +58,7 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
       <Show when={props.part.state.status !== "error"} fallback={<FailedCall {...props} />}>
         <Dynamic
           component={ToolRendererRegistry.find(props.part.tool)?.render ?? GenericTool}
-          {...passed}
+          {...cardProps}
           tool={props.part.tool}
           status={props.part.state.status}
           input={props.part.state.input}

@@ -50,19 +50,19 @@ function groupParts(items: readonly PartItem[], directory = "") {
 
 function groupRegisteredTools(groups: readonly PartGroup[], items: readonly PartItem[]) {
   const parts = new Map(items.map(({ part }) => [part.id, part]))
-  const folded: PartGroup[] = []
+  const merged: PartGroup[] = []
   let previous: ReturnType<typeof toolGroup>
   for (const group of groups) {
     const part = group.type === "part" ? parts.get(group.ref.partID) : undefined
     const match = part?.type === "tool" ? toolGroup(part) : undefined
-    const continues = match?.key === previous?.key && match?.definition === previous?.definition
-    const last = folded.at(-1)
-    if (!match || group.type !== "part") folded.push(group)
-    else if (continues && last?.type === "context") last.refs.push(group.ref)
-    else folded.push({ key: `tools:${match.definition.name}:${group.ref.partID}`, type: "context", refs: [group.ref] })
+    const isSameGroup = match?.key === previous?.key && match?.definition === previous?.definition
+    const last = merged.at(-1)
+    if (!match || group.type !== "part") merged.push(group)
+    else if (isSameGroup && last?.type === "context") last.refs.push(group.ref)
+    else merged.push({ key: `tools:${match.definition.name}:${group.ref.partID}`, type: "context", refs: [group.ref] })
     previous = match
   }
-  return folded
+  return merged
 }
 
 export const sameGroup = (a: PartGroup, b: PartGroup) =>

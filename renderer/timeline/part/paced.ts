@@ -19,31 +19,31 @@ export function createPacedValue(getValue: Accessor<string>, live: Accessor<bool
     cancelNext = undefined
   }
 
-  function review() {
+  function updateShown() {
     const text = getValue()
     const known = shown()
     if (!live() || !text.startsWith(known)) {
       cancel()
       setShown(text)
     } else if (cancelNext === undefined && text.length > known.length) {
-      if (isTyping()) cancelNext = afterNextKey(step)
-      else step()
+      if (isTyping()) cancelNext = afterNextKey(showMore)
+      else showMore()
     }
   }
 
-  function step() {
-    const timer = setTimeout(next, isTyping() ? PACE_WHILE_TYPING_MS : TEXT_RENDER_PACE_MS)
+  function showMore() {
+    const timer = setTimeout(onPaceTimer, isTyping() ? PACE_WHILE_TYPING_MS : TEXT_RENDER_PACE_MS)
     cancelNext = () => clearTimeout(timer)
     const text = getValue()
     setShown((known) => text.slice(0, stepEnd(text, known.length)))
   }
 
-  function next() {
+  function onPaceTimer() {
     cancelNext = undefined
-    review()
+    updateShown()
   }
 
-  createEffect(on([getValue, live], review))
+  createEffect(on([getValue, live], updateShown))
   onCleanup(cancel)
   return shown
 }

@@ -78,12 +78,12 @@ function useShownID(props: PartProps) {
 function CompactionSummary(props: PartProps<TextPart>) {
   const { t } = useI18n()
   const [expanded, setExpanded] = createSignal(false)
-  function change(open: boolean) {
+  function onOpenChange(open: boolean) {
     setExpanded(open)
     if (props.onContentRendered) queueMicrotask(props.onContentRendered)
   }
   return (
-    <Collapsible variant="ghost" open={expanded()} onOpenChange={change}>
+    <Collapsible variant="ghost" open={expanded()} onOpenChange={onOpenChange}>
       <Collapsible.Trigger>
         {t("ui.messagePart.compaction")}
         <Collapsible.Arrow />
@@ -103,7 +103,7 @@ function Answer(props: PartProps<TextPart>) {
   const lastTextID = () =>
     data.store.part[props.message.id]?.findLast((part) => part.type === "text" && hasText(part))?.id
   const hasText = (part: TextPart) => renderable(part, false, data.store.part_text_accum_delta)
-  const offersCopy = createMemo(() => {
+  const hasCopyButton = createMemo(() => {
     const chosen = answer() && props.showAssistantCopyPartID
     return props.part.id === (chosen === undefined ? lastTextID() : chosen)
   })
@@ -117,7 +117,7 @@ function Answer(props: PartProps<TextPart>) {
         message={props.message}
         onRendered={props.onContentRendered}
       />
-      <Show when={offersCopy()}>
+      <Show when={hasCopyButton()}>
         <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
           <CopyButton text={text()} label={i18n.t("ui.message.copyResponse")} />
           <Show when={answer()} keyed>

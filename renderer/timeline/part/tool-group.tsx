@@ -49,7 +49,7 @@ function ContextToolGroup(props: ToolGroupProps) {
     return kinds.map((kind) => ({ key: `ui.messagePart.context.${kind}` as const, count: summary[kind] }))
   })
 
-  function changed(open: boolean) {
+  function onOpenChange(open: boolean) {
     props.onOpenChange?.(open)
     props.onSizeChange?.()
   }
@@ -66,7 +66,7 @@ function ContextToolGroup(props: ToolGroupProps) {
 
   return (
     <div data-component="context-tool-group" data-timeline-part-ids={props.parts.map((part) => part.id).join(",")}>
-      <BasicTool trigger={line} open={props.open} onOpenChange={changed} defer>
+      <BasicTool trigger={line} open={props.open} onOpenChange={onOpenChange} defer>
         <div data-slot="tool-list">
           <For each={props.parts}>{(part) => <ContextLine part={part} />}</For>
         </div>
@@ -86,7 +86,7 @@ function ContextLine(props: { part: ToolPart }) {
       <ToolTitle {...title()} pending={isPending(props.part.state.status)} />
       <Show when={failure()}>
         {(failure) => (
-          <span data-slot="tool-failure" title={failure().cleaned}>
+          <span data-slot="tool-failure" title={failure().fullText}>
             {failure().reason}
           </span>
         )}

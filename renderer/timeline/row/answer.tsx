@@ -45,7 +45,7 @@ function SinglePart(props: Props & { partRef: PartRef }) {
   const earlierEdits = createMemo(
     () => {
       const shown = part()
-      return shown ? editsBefore(shown, props.turn.shown(), props.turn.answers[0]?.path.cwd) : []
+      return shown ? editsBefore(shown, props.turn.shownParts(), props.turn.answers[0]?.path.cwd) : []
     },
     [],
     { equals: sameItems }
@@ -60,7 +60,7 @@ function SinglePart(props: Props & { partRef: PartRef }) {
   // The card keeps the user's choice when it shows a later edit of its file.
   const openKey = () => props.row.group.key
   const copyPartID = createMemo(() =>
-    props.turn.isWorking() ? null : props.turn.shown().findLast(({ type }) => type === "text")?.id
+    props.turn.isWorking() ? null : props.turn.shownParts().findLast(({ type }) => type === "text")?.id
   )
 
   function setOpen(open: boolean) {
@@ -114,4 +114,4 @@ function ToolRun(props: Props & { refs: readonly PartRef[] }) {
   )
 }
 
-const partOf = (turn: ProjectedTurn, { partID }: PartRef) => turn.shown().find(({ id }) => id === partID)
+const partOf = (turn: ProjectedTurn, { partID }: PartRef) => turn.shownParts().find(({ id }) => id === partID)

@@ -16,7 +16,7 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
   const fileKey = (file: string) => `${allKey()}:${file}`
   const showAll = () => props.scope.isOpen(allKey()) === true
   const files = () => props.row.diffs.map(({ file }) => file)
-  const hidden = () => props.row.diffs.length - maxFiles
+  const hiddenCount = () => props.row.diffs.length - maxFiles
   const toggleAll = () => props.scope.setOpen(allKey(), !showAll())
 
   function setExpanded(expanded: string[]) {
@@ -28,7 +28,7 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
       <div data-slot="diff-summary-head">
         <span>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</span>
         <DiffChanges changes={props.row.diffs} />
-        <Show when={hidden() > 0}>
+        <Show when={hiddenCount() > 0}>
           <Button size="compact" variant="ghost-muted" aria-expanded={showAll()} onClick={toggleAll}>
             {t(showAll() ? "ui.sessionTurn.diffs.showLess" : "ui.sessionTurn.diffs.showAll")}
           </Button>
@@ -64,7 +64,7 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
           )}
         </For>
       </Accordion>
-      <Show when={!showAll() && hidden() > 0}>
+      <Show when={!showAll() && hiddenCount() > 0}>
         <Button
           data-slot="diff-summary-more"
           size="compact"
@@ -72,7 +72,7 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
           aria-expanded={false}
           onClick={toggleAll}
         >
-          {t("ui.sessionTurn.diffs.more", { count: hidden() })}
+          {t("ui.sessionTurn.diffs.more", { count: hiddenCount() })}
         </Button>
       </Show>
     </>

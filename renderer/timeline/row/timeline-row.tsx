@@ -51,8 +51,8 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   TurnDivider(props) {
     const { t } = useLanguage()
     // The divider is shown as soon as compaction starts, and also if it fails.
-    const isSummed = () => props.turn.answers.some(({ summary, time, error }) => summary && time.completed && !error)
-    const text = () => (isSummed() ? "ui.sessionTurn.compacted" : "ui.sessionTurn.compaction")
+    const isCompacted = () => props.turn.answers.some(({ summary, time, error }) => summary && time.completed && !error)
+    const text = () => (isCompacted() ? "ui.sessionTurn.compacted" : "ui.sessionTurn.compaction")
     return <>{t(props.row.label === "compaction" ? text() : "ui.message.interrupted")}</>
   },
   AssistantPart: AssistantPartRow,

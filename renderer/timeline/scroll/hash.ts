@@ -27,39 +27,40 @@ export const messageAnchor = (userMessageID: string) => anchorPrefix + userMessa
 export function useSessionHashScroll(input: {
   model: TimelineModel
   list: Accessor<ScrolledList | undefined>
-  auto: AutoScroll
+  autoScroll: AutoScroll
   history: HistoryPaging
   current: () => string | undefined
   setActiveMessage: (message: { id: string }) => void
 }) {
-  const { model, list, auto, history } = input
+  const { model, list, autoScroll, history } = input
   const location = useLocation()
   const navigate = useNavigate()
   const layout = useLayout()
   const { sessionKey } = useSessionKey()
   const hash = createMemo(() => location.hash.slice(1))
   /** The message to scroll to. It may belong to a page that isn't loaded yet. */
-  const [wanted, setWanted] = createSignal<string>()
-  let seeking: { elementID: string; behavior: ScrollBehavior; framesLeft: number } | undefined
+  const [targetMessageID, setTargetMessageID] = createSignal<string>()
+  let scrollTarget: { elementID: string; behavior: ScrollBehavior; framesLeft: number } | undefined
 
-  const seek = createFrameTask(() => {
+  const scrollTask = createFrameTask(() => {
     const root = list()?.root
-    if (!seeking || !root) return
-    const element = document.getElementById(seeking.elementID)
-    if (element && root.contains(element)) auto.navigate(() => scrollOffsetOf(root, element), seeking.behavior)
-    if (--seeking.framesLeft > 0) seek.schedule()
+    if (!scrollTarget || !root) return
+    const element = document.getElementById(scrollTarget.elementID)
+    if (element && root.contains(element))
+      autoScroll.navigate(() => scrollOffsetOf(root, element), scrollTarget.behavior)
+    if (--scrollTarget.framesLeft > 0) scrollTask.schedule()
   })
 
   function scrollToElement(elementID: string, behavior: ScrollBehavior) {
-    seeking = { elementID, behavior, framesLeft: seekFrames }
-    seek.schedule()
+    scrollTarget = { elementID, behavior, framesLeft: seekFrames }
+    scrollTask.schedule()
   }
 
   function scrollToMessage(message: { id: string }, behavior: ScrollBehavior = "smooth") {
     const anchor = messageAnchor(message.id)
-    setWanted(undefined)
+    setTargetMessageID(undefined)
     input.setActiveMessage(message)
-    auto.pause()
+    autoScroll.pause()
     list()?.reveal(message.id)
     scrollToElement(anchor, behavior)
     replaceHash(anchor)
@@ -71,8 +72,8 @@ export function useSessionHashScroll(input: {
   }
 
   function cancel() {
-    seek.cancel()
-    setWanted(undefined)
+    scrollTask.cancel()
+    setTargetMessageID(undefined)
   }
 
   function clearMessageHash() {
@@ -91,15 +92,17 @@ export function useSessionHashScroll(input: {
       if (!mounted) return
       const target = (isOpening && layout.pendingMessage.consume(sessionKey())) || messageIDInHash
       history.forgetFailure()
-      if (target) setWanted(target)
+      if (target) setTargetMessageID(target)
       else if (hash && document.getElementById(hash)) scrollToElement(hash, "auto")
-      else auto.resume()
+      else autoScroll.resume()
     })
   )
 
-  const isLoaded = createMemo(() => wanted() !== undefined && model.userMessages().some(({ id }) => id === wanted()))
+  const isLoaded = createMemo(
+    () => targetMessageID() !== undefined && model.userMessages().some(({ id }) => id === targetMessageID())
+  )
   createEffect(
-    on([wanted, isLoaded, history.canLoad], ([id, loaded, canLoad]) => {
+    on([targetMessageID, isLoaded, history.canLoad], ([id, loaded, canLoad]) => {
       if (!id) return
       const message = model.visibleUserMessages().find((message) => message.id === id)
       if (message) scrollToMessage(message, "auto")

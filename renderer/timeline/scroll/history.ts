@@ -20,21 +20,21 @@ export function createHistoryPaging(input: {
   const server = useServerSDK()
   /** Stops automatic loading, which would otherwise repeat a failing request forever. */
   const [failed, setFailed] = createSignal(false)
-  const [asked, setAsked] = createSignal(false)
+  const [isLoading, setLoading] = createSignal(false)
   const forgetFailure = () => void setFailed(false)
-  const canLoad = () => history.more() && !history.loading() && !asked() && !failed()
+  const canLoad = () => history.hasMore() && !history.loading() && !isLoading() && !failed()
 
   async function loadOlder() {
     if (!canLoad()) return
     const id = sessionID()
-    setAsked(true)
+    setLoading(true)
     try {
       await history.loadOlder()
     } catch (error) {
       console.warn(`Could not load older messages of ${id}`, error)
       if (sessionID() === id) setFailed(true)
     } finally {
-      if (sessionID() === id) setAsked(false)
+      if (sessionID() === id) setLoading(false)
     }
   }
 
@@ -44,10 +44,10 @@ export function createHistoryPaging(input: {
     if (input.userScrolled() ? root.scrollTop < nearTop : !scrollStateOf(root).overflow) void loadOlder()
   }
 
-  createComputed(on(sessionID, () => [setFailed(false), setAsked(false)]))
+  createComputed(on(sessionID, () => [setFailed(false), setLoading(false)]))
   createEffect(() => server().event.listen(({ details }) => details.type === "server.connected" && forgetFailure()))
-  const next = createFrameTask(loadIfDue)
-  createEffect(() => canLoad() && next.schedule())
+  const loadTask = createFrameTask(loadIfDue)
+  createEffect(() => canLoad() && loadTask.schedule())
 
-  return { canLoad, loadOlder, loadIfDue, loading: asked, failed, forgetFailure }
+  return { canLoad, loadOlder, loadIfDue, loading: isLoading, failed, forgetFailure }
 }

@@ -25,7 +25,7 @@ test("a conversation opens at its end, and loading older messages doesn't move t
   expect(view.distance()).toBeLessThanOrEqual(2)
   expect(await pages()).toHaveLength(1)
 
-  while (view.model.history.more()) {
+  while (view.model.history.hasMore()) {
     const known = view.model.messages().length
     // Delays the response until scrolling has stopped.
     const release = holdRequests("before=")

@@ -19,15 +19,22 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
   const scroller = () => list()?.root
   const [scroll, updateScroll] = createState({ overflow: false, bottom: true, jump: false })
   // Follows the end even while no answer streams in, because rows get their real height only after rendering.
-  const auto = createAutoScroll({ working: () => true, overflowAnchor: "none" })
+  const autoScroll = createAutoScroll({ working: () => true, overflowAnchor: "none" })
   /** The message that was navigated to. It counts as the reading position until the user scrolls. */
   let activeMessageID: string | undefined
   const setActiveMessage = (message: { id: string } | undefined) => void (activeMessageID = message?.id)
 
-  const history = createHistoryPaging({ model, scroller, userScrolled: auto.userScrolled })
-  const hash = useSessionHashScroll({ model, list, auto, history, setActiveMessage, current: () => activeMessageID })
+  const history = createHistoryPaging({ model, scroller, userScrolled: autoScroll.userScrolled })
+  const hashScroll = useSessionHashScroll({
+    model,
+    list,
+    autoScroll,
+    history,
+    setActiveMessage,
+    current: () => activeMessageID
+  })
 
-  const measure = createFrameTask(() => {
+  const measureTask = createFrameTask(() => {
     const root = scroller()
     if (root) updateScroll((draft) => Object.assign(draft, scrollStateOf(root)))
     history.loadIfDue()
@@ -35,8 +42,8 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
 
   function resumeScroll() {
     setActiveMessage(undefined)
-    hash.clearMessageHash()
-    auto.resume()
+    hashScroll.clearMessageHash()
+    autoScroll.resume()
   }
 
   function navigateMessageByOffset(offset: number) {
@@ -46,32 +53,32 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
     const index = messages.findIndex(({ id }) => id === current)
     const target = (index < 0 ? messages.length : index) + offset
     const message = messages[target]
-    if (message) hash.scrollToMessage(message, "auto")
+    if (message) hashScroll.scrollToMessage(message, "auto")
     else if (target === messages.length) resumeScroll()
   }
 
   /** Cancels a pending navigation when the user scrolls. */
   function markScrollGesture() {
     setActiveMessage(undefined)
-    hash.cancel()
+    hashScroll.cancel()
   }
 
   function attach(next: ScrolledList) {
     setList(next)
-    auto.scrollRef(next.root)
-    auto.contentRef(next.content)
-    auto.resume()
+    autoScroll.scrollRef(next.root)
+    autoScroll.contentRef(next.content)
+    autoScroll.resume()
     return () => {
       if (list() !== next) return
       setList(undefined)
-      auto.scrollRef(undefined)
+      autoScroll.scrollRef(undefined)
     }
   }
 
   createComputed(on(model.sessionID, () => setActiveMessage(undefined)))
   // Opening a card at the bottom pauses auto-scroll. It resumes when the next answer begins.
   const isWorking = createMemo(() => sync().data.session_working(model.sessionID() ?? ""))
-  createEffect(on(isWorking, (working) => working && scroll.bottom && auto.resume()))
+  createEffect(on(isWorking, (working) => working && scroll.bottom && autoScroll.resume()))
 
   return {
     scroll,
@@ -80,11 +87,11 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
     markScrollGesture,
     setActiveMessage,
     navigateMessageByOffset,
-    scrollToMessage: hash.scrollToMessage,
+    scrollToMessage: hashScroll.scrollToMessage,
     /** Only the timeline component uses the rest. `attach` returns a function that detaches. */
     attach,
-    auto,
+    autoScroll,
     history,
-    scheduleScrollState: measure.schedule
+    scheduleScrollState: measureTask.schedule
   }
 }

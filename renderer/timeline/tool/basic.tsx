@@ -7,7 +7,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
-import { args, inputLabel, writtenName } from "#renderer/timeline/tool/info.ts"
+import { inputChips, inputLabel, toolDisplayName } from "#renderer/timeline/tool/info.ts"
 import { createDeferredOpen, createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
 import { ReturnedPictures } from "#renderer/timeline/tool/pictures.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
@@ -63,7 +63,7 @@ export function BasicTool(props: BasicToolProps) {
     if (mayToggle() && !(props.locked && open())) setOpen(!open())
   }
 
-  const custom = untrack(() => {
+  const customTrigger = untrack(() => {
     const trigger = props.trigger
     return typeof trigger === "function" ? trigger(open) : undefined
   })
@@ -82,7 +82,7 @@ export function BasicTool(props: BasicToolProps) {
         onKeyDown={(event: KeyboardEvent) => isLink() && props.onTriggerKeyDown?.(event)}
       >
         <div id={id} data-slot="tool-line">
-          <Show when={typeof props.trigger !== "function" && props.trigger} fallback={custom}>
+          <Show when={typeof props.trigger !== "function" && props.trigger} fallback={customTrigger}>
             {(title) => (
               <ToolTitle {...title()} pending={isPending(props.status)} onSubtitleClick={props.onSubtitleClick} />
             )}
@@ -159,9 +159,9 @@ export function GenericTool(
         status={props.status}
         hideDetails={props.hideDetails}
         trigger={{
-          title: t("ui.basicTool.called", { tool: writtenName(props.tool, props.metadata) }),
+          title: t("ui.basicTool.called", { tool: toolDisplayName(props.tool, props.metadata) }),
           subtitle: inputLabel(props.input),
-          args: args(props.input)
+          args: inputChips(props.input)
         }}
       />
       <ReturnedPictures files={props.attachments} />

@@ -48,7 +48,7 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
     <Card variant="error" data-kind="tool-error-card" data-tool={own.tool} data-open={open()} {...card}>
       <BasicTool trigger={line} open={open()} onOpenChange={setOpen} hideDetails={!text().body} defer>
         <p data-slot="tool-error-body">{divideLongText(text().body)}</p>
-        <CopyButton text={text().cleaned} label={i18n.t("ui.toolErrorCard.copyError")} />
+        <CopyButton text={text().fullText} label={i18n.t("ui.toolErrorCard.copyError")} />
       </BasicTool>
     </Card>
   )

@@ -6,21 +6,21 @@ import { translateMessage } from "#renderer/platform/language/translate-message.
 import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 export function describeToolError({ t }: Translator, tool: string, error: string) {
-  const cleaned = translateMessage(t, error.replace(/^Error:\s*/, "").trim())
-  const tail = cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned
+  const fullText = translateMessage(t, error.replace(/^Error:\s*/, "").trim())
+  const tail = fullText.startsWith(`${tool} `) ? fullText.slice(tool.length + 1) : fullText
   const colon = tail.indexOf(": ")
   const lead = tail.slice(0, Math.max(colon, 0)).trim()
   const rest = colon === -1 ? "" : tail.slice(colon + 2).trim()
-  const known = reasons.find(([pattern]) => pattern.test(tail))?.[1]
+  const reasonKey = reasons.find(([pattern]) => pattern.test(tail))?.[1]
   // Shows the text before the colon below, if it is too long for the line or the translated reason doesn't contain it.
-  const isSaid = known ? lead === "File not found" : lead.length <= MAX_LEAD_LENGTH
-  const reason = known ? t(`ui.toolErrorCard.${known}`) : isSaid ? capitalize(lead) : ""
-  const body = SAID_BY_THE_REASON.test(cleaned) ? "" : (isSaid && rest) || cleaned
-  return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body }
+  const isLeadShown = reasonKey ? lead === "File not found" : lead.length <= MAX_LEAD_LENGTH
+  const reason = reasonKey ? t(`ui.toolErrorCard.${reasonKey}`) : isLeadShown ? capitalize(lead) : ""
+  const body = ERRORS_WITHOUT_DETAILS.test(fullText) ? "" : (isLeadShown && rest) || fullText
+  return { fullText, reason: reason || t("ui.toolErrorCard.failed"), body }
 }
 
 const MAX_LEAD_LENGTH = 40
-const SAID_BY_THE_REASON =
+const ERRORS_WITHOUT_DETAILS =
   /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.|工具参数不符合要求.*)$/s
 
 const reasons = [

@@ -23,7 +23,7 @@ interface ToolInfo {
   opensWith?: "shell" | "edit"
 }
 
-const byName: ToolInfo = { title: ({ tool, metadata }) => writtenName(tool, metadata) }
+const defaultInfo: ToolInfo = { title: ({ tool, metadata }) => toolDisplayName(tool, metadata) }
 
 const toolInfos: Record<AgentToolName, ToolInfo> = {
   read: {
@@ -69,13 +69,13 @@ const toolInfos: Record<AgentToolName, ToolInfo> = {
   todowrite: { title: ({ t }) => t("ui.tool.todos") },
   question: { title: ({ t }) => t("ui.tool.questions") },
   skill: { title: ({ t, text }) => text("name") || t("ui.tool.skill") },
-  invalid: byName,
-  list_mcp_resource_templates: byName,
-  list_mcp_resources: byName,
-  lsp: byName,
-  plan_exit: byName,
-  read_mcp_resource: byName,
-  StructuredOutput: byName
+  invalid: defaultInfo,
+  list_mcp_resource_templates: defaultInfo,
+  list_mcp_resources: defaultInfo,
+  lsp: defaultInfo,
+  plan_exit: defaultInfo,
+  read_mcp_resource: defaultInfo,
+  StructuredOutput: defaultInfo
 }
 
 /** Returns undefined for a tool that isn't built in. */
@@ -85,13 +85,13 @@ export function toolInfo(tool: string) {
 }
 
 export function describeCall(i18n: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
-  const { title, subtitle } = toolInfo(tool) ?? byName
+  const { title, subtitle } = toolInfo(tool) ?? defaultInfo
   const call = { ...i18n, tool, input, metadata, text: (name: string) => textOf(input[name]) }
   return { title: title(call), subtitle: subtitle?.(call) || undefined }
 }
 
 /** The name that the user gave the tool. Models get another one where it has Chinese characters. */
-export const writtenName = (tool: string, metadata: JsonRecord) => textOf(metadata["toolName"]) || tool
+export const toolDisplayName = (tool: string, metadata: JsonRecord) => textOf(metadata["toolName"]) || tool
 
 export const fileCount = ({ plural }: Translator, count: number) =>
   count > 0 ? `${count} ${plural("ui.common.file", count)}` : ""
@@ -122,7 +122,7 @@ function agentTitle({ t, text }: Call) {
 export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(input[key])).find(Boolean)
 
 /** Up to three more inputs, which a generic card shows as chips. */
-export const args = (input: JsonRecord = {}) =>
+export const inputChips = (input: JsonRecord = {}) =>
   formatInputs(
     input,
     Object.keys(input).filter((key) => !LABEL_KEYS.includes(key))

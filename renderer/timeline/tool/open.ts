@@ -14,10 +14,10 @@ export interface OpenStateProps {
 }
 
 export function createOpenState(props: OpenStateProps) {
-  const [own, setOwn] = createSignal(untrack(() => props.defaultOpen ?? false))
-  const open = createMemo(() => props.open ?? own())
+  const [ownOpen, setOwnOpen] = createSignal(untrack(() => props.defaultOpen ?? false))
+  const open = createMemo(() => props.open ?? ownOpen())
   function setOpen(next: boolean) {
-    if (props.open === undefined) setOwn(next)
+    if (props.open === undefined) setOwnOpen(next)
     props.onOpenChange?.(next)
   }
   return [open, setOpen] as const

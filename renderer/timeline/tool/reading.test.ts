@@ -5,7 +5,7 @@ import { getDiagnostics, patchFiles } from "#renderer/timeline/tool/card/edit/ch
 import { shellText, webAddresses } from "#renderer/timeline/tool/card/output.ts"
 import { taskSession } from "#renderer/timeline/tool/card/subagent.ts"
 import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
-import { args, describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
+import { describeCall, inputChips, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
 const i18n = createTranslator(
@@ -43,7 +43,7 @@ test("a tool that has another name for the model is shown with its own name", ()
 })
 
 test("a card shows the first three plain inputs as chips, except those in the subtitle", () => {
-  expect(args({ path: "a", offset: 0, list: [1], all: false, 年: "2024", more: 1 })).toEqual([
+  expect(inputChips({ path: "a", offset: 0, list: [1], all: false, 年: "2024", more: 1 })).toEqual([
     "offset=0",
     "all=false",
     "年=2024"

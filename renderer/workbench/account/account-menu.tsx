@@ -20,7 +20,7 @@ export function ShellAccount() {
   const { t } = useLanguage()
   const feedbackCode: string | undefined = import.meta.env["VITE_FEEDBACK_CODE"]
   const [isFeedbackOpen, setFeedbackOpen] = createSignal(false)
-  const [isAsking, setAsking] = createSignal(false)
+  const [isConfirmingSignOut, setConfirmingSignOut] = createSignal(false)
   const isSignedOut = () => Boolean(shell.native) && !shell.state.account
   const name = () => (isSignedOut() ? t("quorvel.login") : shell.state.account?.name || t("quorvel.defaultName"))
   const settings = () => sidebar?.actions().hostTool?.("settings.open")
@@ -33,12 +33,12 @@ export function ShellAccount() {
   }
 
   async function signOut() {
-    setAsking(false)
+    setConfirmingSignOut(false)
     await shell.logout()
     if (shell.state.error) showToast({ variant: "error", title: t("quorvel.logout.failed") })
   }
 
-  const signOutOrAsk = () => (sidebar?.actions().isAnswering?.() ? setAsking(true) : signOut())
+  const signOutOrAsk = () => (sidebar?.actions().isAnswering?.() ? setConfirmingSignOut(true) : signOut())
 
   return (
     <div data-component="shell-account">
@@ -47,13 +47,13 @@ export function ShellAccount() {
         {(code) => <ShellFeedback code={code()} open={isFeedbackOpen()} onOpenChange={setFeedbackOpen} />}
       </Show>
       <ConfirmationDialog
-        open={isAsking()}
+        open={isConfirmingSignOut()}
         title={t("quorvel.logout")}
         description={t("quorvel.logout.working")}
         confirmLabel={t("quorvel.logout")}
         cancelLabel={t("common.cancel")}
         onConfirm={signOut}
-        onCancel={() => setAsking(false)}
+        onCancel={() => setConfirmingSignOut(false)}
       />
       <Show when={shell.native || hasTools()}>
         <Menu placement="top-start" open={shell.state.menuOpen} onOpenChange={setOpen}>

@@ -30,24 +30,24 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
     isBusy: false,
     hasFailed: false
   })
-  const [reviewing, setReviewing] = createSignal<ReadonlySet<string>>(new Set())
-  const changes = createFreshness()
+  const [reviewingIDs, setReviewingIDs] = createSignal<ReadonlySet<string>>(new Set())
+  const freshness = createFreshness()
   const isDraft = !place.sessionID
   const isEnabled = () => (isDraft ? draftChoice(place) !== undefined : state.approval.enabled)
 
   listenTo("quorvel:approval-started", ({ id, sessionID }) => {
-    if (sessionID === place.sessionID) setReviewing((ids) => new Set(ids).add(id))
+    if (sessionID === place.sessionID) setReviewingIDs((ids) => new Set(ids).add(id))
   })
   listenTo("quorvel:approval-updated", (ended) => {
     if (ended && ended.sessionID !== place.sessionID) return
-    if (ended && "id" in ended) setReviewing((ids) => new Set([...ids].filter((id) => id !== ended.id)))
+    if (ended && "id" in ended) setReviewingIDs((ids) => new Set([...ids].filter((id) => id !== ended.id)))
     void refresh()
   })
   void refresh()
 
   async function refresh() {
     if (isDraft) return
-    const isFresh = changes.capture()
+    const isFresh = freshness.capture()
     const approval = await bridge.state(place.sessionID, place.directory).catch(logFailure("read the approval mode"))
     if (approval && isFresh()) update((draft) => (draft.approval = approval))
   }
@@ -59,7 +59,7 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
       chooseForDraft(place, enabled)
       return close()
     }
-    const isFresh = changes.supersede()
+    const isFresh = freshness.supersede()
     update((draft) => Object.assign(draft, { isBusy: true, hasFailed: false }))
     const approval = await setApprovalMode(bridge, place, enabled)
     if (!isFresh()) return
@@ -80,7 +80,8 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
       Object.assign(draft, { isOpen: false, isConfirming: false, showsDetails: false, hasFailed: false })
     )
 
-  const confirm = (isConfirming: boolean) => update((draft) => Object.assign(draft, { isConfirming, hasFailed: false }))
+  const setConfirming = (isConfirming: boolean) =>
+    update((draft) => Object.assign(draft, { isConfirming, hasFailed: false }))
 
   const showDetails = () => update((draft) => (draft.showsDetails = true))
 
@@ -89,10 +90,10 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
     state,
     isDraft,
     isEnabled,
-    isReviewing: () => reviewing().size > 0,
+    isReviewing: () => reviewingIDs().size > 0,
     setEnabled,
     setOpen,
-    confirm,
+    setConfirming,
     showDetails,
     close
   }

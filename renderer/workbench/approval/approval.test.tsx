@@ -51,7 +51,7 @@ async function openApproval(setMode: ApprovalBridge["setMode"] = async (_, __, e
 /** Follows the steps of a user: the first selection only opens the confirmation. */
 function switchOn(approval: Awaited<ReturnType<Awaited<ReturnType<typeof openApproval>>["show"]>>) {
   void approval.setEnabled(true)
-  approval.confirm(true)
+  approval.setConfirming(true)
   return approval.setEnabled(true)
 }
 

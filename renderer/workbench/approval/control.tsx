@@ -55,17 +55,17 @@ function useAutoAccept(props: { approval: Approval }) {
 
 function ApprovalMenu(props: { approval: Approval }) {
   const { t } = useLanguage()
-  const auto = useAutoAccept(props)
+  const autoAccept = useAutoAccept(props)
   const state = () => props.approval.state
   const isEnabled = () => props.approval.isEnabled()
   const isReviewing = () => props.approval.isReviewing()
   const label = () => {
-    if (auto.isOn()) return t("quorvel.approval.autoLabel")
+    if (autoAccept.isOn()) return t("quorvel.approval.autoLabel")
     if (isReviewing()) return t("quorvel.approval.reviewingShort")
     return t(isEnabled() ? "quorvel.approval.smartLabel" : "quorvel.approval.manualLabel")
   }
 
-  const icon = () => (auto.isOn() ? "circle-check" : isEnabled() ? "shield-check" : "hand-stop")
+  const icon = () => (autoAccept.isOn() ? "circle-check" : isEnabled() ? "shield-check" : "hand-stop")
 
   const Trigger = (trigger: JSX.ButtonHTMLAttributes<HTMLButtonElement>) => (
     <ChoiceButton
@@ -87,7 +87,7 @@ function ApprovalMenu(props: { approval: Approval }) {
   function cancelConfirmation(event: KeyboardEvent) {
     if (!state().isConfirming) return
     event.preventDefault()
-    if (!state().isBusy) props.approval.confirm(false)
+    if (!state().isBusy) props.approval.setConfirming(false)
   }
 
   return (
@@ -105,7 +105,7 @@ function ApprovalMenu(props: { approval: Approval }) {
           aria-label={t("quorvel.approval.settingsTitle")}
           onEscapeKeyDown={cancelConfirmation}
         >
-          <Modes approval={props.approval} auto={auto} />
+          <Modes approval={props.approval} autoAccept={autoAccept} />
           <Menu.Separator />
           <Menu.Item deferSelect onSelect={() => props.approval.showDetails()}>
             {t("quorvel.approval.detailsLabel")}
@@ -121,21 +121,21 @@ function ApprovalMenu(props: { approval: Approval }) {
   )
 }
 
-function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccept> }) {
+function Modes(props: { approval: Approval; autoAccept: ReturnType<typeof useAutoAccept> }) {
   const { t } = useLanguage()
   const isEnabled = () => props.approval.isEnabled()
   const isConfirming = () => props.approval.state.isConfirming && !isEnabled()
   const isBusy = () => props.approval.state.isBusy
 
   function chooseManual() {
-    props.auto.turnOff()
+    props.autoAccept.turnOff()
     if (isEnabled()) void props.approval.setEnabled(false)
     else props.approval.close()
   }
 
   function chooseSmart() {
-    if (!isEnabled() && !isConfirming()) return props.approval.confirm(true)
-    props.auto.turnOff()
+    if (!isEnabled() && !isConfirming()) return props.approval.setConfirming(true)
+    props.autoAccept.turnOff()
     if (isEnabled()) props.approval.close()
     else void props.approval.setEnabled(true)
   }
@@ -143,8 +143,8 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
   return (
     <Menu.Group>
       <Menu.GroupLabel>{t("quorvel.approval.sessionOnly")}</Menu.GroupLabel>
-      <Menu.RadioGroup value={props.auto.isOn() ? "auto" : isEnabled() ? "smart" : "manual"}>
-        <Show when={props.auto.isOn()}>
+      <Menu.RadioGroup value={props.autoAccept.isOn() ? "auto" : isEnabled() ? "smart" : "manual"}>
+        <Show when={props.autoAccept.isOn()}>
           <Menu.RadioItem value="auto">
             <Icon name="circle-check" />
             {t("quorvel.approval.autoLabel")}

@@ -34,7 +34,7 @@ export function ApprovalProvider(props: ParentProps) {
     const bridge = native?.approval
     return shown && bridge && untrack(() => createApproval(bridge, shown))
   })
-  handOverDrafts()
+  applyDraftChoices()
 
   return (
     <ApprovalContext.Provider value={approval}>
@@ -49,7 +49,7 @@ export function ApprovalProvider(props: ParentProps) {
 }
 
 /** Runs before the first prompt is sent, because even the first request may need smart approval. */
-function handOverDrafts() {
+function applyDraftChoices() {
   const { state, native } = useShell()
   const { t } = useLanguage()
 

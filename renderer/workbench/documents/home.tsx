@@ -37,8 +37,8 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
   const visitsChanged = watchVisits()
   const visits = createMemo(() => {
     visitsChanged()
-    const older = legacyWordVisits(props.account.backend, props.account.userID)
-    return [...readDocumentVisits(scope()), ...older.map((id) => ({ kind: "word", id, opened: 0 }) as const)]
+    const legacyVisits = legacyWordVisits(props.account.backend, props.account.userID)
+    return [...readDocumentVisits(scope()), ...legacyVisits.map((id) => ({ kind: "word", id, opened: 0 }) as const)]
   })
 
   function open({ kind, id, title, path }: DocumentTarget) {

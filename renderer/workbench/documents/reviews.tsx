@@ -14,9 +14,9 @@ export function ManuscriptReviews(props: ParentProps<{ visible: boolean }>) {
     },
     openDocument: (document, title) => void workspace.open({ ...document, title }),
     activate(id) {
-      const isHere = workspace.visibleTabs().some((tab) => tab.id === id)
-      if (isHere) workspace.activate(id)
-      return isHere
+      const isVisible = workspace.visibleTabs().some((tab) => tab.id === id)
+      if (isVisible) workspace.activate(id)
+      return isVisible
     },
     isOpen: (id) => workspace.state.tabs.some((tab) => tab.id === id),
     isActive: (id) => workspace.state.activeID === id,

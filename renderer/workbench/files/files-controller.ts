@@ -60,14 +60,14 @@ export function createFilesController(props: FilesPanelProps) {
   const active = createMemo(() => props.active)
   const directory = createMemo(() => props.directory)
   const folder = createMemo(() => (props.bridge && directory() ? createFolder(props.bridge, directory()) : undefined))
-  const listed = createMemo(() => folder()?.listing()?.files ?? [])
+  const allFiles = createMemo(() => folder()?.listing()?.files ?? [])
 
-  const needle = createMemo(() => state.query.trim().toLowerCase())
-  const matches = (text: string) => text.toLowerCase().includes(needle())
-  const files = createMemo(() => listed().filter(({ path }) => matches(path)))
+  const searchText = createMemo(() => state.query.trim().toLowerCase())
+  const matches = (text: string) => text.toLowerCase().includes(searchText())
+  const files = createMemo(() => allFiles().filter(({ path }) => matches(path)))
   const documents = createMemo(() => props.documents.filter((item) => matches(sessionDocumentTitle(t, item))))
   const generated = createMemo(() =>
-    generatedPaths(directory(), listed(), props.activity, folder()?.listing()?.managed)
+    generatedPaths(directory(), allFiles(), props.activity, folder()?.listing()?.managed)
   )
   const generatedFiles = createMemo(() => files().filter(({ path }) => generated().has(path)))
   const generatedDocuments = createMemo(() => documents().filter((item) => item.generated))
@@ -81,18 +81,21 @@ export function createFilesController(props: FilesPanelProps) {
   )
 
   /** During a search all folders start expanded, so that matches are visible. */
-  function expanded(path: string, count: number) {
-    return (needle() ? state.searchOpen : state.open)[folderKey(path)] ?? (needle() !== "" || count <= COLLAPSE_ABOVE)
+  function isExpanded(path: string, count: number) {
+    return (
+      (searchText() ? state.searchOpen : state.open)[folderKey(path)] ??
+      (searchText() !== "" || count <= COLLAPSE_ABOVE)
+    )
   }
 
   function toggle(path: string, count: number) {
-    const next = !expanded(path, count)
-    const toggled = needle() ? "searchOpen" : "open"
-    update((draft) => (draft[toggled][folderKey(path)] = next))
+    const next = !isExpanded(path, count)
+    const openField = searchText() ? "searchOpen" : "open"
+    update((draft) => (draft[openField][folderKey(path)] = next))
   }
 
   /** Shows the result only if the same conversation is still visible. */
-  async function report(failure: ConversationState["notice"], work: () => Promise<ConversationState["notice"]>) {
+  async function runWithNotice(failure: ConversationState["notice"], work: () => Promise<ConversationState["notice"]>) {
     const isCurrent = freshness.capture()
     update((draft) => (draft.notice = null))
     const notice = await work().catch((error: unknown) => {
@@ -106,19 +109,19 @@ export function createFilesController(props: FilesPanelProps) {
     const source = folder()
     if (!source || state.saving) return
     update((draft) => (draft.saving = true))
-    await report("saveFailed", async () => ((await source.save(path)) ? "saved" : null))
+    await runWithNotice("saveFailed", async () => ((await source.save(path)) ? "saved" : null))
     update((draft) => (draft.saving = false))
   }
 
   function reveal(path?: string) {
     const source = folder()
-    return report("revealFailed", async () => ((await source?.reveal?.(path)) ? null : "revealFailed"))
+    return runWithNotice("revealFailed", async () => ((await source?.reveal?.(path)) ? null : "revealFailed"))
   }
 
   return {
     state,
     folder,
-    listed,
+    allFiles,
     files,
     documents,
     generated,
@@ -126,13 +129,13 @@ export function createFilesController(props: FilesPanelProps) {
     generatedDocuments,
     generatedCount: () => generatedFiles().length + generatedDocuments().length,
     allCount: () => files().length + documents().length,
-    hasQuery: () => needle() !== "",
+    hasQuery: () => searchText() !== "",
     active,
     history: () => props.activity?.history,
     isLoading: () => folder() !== undefined && !folder()?.listing() && props.documents.length === 0,
     canReveal: () => props.bridge?.reveal !== undefined,
     refresh,
-    expanded,
+    isExpanded,
     toggle,
     save,
     reveal,

@@ -21,7 +21,7 @@ export function FilesPanel(props: FilesPanelProps) {
   const panel = createFilesController(props)
   let list!: HTMLDivElement
 
-  function back() {
+  function goBack() {
     const row = list.querySelector<HTMLElement>(`[data-path="${CSS.escape(panel.selected())}"]`)
     panel.select("")
     row?.focus()
@@ -34,7 +34,7 @@ export function FilesPanel(props: FilesPanelProps) {
         <FileList panel={panel} />
       </div>
       <Show when={panel.selected()} keyed>
-        {(path) => <FileView panel={panel} path={path} onBack={back} />}
+        {(path) => <FileView panel={panel} path={path} onBack={goBack} />}
       </Show>
     </section>
   )
@@ -44,7 +44,7 @@ function FileView(props: { panel: FilesController; path: string; onBack: () => v
   const { t } = useI18n()
   const [attempt, setAttempt] = createSignal(0)
   /** A new object if the file has changed, which triggers a reload. */
-  const entry = createMemo(() => props.panel.listed().find(({ path }) => path === props.path))
+  const entry = createMemo(() => props.panel.allFiles().find(({ path }) => path === props.path))
   const isTooLarge = () => (entry()?.size ?? 0) > MAX_SHOWN_BYTES
   /** After a change of conversation, a file can be open before the folder's listing has its size. */
   const isListed = createMemo(() => Boolean(props.panel.folder()?.listing() || props.panel.folder()?.failed()))

@@ -97,7 +97,7 @@ function createDock(shell: Shell, bodies: Bodies) {
   // Stored preferences and events of tools may name a panel that this application doesn't have.
   const panel = createMemo(() => {
     const hasBody = state.panelDetail || shell.workspace.activeTab()?.manuscriptReview
-    return state.panel && (hasBody || bodies.offers(state.panel)) ? state.panel : null
+    return state.panel && (hasBody || bodies.hasPanel(state.panel)) ? state.panel : null
   })
   // The documents home doesn't belong to a conversation, and uses the full width.
   const isCollapsed = () => state.dockCollapsed || panel() === "documents"

@@ -1,15 +1,15 @@
 // Schemas of the second generation's settings that the services of both generations read.
 
 import { Schema } from "effect"
-import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
+import { optional, positiveInt, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 
 /** In milliseconds. */
 export const NativeTimeout = Schema.Struct({
-  startup: optional(positive),
-  request: optional(positive),
-  catalog: optional(positive),
-  execution: optional(positive)
+  startup: optional(positiveInt),
+  request: optional(positiveInt),
+  catalog: optional(positiveInt),
+  execution: optional(positiveInt)
 }).annotate({ identifier: "ConfigV2.MCP.Timeout" })
 export type NativeTimeout = typeof NativeTimeout.Type
 
@@ -69,7 +69,7 @@ export const NativeAgent = Schema.Struct({
   mode: optional(Schema.Literals(["subagent", "primary", "all"])),
   hidden: optional(Schema.Boolean),
   color: optional(matching(/^#[0-9a-fA-F]{6}$/)),
-  steps: optional(positive),
+  steps: optional(positiveInt),
   disabled: optional(Schema.Boolean)
 })
 export type NativeAgent = typeof NativeAgent.Type

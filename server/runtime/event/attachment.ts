@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto"
 import { Effect } from "effect"
 import type { SqlClient, SqlError } from "effect/sql"
-import { LONG_DATA_URL } from "#common/limits.ts"
+import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 
 const encoding = ";base64,"
 /** "#" isn't a base64 digit, so no data URL looks like a reference. */
@@ -18,7 +18,7 @@ export const hasAttachments = (json: string) => json.includes(mark)
 export function detachAttachments<Value>(value: Value) {
   const attachments = new Map<string, Uint8Array>()
   const detached = mapTexts(value, (text) => {
-    if (text.length < LONG_DATA_URL || !text.startsWith("data:")) return text
+    if (text.length < LONG_DATA_URL_LENGTH || !text.startsWith("data:")) return text
     const start = text.indexOf(encoding) + encoding.length
     if (start < encoding.length) return text
     const digits = text.slice(start)

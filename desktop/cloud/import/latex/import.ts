@@ -43,7 +43,7 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   const target = projectID === undefined ? undefined : await client.latexProject(projectID, { userID: account, signal })
   if (target && !mayWrite(target)) throw new Error(messageText("cloud.readOnlyProject"))
 
-  const files = [...prepared.files, ...prepared.afterward]
+  const files = [...prepared.files, ...prepared.bblFiles]
   const isLocal = client.backend === LOCAL_BACKEND
   await context.ask?.({
     permission: "quorvel_write",
@@ -82,7 +82,7 @@ async function sourceRequest(
   if (kind === "zip" && !isNew) throw new Error(messageText("cloud.zipIntoProject"))
   if (kind === "zip" && status.size > zipBytes) throw new Error(messageText("cloud.zipLarge"))
   if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
-  return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, wrapped: isNew, excludePrivate }
+  return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, dropsTopFolder: isNew, excludePrivate }
 }
 
 const unmetOf = ({ missing, outside }: PreparedSource) => ({

@@ -78,7 +78,7 @@ export async function uploadToProject(
     } catch (error) {
       results.push({ path, outcome: "failed", error: messageOf(error, messageText("cloud.notUploaded")) })
       if (context.abort.aborted) stopped = "aborted"
-      else if (refusesAll(error)) stopped = "rejected"
+      else if (willRefuseAll(error)) stopped = "rejected"
     }
   }
 
@@ -95,7 +95,7 @@ export async function uploadToProject(
   }
 }
 
-const refusesAll = (error: unknown) =>
+const willRefuseAll = (error: unknown) =>
   error instanceof QuorvelError &&
   (error.code === "login" || error.code === "account-changed" || error.status === FORBIDDEN)
 
@@ -110,13 +110,13 @@ export async function createLatexProject(
   context: ImportContext
 ) {
   const { abort: signal } = context
-  const { afterward, main } = project.prepared
+  const { bblFiles, main } = project.prepared
   const answer = await postArchive(client, project, userID, context)
   const { id } = answer
   if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.latexUnnamed"))
 
   const warnings: string[] = []
-  for (const { path, bytes } of afterward) {
+  for (const { path, bytes } of bblFiles) {
     if (signal.aborted) break
     await client
       .uploadLatexFile(id, uploadOf(path, bytes), userID)

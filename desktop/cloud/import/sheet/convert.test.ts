@@ -2,7 +2,7 @@ import { write } from "@e965/xlsx"
 import { expect, test } from "vitest"
 import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { fileToWorkbook, spreadsheetBody } from "#desktop/cloud/import/sheet/convert.ts"
-import { movedFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
+import { shiftFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
 import { withFalseSize, zipOf } from "#test/zip.ts"
 
 test.for<[string, string | Buffer, unknown[][]]>([
@@ -80,7 +80,7 @@ test.for([
   [`LOG10(A1)&"A1"&'表 A1'!A1&Q1!A1&表A1`, `LOG10(B3)&"A1"&'表 A1'!B3&Q1!B3&表A1`],
   ["SUM(A:B,1:$2)*1E5", "SUM(B:C,3:$2)*1E5"]
 ] as const)("fills %s two down and one across", ([formula, moved]) => {
-  expect(movedFormula(formula, 2, 1)).toBe(moved)
+  expect(shiftFormula(formula, 2, 1)).toBe(moved)
 })
 
 test.for<[string, () => Promise<Uint8Array>, string]>([

@@ -4,8 +4,8 @@ import { DOMParser, type Element, ParseError } from "@xmldom/xmldom"
 import { withoutAbsent } from "#common/json.ts"
 import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
 
-const ATOM = "http://www.w3.org/2005/Atom"
-const EXTENSION = "http://arxiv.org/schemas/atom"
+const ATOM_NAMESPACE = "http://www.w3.org/2005/Atom"
+const ARXIV_NAMESPACE = "http://arxiv.org/schemas/atom"
 /** Only these prefixes are arXiv's syntax. Other words before a colon, or a space after it, belong to a title. */
 const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):(?=\S)/i
 const OPERATOR = /\b(AND|OR|ANDNOT)\b/
@@ -17,8 +17,8 @@ const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
  */
 export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "limit">) {
   const terms = query.match(/"[^"]*"|\S+/g) ?? []
-  const isWritten = SYNTAX.test(query) || OPERATOR.test(query)
-  const words = isWritten
+  const hasSyntax = SYNTAX.test(query) || OPERATOR.test(query)
+  const words = hasSyntax
     ? query
     : terms.map((term) => `all:${isQuoted(term) ? term : JSON.stringify(term)}`).join(" AND ")
   if (!words || (from_year ?? to_year) === undefined) return words
@@ -27,12 +27,12 @@ export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "lim
 
 export function readArxiv(text: string): PaperRow[] {
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw new Error("arXiv XML 含不支持的实体声明")
-  const root = parse(text)
-  if (root?.localName !== "feed" || root.namespaceURI !== ATOM) throw new Error("arXiv 未返回 Atom 论文结果")
-  return Array.from(root.getElementsByTagNameNS(ATOM, "entry"), paperOf)
+  const root = parseXml(text)
+  if (root?.localName !== "feed" || root.namespaceURI !== ATOM_NAMESPACE) throw new Error("arXiv 未返回 Atom 论文结果")
+  return Array.from(root.getElementsByTagNameNS(ATOM_NAMESPACE, "entry"), paperOf)
 }
 
-function parse(text: string) {
+function parseXml(text: string) {
   const onError = (level: string) => {
     if (level !== "warning") throw new ParseError("arXiv XML 格式异常")
   }
@@ -48,7 +48,7 @@ function paperOf(entry: Element): PaperRow {
     Array.from(parent.getElementsByTagNameNS(namespace, name), ({ textContent }) =>
       (textContent ?? "").replace(/\s+/g, " ").trim()
     )
-  const text = (name: string) => texts(entry, ATOM, name)[0] ?? ""
+  const text = (name: string) => texts(entry, ATOM_NAMESPACE, name)[0] ?? ""
   const id = text("id")
   const title = text("title")
   const year = Number(text("published").slice(0, 4))
@@ -62,9 +62,9 @@ function paperOf(entry: Element): PaperRow {
     abstract: text("summary"),
     source: "arxiv",
     venue: "arXiv (preprint)",
-    ...withoutAbsent({ doi: texts(entry, EXTENSION, "doi")[0] || undefined }),
-    authors: Array.from(entry.getElementsByTagNameNS(ATOM, "author"))
-      .map((author) => texts(author, ATOM, "name")[0] ?? "")
+    ...withoutAbsent({ doi: texts(entry, ARXIV_NAMESPACE, "doi")[0] || undefined }),
+    authors: Array.from(entry.getElementsByTagNameNS(ATOM_NAMESPACE, "author"))
+      .map((author) => texts(author, ATOM_NAMESPACE, "name")[0] ?? "")
       .filter(Boolean)
   }
 }

@@ -19,9 +19,9 @@ const POLL_MS = 2000
 const MAX_PDF_BYTES = 32 * 1024 * 1024
 const BAD_PDF = "审稿 PDF 为空或超过大小限制"
 
-export const LATEX_SOURCE: ReviewSource = { kind: "latex", title: "LaTeX", maxVersionLength: 2000, snapshot }
+export const LATEX_SOURCE: ReviewSource = { kind: "latex", title: "LaTeX", maxVersionLength: 2000, readManuscript }
 
-async function snapshot(cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) {
+async function readManuscript(cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) {
   const { documentID: project_id, accountID: userID } = record
   const before = await confirmVersion(cloud, record)
   const jobs = async () =>
@@ -33,7 +33,7 @@ async function snapshot(cloud: Cloud, record: ManuscriptReviewRecord, stop: Abor
   const jobID = textOf(recordOf(started)["job_id"])
   if (!jobID) throw new Error("无法确认审稿编译任务")
 
-  const job = await finishedJob(async () => (await jobs()).find(({ id }) => id === jobID), stop)
+  const job = await waitForJob(async () => (await jobs()).find(({ id }) => id === jobID), stop)
   const pdf = await bytesOf(await latexPdf(cloud, [job], stop), MAX_PDF_BYTES, BAD_PDF)
   if (pdf.length === 0) throw new Error(BAD_PDF)
   const after = await confirmVersion(cloud, record)
@@ -68,16 +68,16 @@ async function confirmVersion(cloud: Cloud, record: ManuscriptReviewRecord) {
 }
 
 /** Ignores network errors while polling, since the compile continues without a connection. */
-function unlessRefused(error: unknown) {
+function ignoreNetworkError(error: unknown) {
   if (error instanceof QuorvelError && ["network", "timeout"].includes(error.code)) return undefined
   throw error
 }
 
-async function finishedJob(find: () => Promise<JsonRecord | undefined>, stop: AbortSignal) {
+async function waitForJob(find: () => Promise<JsonRecord | undefined>, stop: AbortSignal) {
   const deadline = Date.now() + COMPILE_LIMIT_MS
   while (Date.now() < deadline) {
     stop.throwIfAborted()
-    const job = await find().catch(unlessRefused)
+    const job = await find().catch(ignoreNetworkError)
     if (job?.["status"] === "success") return job
     if (job?.["status"] === "failed" || job?.["status"] === "cancelled")
       throw new Error("审稿 PDF 编译未完成，请修正编译问题后重试")

@@ -10,7 +10,7 @@ export interface ReviewSource {
    * Returns the manuscript. Throws if it is no longer the version that the user has confirmed. `stop` cancels the
    * waiting.
    */
-  snapshot: (cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) => Promise<Manuscript>
+  readManuscript: (cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) => Promise<Manuscript>
 }
 
 interface Manuscript {

@@ -8,9 +8,9 @@ import { documentMarkdown } from "#desktop/cloud/review/manuscript/markdown.ts"
 import { MAX_TITLE_LENGTH, type ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-export const WORD_SOURCE: ReviewSource = { kind: "word", title: "Word", maxVersionLength: 200, snapshot }
+export const WORD_SOURCE: ReviewSource = { kind: "word", title: "Word", maxVersionLength: 200, readManuscript }
 
-async function snapshot(cloud: Cloud, { documentID, accountID: userID, sourceVersion }: ManuscriptReviewRecord) {
+async function readManuscript(cloud: Cloud, { documentID, accountID: userID, sourceVersion }: ManuscriptReviewRecord) {
   const answer = recordOf(await request(cloud, "GET", `/writing/documents/${documentID}`, { userID }))
   const document = recordOf(answer["document"])
   if (document["id"] !== documentID || document["updated_at"] !== sourceVersion)

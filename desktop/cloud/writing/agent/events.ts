@@ -34,7 +34,7 @@ const SLIDES_REASONS = [
   "逐页文案应有"
 ]
 
-export function taskEvents(scope: TaskScope, report: Progress) {
+export function createTaskEvents(scope: TaskScope, report: Progress) {
   const { editorType, documentID, persistDeckActions } = scope
   const slides = slidesGeneration(report)
   const state = {
@@ -65,7 +65,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
     if (typeof text === "string") state.chunks.push(text)
   }
 
-  const meanings: Record<string, (record: JsonRecord, data: unknown) => void> = {
+  const handlers: Record<string, (record: JsonRecord, data: unknown) => void> = {
     content: addContent,
     message: addContent,
     tool_call: ({ display_label }) => step(display_label),
@@ -100,7 +100,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
     },
 
     editor_action_landed({ kind, document_id }) {
-      if (isBracket(kind)) return
+      if (isBatchMarker(kind)) return
       if (persistDeckActions && !(kind === "deck_saved" && document_id === documentID)) return
       state.landed++
       report({ kind: "edit", label: `后端已写入第 ${state.landed} 处${placeOf(kind)}修改` })
@@ -108,7 +108,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
 
     editor_action(action) {
       const { kind, pending_edit_id: edit } = action
-      if (isBracket(kind)) return
+      if (isBatchMarker(kind)) return
       state.unlanded++
       if (editorType !== "latex" && kind === "insert_figure") state.figures.push(action)
       if (editorType === "latex" && typeof edit === "string") state.latexEdits.push(edit)
@@ -131,7 +131,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
     if (name === "__end__") state.ended = true
     if (state.ended || text.trim() === "" || text.trim() === "[DONE]") return
     const data = parseEventData(text)
-    if (Object.hasOwn(meanings, name)) meanings[name]?.(isRecord(data) ? data : {}, data)
+    if (Object.hasOwn(handlers, name)) handlers[name]?.(isRecord(data) ? data : {}, data)
   }
 
   return { state, consume, slides }
@@ -141,7 +141,7 @@ export const lookUpHint = ({ conversationID, taskID }: Pick<TaskScope, "conversa
   `用 writing.tasks 查询会话 ${conversationID} 的任务 ${taskID}，不要盲目重复提交`
 
 /** These actions only mark the beginning and the end of a batch. */
-const isBracket = (kind: unknown) => kind === "begin_pending" || kind === "end_pending"
+const isBatchMarker = (kind: unknown) => kind === "begin_pending" || kind === "end_pending"
 
 function placeOf(kind: unknown) {
   if (kind === "deck_saved") return "演示文稿"

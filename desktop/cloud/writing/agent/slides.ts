@@ -29,7 +29,7 @@ const STAGES = new Map<unknown, { stage: Stage; label: string; progress: string 
   ["slides_hero", { stage: "cover", label: "封面", progress: "正在设计封面" }],
   ["slides_deck", { stage: "deck", label: "整稿", progress: "正在组装演示文稿" }]
 ])
-const NEVER_AGAIN = "不要自动重新提交。"
+const DO_NOT_RESUBMIT = "不要自动重新提交。"
 const READ_TIMEOUT_MS = 15_000
 
 export function slidesGeneration(report: Progress) {
@@ -37,15 +37,15 @@ export function slidesGeneration(report: Progress) {
   let receipt: { documentID: string; pages: unknown; requestedPages: unknown } | undefined
 
   function consume(card: JsonRecord) {
-    const known = STAGES.get(card["kind"])
-    if (card["stale"] || receipt || !known) return
-    const { stage, label, progress } = known
+    const stageInfo = STAGES.get(card["kind"])
+    if (card["stale"] || receipt || !stageInfo) return
+    const { stage, label, progress } = stageInfo
     if (stage !== last?.stage) report({ kind: "step", label: progress })
 
     const isReady = !card["loading"] && !card["error"]
-    const goesOnByItself = card["run_mode"] === "auto" || card["_submittedAction"] === "auto_submit"
-    const waits = isReady && stage !== "deck" && !goesOnByItself
-    last = { stage, label, draft: waits ? checkpointDraft(card) : undefined }
+    const continuesAutomatically = card["run_mode"] === "auto" || card["_submittedAction"] === "auto_submit"
+    const needsConfirmation = isReady && stage !== "deck" && !continuesAutomatically
+    last = { stage, label, draft: needsConfirmation ? checkpointDraft(card) : undefined }
 
     const documentID = textOf(card["deck_doc_id"])
     if (stage !== "deck" || !isReady || !documentID) return
@@ -55,11 +55,11 @@ export function slidesGeneration(report: Progress) {
 
   async function finish(cloud: Cloud, deck: Deck): Promise<SlidesResult | undefined> {
     if (!last && !deck.requested) return undefined
-    const unconfirmed = (message: string, more = {}): SlidesResult => ({
+    const unconfirmed = (message: string, details = {}): SlidesResult => ({
       status: "unconfirmed",
       stage: last?.stage,
-      message: message + NEVER_AGAIN,
-      ...more
+      message: message + DO_NOT_RESUBMIT,
+      ...details
     })
 
     if (!receipt && last?.draft) {

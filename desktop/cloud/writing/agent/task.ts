@@ -11,7 +11,12 @@ import { createConversation } from "#desktop/cloud/scholar/conversation.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
-import { lookUpHint, taskEvents, type TaskScope, WritingTaskFailure } from "#desktop/cloud/writing/agent/events.ts"
+import {
+  createTaskEvents,
+  lookUpHint,
+  type TaskScope,
+  WritingTaskFailure
+} from "#desktop/cloud/writing/agent/events.ts"
 import type { Progress } from "#desktop/cloud/writing/agent/progress.ts"
 import { applyWritingFigure } from "#desktop/cloud/writing/figure.ts"
 import { prepareWritingFiles } from "#desktop/cloud/writing/upload.ts"
@@ -32,7 +37,7 @@ export interface WritingTask {
   images?: readonly File[] | undefined
 }
 
-type Events = ReturnType<typeof taskEvents>
+type Events = ReturnType<typeof createTaskEvents>
 type AccountOptions = CallOptions & { userID: string }
 
 const SUBMIT_TIMEOUT_MS = 60_000
@@ -46,9 +51,12 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
   const { conversationID: earlierID, taskType, documentID, persistDeckActions = false } = task
   if (earlierID !== undefined && !isUUID(earlierID)) throw new Error("Lambrek会话编号无效")
   const userID = await signedInUser(cloud, options.userID, "账号已切换，写作任务未提交")
-  const own = { signal: options.signal, userID }
-  const { uploads, projectImagePaths } = await prepareWritingFiles(cloud, task.images ?? [], { ...task, ...own })
-  const conversationID = earlierID ?? (await newConversation(cloud, task.prompt, own))
+  const accountOptions = { signal: options.signal, userID }
+  const { uploads, projectImagePaths } = await prepareWritingFiles(cloud, task.images ?? [], {
+    ...task,
+    ...accountOptions
+  })
+  const conversationID = earlierID ?? (await newConversation(cloud, task.prompt, accountOptions))
   const payload = withoutAbsent({
     prompt: task.prompt,
     task_type: taskType,
@@ -59,14 +67,14 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
     images: uploads,
     project_images: projectImagePaths
   })
-  const taskID = await submit(cloud, conversationID, payload, own)
+  const taskID = await submit(cloud, conversationID, payload, accountOptions)
 
   const scope = { conversationID, taskID, taskType, editorType: task.editorType, documentID, persistDeckActions }
-  const events = taskEvents(scope, report)
-  await followEvents(cloud, scope, events, own)
-  await insertFigures(cloud, scope, events, own)
+  const events = createTaskEvents(scope, report)
+  await followEvents(cloud, scope, events, accountOptions)
+  await insertFigures(cloud, scope, events, accountOptions)
   const { requestedPages } = task
-  const deck = { ...own, requested: taskType === "slides", documentID, requestedPages }
+  const deck = { ...accountOptions, requested: taskType === "slides", documentID, requestedPages }
   const slides = persistDeckActions ? undefined : await events.slides.finish(cloud, deck)
   return { ...resultOf(scope, events), ...(slides && { slides_generation: slides }) }
 }
@@ -79,10 +87,10 @@ async function newConversation(cloud: Cloud, prompt: string, { signal, userID }:
 
 const routeOf = (conversationID: string) => `/writing/conversations/${conversationID}/tasks`
 
-async function submit(cloud: Cloud, conversationID: string, payload: object, own: AccountOptions) {
-  const call = { ...own, payload, timeoutMs: SUBMIT_TIMEOUT_MS }
+async function submit(cloud: Cloud, conversationID: string, payload: object, accountOptions: AccountOptions) {
+  const call = { ...accountOptions, payload, timeoutMs: SUBMIT_TIMEOUT_MS }
   const answer = await request(cloud, "POST", routeOf(conversationID), call).catch((cause: unknown) => {
-    own.signal?.throwIfAborted()
+    accountOptions.signal?.throwIfAborted()
     if (importRejected(cause)) throw cause
     return undefined
   })
@@ -91,17 +99,22 @@ async function submit(cloud: Cloud, conversationID: string, payload: object, own
   throw new Error(`写作任务是否已提交未获确认；请先用 writing.tasks 查询会话 ${conversationID}，不要重复提交`)
 }
 
-async function followEvents(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: AccountOptions) {
+async function followEvents(
+  cloud: Cloud,
+  scope: TaskScope,
+  { state, consume }: Events,
+  accountOptions: AccountOptions
+) {
   const route = `${routeOf(scope.conversationID)}/${scope.taskID}/events`
   try {
-    const { body } = await download(cloud, "GET", route, { ...own, timeoutMs: TASK_TIMEOUT_MS })
+    const { body } = await download(cloud, "GET", route, { ...accountOptions, timeoutMs: TASK_TIMEOUT_MS })
     if (!body) throw new Error("The stream is empty")
-    for await (const event of serverEvents(body, { signal: own.signal, withoutData: true })) {
+    for await (const event of serverEvents(body, { signal: accountOptions.signal, includeWithoutData: true })) {
       consume(event)
       if (state.ended) return
     }
   } catch (error) {
-    own.signal?.throwIfAborted()
+    accountOptions.signal?.throwIfAborted()
     if (error instanceof WritingTaskFailure) throw error
     if (error instanceof QuorvelError && error.code === "account-changed") throw error
     console.warn("The events of a writing task broke off", error)
@@ -114,16 +127,16 @@ async function insertFigures(
   cloud: Cloud,
   { documentID, conversationID }: TaskScope,
   { state }: Events,
-  own: AccountOptions
+  accountOptions: AccountOptions
 ) {
   if (!documentID) return
   for (const figure of state.figures) {
     try {
-      await applyWritingFigure(cloud, documentID, conversationID, figure, own)
+      await applyWritingFigure(cloud, documentID, conversationID, figure, accountOptions)
       state.landed++
       state.unlanded--
     } catch (error) {
-      own.signal?.throwIfAborted()
+      accountOptions.signal?.throwIfAborted()
       state.notices.push(`一张图片未确认插入文稿（${messageOf(error)}）`)
     }
   }

@@ -12,16 +12,16 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   properties: Partial<HTMLElementTagNameMap[Tag]> = {},
   ...children: (Node | string | false | undefined)[]
 ): HTMLElementTagNameMap[Tag] {
-  const made = Object.assign(document.createElement(tag), properties)
-  made.append(...children.filter((child) => child !== false && child !== undefined))
-  return made
+  const created = Object.assign(document.createElement(tag), properties)
+  created.append(...children.filter((child) => child !== false && child !== undefined))
+  return created
 }
 
 /** Returns a Lucide icon in the colour of the text. */
 export function icon(name: string): HTMLElement {
-  const made = element("span", { className: "icon", ariaHidden: "true" })
-  made.style.maskImage = `url(/icon/${name}.svg)`
-  return made
+  const created = element("span", { className: "icon", ariaHidden: "true" })
+  created.style.maskImage = `url(/icon/${name}.svg)`
+  return created
 }
 
 /**

@@ -1,32 +1,33 @@
 // The dialog for opening and saving files. It has no access to the disk: it shows a list of entries and returns the
 // user's next step.
 
-import type { Entry, Listing, Step } from "#desktop/host/page/contract.ts"
+import type { Entry, FileDialogStep, Listing } from "#desktop/host/page/contract.ts"
 import { element, icon, onEnter, showModal } from "#desktop/host/page/frame/box.ts"
 
-const open = new Map<string, (listing: Listing) => Promise<Step>>()
+const openDialogs = new Map<string, (listing: Listing) => Promise<FileDialogStep>>()
 
-export async function browse(box: string, listing: Listing): Promise<Step> {
-  const show = open.get(box) ?? (await createDialog(box, listing))
+export async function browse(box: string, listing: Listing): Promise<FileDialogStep> {
+  const show = openDialogs.get(box) ?? (await createDialog(box, listing))
   return show(listing)
 }
 
 async function createDialog(box: string, first: Listing) {
   const { texts, title, wants, multiple } = first
-  let shown = first
-  let step = Promise.withResolvers<Step>()
+  let currentListing = first
+  let step = Promise.withResolvers<FileDialogStep>()
   let cancelled = false
 
-  const selected = () => Array.from(list.selectedOptions, (option) => option.value)
+  const selectedNames = () => Array.from(list.selectedOptions, (option) => option.value)
   const go = (path: string) => step.resolve({ kind: "go", path })
   const confirm = () => {
     // A typed path is used even without pressing Enter.
-    const typed = locationField.value === shown.folder || locationField.value === "" ? [] : [locationField.value]
+    const typed =
+      locationField.value === currentListing.folder || locationField.value === "" ? [] : [locationField.value]
     if (wants === "name") return step.resolve({ kind: "choose", names: [[...typed, name.value.trim()].join("/")] })
-    step.resolve({ kind: "choose", names: typed.length > 0 ? typed : selected() })
+    step.resolve({ kind: "choose", names: typed.length > 0 ? typed : selectedNames() })
   }
   const activate = () => {
-    const entry = shown.entries[list.selectedIndex]
+    const entry = currentListing.entries[list.selectedIndex]
     if (entry?.isFolder) go(entry.name)
     else if (entry) confirm()
   }
@@ -50,7 +51,7 @@ async function createDialog(box: string, first: Listing) {
     onkeydown: onEnter(activate)
   })
   list.onchange = () => {
-    const entry = shown.entries[list.selectedIndex]
+    const entry = currentListing.entries[list.selectedIndex]
     if (entry && !entry.isFolder) name.value = entry.name
   }
   const folderName = element("input", { ariaLabel: texts.newFolder, placeholder: texts.newFolder, hidden: true })
@@ -88,9 +89,9 @@ async function createDialog(box: string, first: Listing) {
     )
   )
 
-  async function show(listing: Listing): Promise<Step> {
+  async function show(listing: Listing): Promise<FileDialogStep> {
     if (cancelled) return { kind: "cancel" }
-    shown = listing
+    currentListing = listing
     step = Promise.withResolvers()
     problem.textContent = listing.problem
     alert.hidden = listing.problem === ""
@@ -106,8 +107,8 @@ async function createDialog(box: string, first: Listing) {
   }
 
   const { closed } = await showModal(box, dialog)
-  open.set(box, show)
-  addEventListener(`dismiss ${box}`, () => open.delete(box), { once: true })
+  openDialogs.set(box, show)
+  addEventListener(`dismiss ${box}`, () => openDialogs.delete(box), { once: true })
   void closed.then(() => {
     cancelled = true
     step.resolve({ kind: "cancel" })

@@ -139,11 +139,11 @@ const frame: FrameCalls = {
   dismiss: (box) => void dispatchEvent(new Event(`dismiss ${box}`)),
   notify: (box, title, options) =>
     new Promise((resolve) => {
-      const shown = new Notification(title, options)
-      shown.onclick = () => resolve("click")
-      shown.onclose = () => resolve("close")
-      shown.onerror = () => resolve("failed")
-      addEventListener(`dismiss ${box}`, () => shown.close(), { once: true })
+      const notification = new Notification(title, options)
+      notification.onclick = () => resolve("click")
+      notification.onclose = () => resolve("close")
+      notification.onerror = () => resolve("failed")
+      addEventListener(`dismiss ${box}`, () => notification.close(), { once: true })
     }),
 
   async readClipboard() {
@@ -248,8 +248,8 @@ function dress({ title, background, scheme, language }: Look) {
     getComputedStyle(root)
       .backgroundColor.match(/[\d.]+/g)
       ?.map(Number) ?? []
-  const byBackground = red + green + blue < 384 ? "dark" : "light"
-  root.style.setProperty("--scheme", scheme !== "system" ? scheme : background ? byBackground : "light dark")
+  const backgroundScheme = red + green + blue < 384 ? "dark" : "light"
+  root.style.setProperty("--scheme", scheme !== "system" ? scheme : background ? backgroundScheme : "light dark")
 }
 
 function notify<Name extends keyof FrameNotices>(name: Name, ...args: FrameNotices[Name]) {

@@ -3,7 +3,7 @@ import { element, icon, showModal } from "#desktop/host/page/frame/box.ts"
 
 type Point = { x: number; y: number }
 
-const edge = 4
+const margin = 4
 
 export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise<number[]> {
   let chosen: number[] = []
@@ -13,10 +13,12 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
   })
 
   /** Opens the submenu with the index path `path`, and closes all others at the same or a deeper level. */
-  function open(rows: MenuRow[], path: number[], at: Point, opener?: HTMLElement): HTMLElement {
+  function openMenu(rows: MenuRow[], path: number[], at: Point, opener?: HTMLElement): HTMLElement {
     closeFrom(path.length)
-    const checks = rows.some((row) => row.checked)
-    const items = rows.map((row, index) => (row.separator ? element("hr") : item(row, [...path, index], checks)))
+    const hasChecks = rows.some((row) => row.checked)
+    const items = rows.map((row, index) =>
+      row.separator ? element("hr") : createItem(row, [...path, index], hasChecks)
+    )
     const menu = element("div", { role: "menu", tabIndex: -1 }, ...items)
     menu.onkeydown = (event) => {
       if (event.key === "ArrowLeft" && opener) {
@@ -25,15 +27,15 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
       } else if (moveFocus(menu, event.key)) event.preventDefault()
     }
     layer.append(menu)
-    menu.style.left = `${Math.max(edge, Math.min(at.x, innerWidth - menu.offsetWidth - edge))}px`
-    menu.style.top = `${Math.max(edge, Math.min(at.y, innerHeight - menu.offsetHeight - edge))}px`
+    menu.style.left = `${Math.max(margin, Math.min(at.x, innerWidth - menu.offsetWidth - margin))}px`
+    menu.style.top = `${Math.max(margin, Math.min(at.y, innerHeight - menu.offsetHeight - margin))}px`
     return menu
   }
 
-  function item(row: MenuRow, path: number[], checks: boolean): HTMLElement {
-    const unfold = (rows: MenuRow[]) => {
+  function createItem(row: MenuRow, path: number[], hasChecks: boolean): HTMLElement {
+    const openSubmenu = (rows: MenuRow[]) => {
       const { right, top } = button.getBoundingClientRect()
-      return open(rows, path, { x: right + edge, y: top - edge }, button)
+      return openMenu(rows, path, { x: right + margin, y: top - margin }, button)
     }
     const button = element(
       "button",
@@ -42,17 +44,17 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
         disabled: !row.enabled,
         onpointerenter() {
           button.focus()
-          if (row.rows && row.enabled) unfold(row.rows)
+          if (row.rows && row.enabled) openSubmenu(row.rows)
           else closeFrom(path.length)
         },
         onkeydown: ({ key }) => void (key === "ArrowRight" && row.rows && button.click()),
         onclick() {
-          if (row.rows) return void moveFocus(unfold(row.rows), "Home")
+          if (row.rows) return void moveFocus(openSubmenu(row.rows), "Home")
           chosen = path
           layer.close()
         }
       },
-      checks && (row.checked ? icon("check") : element("span", { className: "gap" })),
+      hasChecks && (row.checked ? icon("check") : element("span", { className: "gap" })),
       element("span", { className: "label" }, row.label),
       row.rows ? icon("chevron-right") : element("kbd", { ariaHidden: "true" }, row.keys)
     )
@@ -62,7 +64,7 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
   const closeFrom = (depth: number) => [...layer.children].slice(depth).forEach((menu) => menu.remove())
 
   const { closed } = await showModal(box, layer)
-  open(rows, [], at).focus()
+  openMenu(rows, [], at).focus()
   await closed
   return chosen
 }
@@ -70,8 +72,13 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
 /** Returns whether the key has moved the focus. */
 function moveFocus(menu: HTMLElement, key: string): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>("button:enabled")]
-  const now = items.findIndex((item) => item === document.activeElement)
-  const next = { ArrowDown: (now + 1) % items.length, ArrowUp: Math.max(now, 0) - 1, Home: 0, End: -1 }[key]
-  if (next !== undefined) items.at(next)?.focus()
-  return next !== undefined
+  const focusedIndex = items.findIndex((item) => item === document.activeElement)
+  const nextIndex = {
+    ArrowDown: (focusedIndex + 1) % items.length,
+    ArrowUp: Math.max(focusedIndex, 0) - 1,
+    Home: 0,
+    End: -1
+  }[key]
+  if (nextIndex !== undefined) items.at(nextIndex)?.focus()
+  return nextIndex !== undefined
 }

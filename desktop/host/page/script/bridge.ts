@@ -1,10 +1,10 @@
 // Runs the preload script in its isolated world. It provides what a sandboxed script gets from `require("electron")`.
 
-import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
+import type { ParcelMessage, ToMain, ToPage } from "#desktop/host/page/contract.ts"
 import type values from "#desktop/host/page/script/values.ts"
 
 type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Listener }
-type Given = {
+type BridgeOptions = {
   /** A function that exists only in this isolated world. */
   toMain: (text: string) => void
   /** The path for transferring large binary data. It is undefined on pages of other sites. */
@@ -17,13 +17,13 @@ type Given = {
   preload: (require: (name: string) => object, process: object, module: object, exports: object) => void
 }
 
-export default function bridge({ toMain, parcels, filePaths, values, expose, process, preload }: Given) {
-  const { pack, unpack } = values({ encode, decode: (text) => arrived.get(text) ?? Uint8Array.fromBase64(text) })
+export default function bridge({ toMain, parcels, filePaths, values, expose, process, preload }: BridgeOptions) {
+  const { pack, unpack } = values({ encode, decode: (text) => fetchedParcels.get(text) ?? Uint8Array.fromBase64(text) })
   const PARCEL_BYTES = 100_000
-  let leaving: Promise<unknown>[] = []
-  const arrived = new Map<string, Uint8Array>()
-  let last = Promise.resolve()
-  let waiting = 0
+  let uploads: Promise<unknown>[] = []
+  const fetchedParcels = new Map<string, Uint8Array>()
+  let lastDelivery = Promise.resolve()
+  let waitingCount = 0
   const calls = new Map<number, PromiseWithResolvers<unknown>>()
   const listeners = new Map<string, Listener[]>()
   let count = 0
@@ -35,15 +35,15 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
   function encode(bytes: Uint8Array<ArrayBuffer>) {
     if (!parcels || bytes.length < PARCEL_BYTES) return bytes.toBase64()
     const name = crypto.randomUUID()
-    leaving.push(fetch(parcels + name, { method: "POST", body: new Blob([bytes]) }))
+    uploads.push(fetch(parcels + name, { method: "POST", body: new Blob([bytes]) }))
     return name
   }
 
   function post(message: ToMain) {
     const text = pack(message)
-    if (leaving.length === 0) return toMain(text)
-    const sent = Promise.all(leaving)
-    leaving = []
+    if (uploads.length === 0) return toMain(text)
+    const sent = Promise.all(uploads)
+    uploads = []
     return sent.then(() => toMain(text))
   }
 
@@ -53,9 +53,9 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
   }
 
   function off(channel: string, listener: Listener) {
-    const present = listeners.get(channel) ?? []
-    const index = present.findLastIndex((one) => one === listener || one.original === listener)
-    if (index >= 0) listeners.set(channel, present.toSpliced(index, 1))
+    const current = listeners.get(channel) ?? []
+    const index = current.findLastIndex((one) => one === listener || one.original === listener)
+    if (index >= 0) listeners.set(channel, current.toSpliced(index, 1))
     return ipcRenderer
   }
 
@@ -87,22 +87,22 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
    * stay in order.
    */
   async function hostDeliver(text: string, names: string[]) {
-    if (names.length === 0 && waiting === 0) return deliver(text)
-    const before = last
+    if (names.length === 0 && waitingCount === 0) return deliver(text)
+    const previousDelivery = lastDelivery
     const done = Promise.withResolvers<void>()
-    waiting++
-    last = done.promise
+    waitingCount++
+    lastDelivery = done.promise
     const fetching = Promise.allSettled(names.map(fetchParcel))
-    await before
+    await previousDelivery
     try {
-      const lost = (await fetching).find((outcome) => outcome.status === "rejected")
-      const { call, parcel }: Partial<Letter> = names.length > 0 ? JSON.parse(text) : {}
-      if (lost && call === undefined) throw lost.reason
-      if (lost) deliver(pack({ call, error: String(lost.reason) }))
-      else deliver(parcel ? new TextDecoder().decode(arrived.get(parcel)) : text)
+      const failure = (await fetching).find((outcome) => outcome.status === "rejected")
+      const { call, parcel }: Partial<ParcelMessage> = names.length > 0 ? JSON.parse(text) : {}
+      if (failure && call === undefined) throw failure.reason
+      if (failure) deliver(pack({ call, error: String(failure.reason) }))
+      else deliver(parcel ? new TextDecoder().decode(fetchedParcels.get(parcel)) : text)
     } finally {
-      for (const name of names) arrived.delete(name)
-      waiting--
+      for (const name of names) fetchedParcels.delete(name)
+      waitingCount--
       done.resolve()
     }
   }
@@ -110,7 +110,7 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
   async function fetchParcel(name: string) {
     const response = await fetch(parcels + name)
     if (!response.ok) throw new Error(`The bytes of a message are gone: ${response.status}`)
-    arrived.set(name, new Uint8Array(await response.arrayBuffer()))
+    fetchedParcels.set(name, new Uint8Array(await response.arrayBuffer()))
   }
 
   function deliver(text: string) {

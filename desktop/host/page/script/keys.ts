@@ -2,8 +2,8 @@
 
 import type { Key, PageNotice } from "#desktop/host/page/contract.ts"
 
-/** `taken` are the keys that the program may prevent, if it has named them. */
-export default function keys(toMain: (text: string) => void, taken?: string[]) {
+/** `preventableKeys` are the keys that the program may prevent, if it has named them. */
+export default function keys(toMain: (text: string) => void, preventableKeys?: string[]) {
   addEventListener(
     "keydown",
     (event) => {
@@ -21,7 +21,7 @@ export default function keys(toMain: (text: string) => void, taken?: string[]) {
       const input: Key = { type: "keyDown", key, code, isAutoRepeat, isComposing, shift, control, alt, meta }
       // What is typed while the page is paused gets lost, so plain keys are only reported and can't be prevented.
       const isPlain = !control && !alt && !meta && !/^F\d/.test(key)
-      if (isPlain || taken?.includes(key.toLowerCase()) === false)
+      if (isPlain || preventableKeys?.includes(key.toLowerCase()) === false)
         return toMain(JSON.stringify({ kind: "key", key: input } satisfies PageNotice))
       if (!askHost(JSON.stringify(input))) return
       event.preventDefault()

@@ -21,24 +21,24 @@ export default function values(base64: Base64) {
 
   /** Values that JSON doesn't support become `{ $: kind, text }`. */
   function toJSON(value: unknown): Packed {
-    const as = ($: string, text = "") => ({ $, text })
+    const tagged = ($: string, text = "") => ({ $, text })
     if (value === null || typeof value === "string" || typeof value === "boolean") return value
-    if (typeof value === "number") return Number.isFinite(value) ? value : as("number", String(value))
-    if (typeof value === "bigint") return as("bigint", String(value))
-    if (value === undefined) return as("undefined")
+    if (typeof value === "number") return Number.isFinite(value) ? value : tagged("number", String(value))
+    if (typeof value === "bigint") return tagged("bigint", String(value))
+    if (value === undefined) return tagged("undefined")
     if (typeof value !== "object" || value instanceof Promise) throw new Error("An object could not be cloned.")
     if (Array.isArray(value)) return Array.from(value, toJSON)
     if (ArrayBuffer.isView(value))
-      return as("bytes", base64.encode(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)))
-    if (value instanceof ArrayBuffer) return as("buffer", base64.encode(new Uint8Array(value)))
-    if (value instanceof Date) return as("date", String(value.getTime()))
-    if (value instanceof Map) return as("map", pack([...value]))
-    if (value instanceof Set) return as("set", pack([...value]))
+      return tagged("bytes", base64.encode(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)))
+    if (value instanceof ArrayBuffer) return tagged("buffer", base64.encode(new Uint8Array(value)))
+    if (value instanceof Date) return tagged("date", String(value.getTime()))
+    if (value instanceof Map) return tagged("map", pack([...value]))
+    if (value instanceof Set) return tagged("set", pack([...value]))
     if (value instanceof Error)
-      return as("error", pack({ name: value.name, message: value.message, stack: value.stack }))
+      return tagged("error", pack({ name: value.name, message: value.message, stack: value.stack }))
     const entries = Object.entries(value)
     return "$" in value
-      ? as("entries", pack(entries))
+      ? tagged("entries", pack(entries))
       : Object.fromEntries(entries.map(([key, item]) => [key, toJSON(item)]))
   }
 

@@ -1,7 +1,7 @@
 // Runs in every page. It reports input, context menus, zooming and focus to the program, and prevents the browser's own
 // reactions.
 
-import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
+import type { PageNotice, PointerTarget } from "#desktop/host/page/contract.ts"
 
 export default function watch(toMain: (text: string) => void) {
   const notify = (notice: PageNotice) => toMain(JSON.stringify(notice))
@@ -9,20 +9,20 @@ export default function watch(toMain: (text: string) => void) {
   // As in Electron, a page that failed to load is empty. The browser's error page would be in another language, and
   // white in a dark window.
   if (location.protocol === "chrome-error:" || location.href.startsWith("about:blank#page-")) {
-    const nothing = new CSSStyleSheet()
-    nothing.replaceSync(
+    const hidingSheet = new CSSStyleSheet()
+    hidingSheet.replaceSync(
       ":root { color-scheme: light dark; background: none !important; > * { display: none !important } }"
     )
-    document.adoptedStyleSheets = [nothing]
+    document.adoptedStyleSheets = [hidingSheet]
   }
 
-  afterPage("contextmenu", (event) => {
+  listenAfterPage("contextmenu", (event) => {
     event.preventDefault()
-    notify({ kind: "context-menu", pointed: pointedAt(event) })
+    notify({ kind: "context-menu", pointed: pointerTargetOf(event) })
   })
 
   // The browser would otherwise reload, print or zoom the whole window, or open a window of its own.
-  afterPage("keydown", (event) => {
+  listenAfterPage("keydown", (event) => {
     const command = (event.ctrlKey || event.metaKey) && !event.altKey && /^[-+=0dfghjnoprstuw]$/i.test(event.key)
     if (command || /^F(1|3|5|7|12)$/.test(event.key)) event.preventDefault()
   })
@@ -50,12 +50,12 @@ export default function watch(toMain: (text: string) => void) {
   ] as const
   for (const [name, type, pauseMs] of inputs) {
     let reportedAt = -Infinity
-    const hear = ({ isTrusted, timeStamp }: Event) => {
+    const reportInput = ({ isTrusted, timeStamp }: Event) => {
       if (!isTrusted || timeStamp - reportedAt < pauseMs) return
       reportedAt = timeStamp
       notify({ kind: "input", type })
     }
-    addEventListener(name, hear, { capture: true, passive: true })
+    addEventListener(name, reportInput, { capture: true, passive: true })
   }
 
   if (window !== top) return
@@ -74,7 +74,7 @@ export default function watch(toMain: (text: string) => void) {
  * Handles an event after all listeners of the page, unless one of them has called `preventDefault`. It is added during
  * the capture phase, so that it is the last one.
  */
-function afterPage<Name extends "contextmenu" | "keydown">(
+function listenAfterPage<Name extends "contextmenu" | "keydown">(
   name: Name,
   listener: (event: WindowEventMap[Name]) => void
 ) {
@@ -86,11 +86,11 @@ function afterPage<Name extends "contextmenu" | "keydown">(
   addEventListener(name, queueLast, true)
 }
 
-function pointedAt(event: MouseEvent): Pointed {
+function pointerTargetOf(event: MouseEvent): PointerTarget {
   const path = event.composedPath()
   // During a right click, a terminal moves its hidden text field under the pointer, so that the user can paste into it.
-  const under = document.elementFromPoint(event.clientX, event.clientY)
-  const target = under instanceof HTMLTextAreaElement ? under : path[0]
+  const elementAtPointer = document.elementFromPoint(event.clientX, event.clientY)
+  const target = elementAtPointer instanceof HTMLTextAreaElement ? elementAtPointer : path[0]
   const link = path.find((node) => node instanceof HTMLAnchorElement)
   const media = target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target : undefined
   const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined

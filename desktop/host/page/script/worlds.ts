@@ -3,68 +3,70 @@
 // are synchronous.
 
 type Callable = (...args: unknown[]) => unknown
-type Crossing =
+type TransferredValue =
   | { data: unknown }
   | { function: number }
   | { promise: number }
-  | { list: Crossing[] }
-  | { record: [string, Crossing][] }
-type Outcome = { value: Crossing } | { error: Crossing }
-type Letter =
-  | { call: number; args: Crossing[] }
+  | { list: TransferredValue[] }
+  | { record: [string, TransferredValue][] }
+type Outcome = { value: TransferredValue } | { error: TransferredValue }
+type WorldMessage =
+  | { call: number; args: TransferredValue[] }
   | { outcome: Outcome }
   | { settled: number; outcome: Outcome }
   | { drop: number }
-  | { expose: string; value: Crossing }
+  | { expose: string; value: TransferredValue }
 
-/** `out` and `back` are secret event names. Returns `exposeInMainWorld`. */
-export default function worlds(out: string, back: string) {
+/** The names of the events are secret. Returns `exposeInMainWorld`. */
+export default function worlds(sendingEvent: string, receivingEvent: string) {
   // Saved before the page's scripts can replace them.
   const dispatch = document.dispatchEvent.bind(document)
   const { CustomEvent, Promise, structuredClone } = globalThis
-  const post = (detail: Letter) => void dispatch(new CustomEvent(out, { detail }))
+  const post = (detail: WorldMessage) => void dispatch(new CustomEvent(sendingEvent, { detail }))
 
-  const lent = new Map<number, Callable>()
+  const exportedFunctions = new Map<number, Callable>()
   const numbers = new WeakMap<Callable, number>()
-  const borrowed = new Map<number, WeakRef<Callable>>()
+  const importedFunctions = new Map<number, WeakRef<Callable>>()
   // Keeps a function as long as the other world refers to it.
-  const dropped = new FinalizationRegistry<number>((number) => {
-    if (borrowed.get(number)?.deref()) return
-    borrowed.delete(number)
+  const unusedFunctions = new FinalizationRegistry<number>((number) => {
+    if (importedFunctions.get(number)?.deref()) return
+    importedFunctions.delete(number)
     post({ drop: number })
   })
   const outcomes: Outcome[] = []
   /** The functions that settle this world's copies of the other world's promises. */
-  const awaited = new Map<number, (outcome: Outcome) => void>()
+  const pendingPromises = new Map<number, (outcome: Outcome) => void>()
   let count = 0
 
-  function lend(callable: Callable): number {
+  function exportFunction(callable: Callable): number {
     const number = numbers.get(callable) ?? ++count
     numbers.set(callable, number)
-    lent.set(number, callable)
+    exportedFunctions.set(number, callable)
     return number
   }
 
-  function borrow(number: number): Callable {
-    const known = borrowed.get(number)?.deref()
-    if (known) return known
+  function importFunction(number: number): Callable {
+    const existing = importedFunctions.get(number)?.deref()
+    if (existing) return existing
     const callable: Callable = (...args) => {
-      post({ call: number, args: args.map(give) })
+      post({ call: number, args: args.map(toTransferred) })
       const outcome = outcomes.pop()
-      if (outcome && "error" in outcome) throw take(outcome.error)
-      return outcome && take(outcome.value)
+      if (outcome && "error" in outcome) throw fromTransferred(outcome.error)
+      return outcome && fromTransferred(outcome.value)
     }
-    borrowed.set(number, new WeakRef(callable))
-    dropped.register(callable, number)
+    importedFunctions.set(number, new WeakRef(callable))
+    unusedFunctions.register(callable, number)
     return callable
   }
 
-  function give(value: unknown): Crossing {
-    if (isCallable(value)) return { function: lend(value) }
+  function toTransferred(value: unknown): TransferredValue {
+    if (isCallable(value)) return { function: exportFunction(value) }
     if (value instanceof Promise) {
       const promise = ++count
       const settle = (outcome: Outcome) => post({ settled: promise, outcome })
-      value.then((result) => settle({ value: give(result) })).catch((error) => settle({ error: give(error) }))
+      value
+        .then((result) => settle({ value: toTransferred(result) }))
+        .catch((error) => settle({ error: toTransferred(error) }))
       return { promise }
     }
     // Binary data isn't copied here, because the event copies it anyway. A second copy of a scanned paper would double
@@ -75,46 +77,51 @@ export default function worlds(out: string, back: string) {
     } catch (error) {
       // Objects that contain functions are transferred member by member. Others that can't be cloned, such as the proxy
       // of a reactive store, cause an error.
-      const record = Object.entries(value ?? {}).map(([key, item]): [string, Crossing] => [key, give(item)])
+      const record = Object.entries(value ?? {}).map(([key, item]): [string, TransferredValue] => [
+        key,
+        toTransferred(item)
+      ])
       if (record.every(([, item]) => "data" in item)) throw error
       return Array.isArray(value) ? { list: record.map(([, item]) => item) } : { record }
     }
   }
 
-  function take(value: Crossing): unknown {
-    if ("function" in value) return borrow(value.function)
+  function fromTransferred(value: TransferredValue): unknown {
+    if ("function" in value) return importFunction(value.function)
     if ("promise" in value)
       return new Promise((done, fail) =>
-        awaited.set(value.promise, (outcome) =>
-          "error" in outcome ? fail(take(outcome.error)) : done(take(outcome.value))
+        pendingPromises.set(value.promise, (outcome) =>
+          "error" in outcome ? fail(fromTransferred(outcome.error)) : done(fromTransferred(outcome.value))
         )
       )
-    if ("list" in value) return value.list.map(take)
-    if ("record" in value) return Object.fromEntries(value.record.map(([key, item]) => [key, take(item)]))
+    if ("list" in value) return value.list.map(fromTransferred)
+    if ("record" in value) return Object.fromEntries(value.record.map(([key, item]) => [key, fromTransferred(item)]))
     return value.data
   }
 
-  function receive(letter: Letter) {
-    if ("settled" in letter) {
-      awaited.get(letter.settled)?.(letter.outcome)
-      return awaited.delete(letter.settled)
+  function receive(message: WorldMessage) {
+    if ("settled" in message) {
+      pendingPromises.get(message.settled)?.(message.outcome)
+      return pendingPromises.delete(message.settled)
     }
-    if ("outcome" in letter) return outcomes.push(letter.outcome)
-    if ("expose" in letter)
-      return Object.defineProperty(globalThis, letter.expose, {
-        value: Object.freeze(take(letter.value)),
+    if ("outcome" in message) return outcomes.push(message.outcome)
+    if ("expose" in message)
+      return Object.defineProperty(globalThis, message.expose, {
+        value: Object.freeze(fromTransferred(message.value)),
         enumerable: true
       })
-    if ("drop" in letter) return lent.delete(letter.drop)
+    if ("drop" in message) return exportedFunctions.delete(message.drop)
     try {
-      post({ outcome: { value: give(lent.get(letter.call)?.(...letter.args.map(take))) } })
+      post({
+        outcome: { value: toTransferred(exportedFunctions.get(message.call)?.(...message.args.map(fromTransferred))) }
+      })
     } catch (error) {
-      post({ outcome: { error: give(error) } })
+      post({ outcome: { error: toTransferred(error) } })
     }
   }
 
-  document.addEventListener(back, (event) => event instanceof CustomEvent && receive(event.detail))
-  return (name: string, value: unknown) => post({ expose: name, value: give(value) })
+  document.addEventListener(receivingEvent, (event) => event instanceof CustomEvent && receive(event.detail))
+  return (name: string, value: unknown) => post({ expose: name, value: toTransferred(value) })
 }
 
 function isCallable(value: unknown): value is Callable {

@@ -62,7 +62,7 @@ async function showInWindow<Options, Answer>(
   const [parent, options] = args.length === 1 ? [undefined, args[0]] : args
   const window = parent ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
   try {
-    return await (window ? show(await window.framePage(), options) : Frame.borrow((frame) => show(frame, options)))
+    return await (window ? show(await window.framePage(), options) : Frame.withAny((frame) => show(frame, options)))
   } catch (error) {
     if (error instanceof DestroyedError) return undefined
     throw error

@@ -35,33 +35,33 @@ async function browse(
   const confirm = options.buttonLabel || { files: words.open, folders: words.choose, name: words.save }[wants]
   const start = resolve(getPath("downloads"), options.defaultPath ?? "")
   const name = wants === "name" && (await kindOf(start)) !== "folder" ? basename(start) : ""
-  const fixed = { title: options.title || confirm, confirm, wants, multiple, name, texts: words }
+  const dialogOptions = { title: options.title || confirm, confirm, wants, multiple, name, texts: words }
   const list = async (folder: string) => ({ folder, entries: await entriesOf(folder, wants, options.filters) })
 
-  let shown = { folder: await nearestFolder(start), entries: new Array<Entry>() }
+  let current = { folder: await nearestFolder(start), entries: new Array<Entry>() }
   let problem = ""
   const attempt = <Value>(work: Promise<Value>) => work.catch((error) => void (problem = explain(error, words)))
-  const enter = async (folder: string) => void (shown = (await attempt(list(folder))) ?? shown)
-  await enter(shown.folder)
+  const openFolder = async (folder: string) => void (current = (await attempt(list(folder))) ?? current)
+  await openFolder(current.folder)
   try {
     for (;;) {
-      const step = await frame.call("browse", box, { ...fixed, ...shown, problem })
+      const step = await frame.call("browse", box, { ...dialogOptions, ...current, problem })
       problem = ""
       if (step.kind === "cancel") return []
-      const typed = step.kind === "choose" ? step.names : [step.kind === "go" ? step.path : step.name]
-      const paths = typed.map((one) => resolve(shown.folder, one.replace(/^~(?=\/)/, homedir)))
-      let [path = shown.folder] = paths
+      const names = step.kind === "choose" ? step.names : [step.kind === "go" ? step.path : step.name]
+      const paths = names.map((one) => resolve(current.folder, one.replace(/^~(?=\/)/, homedir)))
+      let [path = current.folder] = paths
       let kind = await kindOf(path)
       if (wants === "name" && step.kind === "choose" && kind !== "folder") {
         path = withExtension(path, options.filters)
         kind = await kindOf(path)
       }
 
-      if (step.kind === "create") await attempt(mkdir(path).then(() => enter(path)))
+      if (step.kind === "create") await attempt(mkdir(path).then(() => openFolder(path)))
       else if (step.kind === "choose" && wants === "folders" && kind === "folder")
         return paths.length > 0 ? paths : [path]
       else if (kind === "file" && wants === "files") return paths
-      else if (kind === "folder" || wants !== "name" || step.kind === "go") await enter(path)
+      else if (kind === "folder" || wants !== "name" || step.kind === "go") await openFolder(path)
       else if (
         kind === "file"
           ? !asksToReplace || (await mayReplace(frame, path, words))

@@ -5,7 +5,7 @@ import { messageText } from "#common/native/message-text.ts"
 import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passages.ts"
 import { type Work, workFromMetadata } from "#desktop/local/knowledge/parse/work.ts"
 
-export interface Parsed {
+export interface ParsedDocument {
   passages: Passage[]
   /** The file's metadata. */
   work: Work
@@ -13,7 +13,7 @@ export interface Parsed {
   notice?: string
 }
 
-export async function parseDocument(name: string, bytes: Uint8Array): Promise<Parsed> {
+export async function parseDocument(name: string, bytes: Uint8Array): Promise<ParsedDocument> {
   const { pages, scanned, metadata } = await readDocument(name, bytes)
   const texts = pages.map(({ title, text }) => (title ? `${title}\n${text}` : text))
   const parsed = {

@@ -8,7 +8,7 @@ export interface Passage {
   text: string
 }
 
-const LENGTH = 800
+const PASSAGE_LENGTH = 800
 const PAGE_BREAK = "\n\n"
 /** Preferred places for a split, the best ones first: line ends, ends of sentences, and other punctuation or blanks. */
 const BOUNDARIES = [/\n+/g, /[。！？；!?;][”’）)"]*|\.\s+/g, /[\s，、,]+/g]
@@ -31,7 +31,7 @@ export function passagesOf(pages: readonly string[], isNumbered: boolean) {
 /** Splits into pieces of similar length, to avoid a short last one. */
 function* piecesOf(text: string) {
   let rest = text
-  for (let count = Math.round(text.length / LENGTH); count > 1; count--) {
+  for (let count = Math.round(text.length / PASSAGE_LENGTH); count > 1; count--) {
     const end = cutNear(rest, rest.length / count)
     yield rest.slice(0, end)
     rest = rest.slice(end)
@@ -39,15 +39,15 @@ function* piecesOf(text: string) {
   yield rest
 }
 
-function cutNear(text: string, wanted: number) {
-  const from = Math.floor(wanted * 0.75)
-  const stretch = text.slice(from, Math.ceil(wanted * 1.25))
-  const middle = Math.floor(wanted) - from
+function cutNear(text: string, targetLength: number) {
+  const from = Math.floor(targetLength * 0.75)
+  const part = text.slice(from, Math.ceil(targetLength * 1.25))
+  const middle = Math.floor(targetLength) - from
   for (const boundary of BOUNDARIES) {
-    const ends = [...stretch.matchAll(boundary)].map(({ index, 0: found }) => index + found.length)
+    const ends = [...part.matchAll(boundary)].map(({ index, 0: found }) => index + found.length)
     const nearest = ends.sort((one, other) => Math.abs(one - middle) - Math.abs(other - middle))[0]
     if (nearest !== undefined) return from + nearest
   }
   // Never splits a word, because the search would not find it.
-  return from + (segmenter.segment(stretch).containing(middle)?.index || middle)
+  return from + (segmenter.segment(part).containing(middle)?.index || middle)
 }

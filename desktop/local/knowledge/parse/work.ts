@@ -21,25 +21,25 @@ export interface Work {
 
 export function workFromMetadata({ info, xmp }: Metadata): Work {
   const properties = propertiesOf(xmp)
-  const record = byName(info)
-  const all = (name: string) => properties.get(name) ?? []
-  const first = (...names: string[]) => names.flatMap(all)[0]
-  const subject = appearanceIn(record.get("subject") ?? "")
-  const isBook = first("aggregationtype") === "book"
-  const start = first("startingpage")
-  const end = first("endingpage")
+  const documentInfo = infoByName(info)
+  const valuesOf = (name: string) => properties.get(name) ?? []
+  const firstValueOf = (...names: string[]) => names.flatMap(valuesOf)[0]
+  const subject = parseSubject(documentInfo.get("subject") ?? "")
+  const isBook = firstValueOf("aggregationtype") === "book"
+  const start = firstValueOf("startingpage")
+  const end = firstValueOf("endingpage")
   return withoutAbsent({
-    title: [...all("title"), record.get("title") ?? ""].find(isTitle),
-    authors: [all("creator"), [record.get("author") ?? ""]].map(namesIn).find(({ length }) => length > 0),
-    journal: isBook ? undefined : (first("publicationname") ?? subject.journal),
-    publisher: first("publisher"),
-    year: yearIn(first("coverdate", "publicationdate", "coverdisplaydate") ?? subject.year),
-    volume: first("volume") ?? subject.volume,
-    issue: first("number") ?? subject.issue,
-    pages: first("pagerange") ?? (start && end && start !== end ? `${start}-${end}` : start) ?? subject.pages,
+    title: [...valuesOf("title"), documentInfo.get("title") ?? ""].find(isTitle),
+    authors: [valuesOf("creator"), [documentInfo.get("author") ?? ""]].map(namesIn).find(({ length }) => length > 0),
+    journal: isBook ? undefined : (firstValueOf("publicationname") ?? subject.journal),
+    publisher: firstValueOf("publisher"),
+    year: yearIn(firstValueOf("coverdate", "publicationdate", "coverdisplaydate") ?? subject.year),
+    volume: firstValueOf("volume") ?? subject.volume,
+    issue: firstValueOf("number") ?? subject.issue,
+    pages: firstValueOf("pagerange") ?? (start && end && start !== end ? `${start}-${end}` : start) ?? subject.pages,
     doi: [
-      ...["doi", "identifier", "url"].flatMap(all),
-      ...["doi", "wps-articledoi", "subject"].map((name) => record.get(name) ?? "")
+      ...["doi", "identifier", "url"].flatMap(valuesOf),
+      ...["doi", "wps-articledoi", "subject"].map((name) => documentInfo.get(name) ?? "")
     ]
       .map((text) => /\b10\.\d{4,9}\/[^\s"<>]+/.exec(text)?.[0].replace(/[.,;)\]]+$/, ""))
       .find(Boolean)
@@ -50,7 +50,7 @@ export function workFromMetadata({ info, xmp }: Metadata): Work {
 function propertiesOf(xmp: string | undefined) {
   const properties = new Map<string, string[]>()
   const add = (name: string, text: string) => {
-    const value = tidy(text)
+    const value = collapseSpaces(text)
     if (value) properties.set(name.toLowerCase(), [...(properties.get(name.toLowerCase()) ?? []), value])
   }
   const root = xmp && parseXml(xmp)
@@ -67,10 +67,10 @@ function propertiesOf(xmp: string | undefined) {
 const elementsNamed = (name: string, element: XmlElement): XmlElement[] =>
   element.name === name ? [element] : element.children.flatMap((each) => elementsNamed(name, each))
 
-const byName = (info: Metadata["info"]) =>
-  new Map([...info].map(([name, text]) => [name.toLowerCase(), tidy(decodeMetadata(text))]))
+const infoByName = (info: Metadata["info"]) =>
+  new Map([...info].map(([name, text]) => [name.toLowerCase(), collapseSpaces(decodeMetadata(text))]))
 
-const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
+const collapseSpaces = (text: string) => text.replace(/\s+/g, " ").trim()
 
 /** Some Chinese programs write metadata in the system's encoding, which pdf.js decodes as accented letters. */
 const decodeMetadata = (text: string) =>
@@ -94,7 +94,7 @@ const NO_AUTHOR =
 function namesIn(texts: readonly string[]) {
   // In a single text, a comma can separate authors, or the last name from the first name.
   const names = texts.length === 1 ? splitNames(texts[0]!) : texts
-  return names.map(tidy).filter((name) => /\p{L}/u.test(name) && !NO_AUTHOR.test(name))
+  return names.map(collapseSpaces).filter((name) => /\p{L}/u.test(name) && !NO_AUTHOR.test(name))
 }
 
 function splitNames(text: string) {
@@ -106,14 +106,14 @@ function splitNames(text: string) {
 }
 
 /** The formats in which publishers write journal, volume and pages into the subject. */
-const APPEARANCES = [
+const SUBJECT_FORMATS = [
   /^(?<journal>\D.*?), (?<volume>\d+)(?:\((?<issue>[^)]+)\))? \((?<year>\d{4})\) (?<pages>[\w-]+)/,
   /^(?<journal>\D.*?) (?<year>\d+)\.(?<volume>\d+):(?<pages>\w+-\w+)$/,
   /^(?<journal>\D[^,]*), (?:doi:|https?:\/\/(?:dx\.)?doi\.org\/)\s*10\./i
 ]
 
-function appearanceIn(subject: string): Partial<Record<"journal" | "volume" | "issue" | "year" | "pages", string>> {
-  const found = APPEARANCES.map((form) => form.exec(subject)?.groups).find(Boolean) ?? {}
+function parseSubject(subject: string): Partial<Record<"journal" | "volume" | "issue" | "year" | "pages", string>> {
+  const found = SUBJECT_FORMATS.map((form) => form.exec(subject)?.groups).find(Boolean) ?? {}
   // These placeholders mean that the work has no pages or volume yet.
   return Object.fromEntries(Object.entries(found).filter(([, text]) => text && !/^(0|null-null)$/.test(text)))
 }

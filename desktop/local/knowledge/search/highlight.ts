@@ -2,8 +2,8 @@
 
 import { escapeHtml } from "#common/html.ts"
 
-const LEAD = 40
-const LENGTH = 160
+const MAX_LEAD = 40
+const SNIPPET_LENGTH = 160
 
 /** English endings. The search compares only stems, so the words of the text can end differently. */
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
@@ -11,9 +11,9 @@ const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
 /** Returns undefined if the text contains none of the phrases. */
 export function highlight(text: string, phrases: readonly string[]) {
   const pattern = patternOf(phrases)
-  const shown = fold(text)
+  const foldedText = fold(text)
   let [html, end] = ["", 0]
-  for (const { index, 0: found } of pattern ? shown.matchAll(pattern) : []) {
+  for (const { index, 0: found } of pattern ? foldedText.matchAll(pattern) : []) {
     html += `${escapeHtml(text.slice(end, index))}<em>${escapeHtml(text.slice(index, index + found.length))}</em>`
     end = index + found.length
   }
@@ -22,21 +22,21 @@ export function highlight(text: string, phrases: readonly string[]) {
 
 /** Returns the text around the first phrase that it contains. */
 export function snippet(text: string, phrases: readonly string[]) {
-  const shown = fold(text)
-  const places = phrases.map((phrase) => patternOf([phrase])?.exec(shown)?.index)
+  const foldedText = fold(text)
+  const places = phrases.map((phrase) => patternOf([phrase])?.exec(foldedText)?.index)
   const place = places.find((index) => index !== undefined) ?? 0
   const from = beginningOf(text, place)
-  const part = text.slice(from, from + LENGTH).toWellFormed()
+  const part = text.slice(from, from + SNIPPET_LENGTH).toWellFormed()
   const html = highlight(part, phrases) ?? escapeHtml(part)
   return `${from > 0 ? "…" : ""}${html}${from + part.length < text.length ? "…" : ""}`
 }
 
-/** Where a snippet begins: up to `LEAD` characters before the match, at the start of a word. */
+/** Where a snippet begins: up to `MAX_LEAD` characters before the match, at the start of a word. */
 function beginningOf(text: string, place: number) {
-  if (place <= LEAD) return 0
-  const lead = text.slice(place - LEAD, place)
+  if (place <= MAX_LEAD) return 0
+  const lead = text.slice(place - MAX_LEAD, place)
   const [cut = ""] = /^[^\s\p{sc=Han}]*\s*/u.exec(lead) ?? []
-  return cut.length < LEAD ? place - LEAD + cut.length : place
+  return cut.length < MAX_LEAD ? place - MAX_LEAD + cut.length : place
 }
 
 function patternOf(phrases: readonly string[]) {

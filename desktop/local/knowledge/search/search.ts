@@ -38,11 +38,11 @@ const HITS = `
         AND (:documentIDs IS NULL OR id IN (SELECT value FROM json_each(:documentIDs)))
     )
   )`
-const SHOWN = "document.id AS documentID, base_id AS baseID, name, work, text, total"
+const RESULT_COLUMNS = "document.id AS documentID, base_id AS baseID, name, work, text, total"
 
 export function createSearch(database: Database) {
-  const parametersOf = (wanted: SearchQuery, { baseIDs, documentIDs }: Scope) => ({
-    match: toFtsQuery(wanted),
+  const parametersOf = (parsedQuery: SearchQuery, { baseIDs, documentIDs }: Scope) => ({
+    match: toFtsQuery(parsedQuery),
     baseIDs: JSON.stringify(baseIDs),
     documentIDs: documentIDs ? JSON.stringify(documentIDs) : null
   })
@@ -53,24 +53,24 @@ export function createSearch(database: Database) {
      * text gets only its first passage.
      */
     passages(query: string, scope: Scope, limit: number) {
-      const wanted = parseQuery(query)
+      const parsedQuery = parseQuery(query)
       const passages = database.all<FoundPassage & Total>(
         `WITH ${HITS}, best AS (
            SELECT *, count(*) OVER () AS total FROM hit
            WHERE text_rank < 0 OR id IN (SELECT min(id) FROM hit GROUP BY document HAVING min(text_rank) = 0)
            ORDER BY rank, id LIMIT :limit
          )
-         SELECT ${SHOWN}, page, start
+         SELECT ${RESULT_COLUMNS}, page, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
          ORDER BY rank, best.id`,
-        { ...parametersOf(wanted, scope), limit }
+        { ...parametersOf(parsedQuery, scope), limit }
       )
-      return { phrases: wanted.phrases, total: passages[0]?.total ?? 0, passages }
+      return { phrases: parsedQuery.phrases, total: passages[0]?.total ?? 0, passages }
     },
 
     /** Finds documents, each with its best passages, or with one passage if only the title matches. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
-      const wanted = parseQuery(query)
+      const parsedQuery = parseQuery(query)
       const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "work" | "text"> & Total>(
         `WITH ${HITS}, best AS (
            SELECT document, min(rank) AS rank, count(*) OVER () AS total
@@ -79,14 +79,14 @@ export function createSearch(database: Database) {
            SELECT id, document, text_rank, row_number() OVER (PARTITION BY document ORDER BY text_rank, id) AS place
            FROM hit WHERE document IN (SELECT document FROM best)
          )
-         SELECT ${SHOWN}
+         SELECT ${RESULT_COLUMNS}
          FROM best JOIN numbered USING (document) JOIN knowledge_passage USING (id)
            JOIN knowledge_document document ON sequence = best.document
          WHERE place = 1 OR (place <= ${MAX_SNIPPETS} AND text_rank < 0) ORDER BY best.rank, sequence, place`,
-        { ...parametersOf(wanted, scope), limit, offset }
+        { ...parametersOf(parsedQuery, scope), limit, offset }
       )
       const documents = Map.groupBy(rows, ({ documentID }) => documentID)
-      return { phrases: wanted.phrases, total: rows[0]?.total ?? 0, documents: [...documents.values()] }
+      return { phrases: parsedQuery.phrases, total: rows[0]?.total ?? 0, documents: [...documents.values()] }
     }
   }
 }

@@ -1,11 +1,11 @@
 // Splits texts and queries into words for the index. Each Chinese character is a word, so any part of a text can be
 // found.
 
-const SINGLE = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
+const SINGLE_CHARACTER_WORD = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 
-export const toIndexText = (text: string) => text.normalize("NFKC").replace(SINGLE, " $& ")
+export const toIndexText = (text: string) => text.normalize("NFKC").replace(SINGLE_CHARACTER_WORD, " $& ")
 
 /** A query can be a pasted page. More phrases would block the process too long. */
 const MAX_PHRASES = 32
@@ -19,12 +19,12 @@ export interface SearchQuery {
   quoted: readonly string[]
 }
 
-export function parseQuery(given: string): SearchQuery {
-  const query = given.toWellFormed().normalize("NFKC")
+export function parseQuery(text: string): SearchQuery {
+  const query = text.toWellFormed().normalize("NFKC")
   const segments = [...segmenter.segment(query)]
   const words = segments.map(({ segment, isWordLike }) => (isWordLike ? segment : " "))
-  const telling = phrasesIn(words.map((word) => (isFiller(word) ? " " : word)))
-  const phrases = telling.length > 0 ? telling : phrasesIn(words)
+  const distinctive = phrasesIn(words.map((word) => (isFiller(word) ? " " : word)))
+  const phrases = distinctive.length > 0 ? distinctive : phrasesIn(words)
   const quotes = Array.from(query.matchAll(QUOTED), ([, text = ""]) => text.trim())
   const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MAX_PHRASES)
   const byLength = phrases.sort((one, other) => other.length - one.length)

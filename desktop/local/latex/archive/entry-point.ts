@@ -23,11 +23,11 @@ const ONLY_PDFTEX = packagePattern("CJK(?:utf8)?")
 /** The engine that a document names in a comment. It may be unsupported. */
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
 
-/** Whether `entryPoint` reads a file. */
+/** Whether `guessEntryPoint` reads a file. */
 export const isSource = (path: string) => /\.(tex|cls|sty)$/i.test(path)
 
 /** Returns undefined if there is no .tex file. */
-export function entryPoint(files: readonly NewFile[]) {
+export function guessEntryPoint(files: readonly NewFile[]) {
   const sources = files.flatMap(sourceOf)
   const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
   const [main] = documents.toSorted((left, right) => rank(right) - rank(left) || (left.path < right.path ? -1 : 1))
@@ -53,13 +53,13 @@ function rank({ path, code }: Source) {
     /\\(input|include)\b/.test(code),
     /\\(bibliography|addbibresource)\b/.test(code)
   ]
-  return signs.reduce((sum, holds) => sum * 2 + Number(holds), 0)
+  return signs.reduce((sum, isTrue) => sum * 2 + Number(isTrue), 0)
 }
 
 function engineOf(main: Source, documents: readonly Source[], sources: readonly Source[]): LatexEngine {
   const program = programNamedIn(main.text)
-  const named = OFFERED_ENGINES.find((engine) => engine === program)
-  if (named) return named
+  const namedEngine = OFFERED_ENGINES.find((engine) => engine === program)
+  if (namedEngine) return namedEngine
   const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
   // The classes of journals load fontspec only under XeTeX, so it counts only in .tex files.
   if (mentions(sources, CHINESE) || mentions(documents, ONLY_XETEX)) return "xelatex"

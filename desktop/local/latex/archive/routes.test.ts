@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises"
 import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
-import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import { guessEntryPoint } from "#desktop/local/latex/archive/entry-point.ts"
 import { packArchive } from "#desktop/local/latex/archive/zip.ts"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
 import { filesOf } from "#test/zip.ts"
@@ -158,5 +158,5 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": `% !TEX program = lualatex\n${DOCUMENT}` }, "a.tex", "pdflatex"]
 ])("the main file and engine of %j", ([files, mainFile, engine]) => {
   const contents = Object.entries(files).map(([path, text]) => ({ path, content: Buffer.from(text) }))
-  expect(entryPoint(contents)).toEqual({ mainFile, engine })
+  expect(guessEntryPoint(contents)).toEqual({ mainFile, engine })
 })

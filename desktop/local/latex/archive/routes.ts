@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
-import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import { guessEntryPoint } from "#desktop/local/latex/archive/entry-point.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
@@ -23,11 +23,11 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
       mkdirSync(uploads, { recursive: true })
       const folder = await mkdtemp(join(uploads, "import-"))
       try {
-        const { fields, files: sent } = await formOnDisk(folder)
-        const [file] = sent
+        const { fields, files: uploadedFiles } = await formOnDisk(folder)
+        const [file] = uploadedFiles
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
-        const entry = entryPoint(await archive.sources())
+        const entry = guessEntryPoint(await archive.sources())
         if (!entry) throw new HttpError("invalid", messageText("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"

@@ -35,7 +35,7 @@ const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
  * as `links`.
  */
 export async function openArchive(path: string) {
-  const entries = await namedEntries(await openAsBlob(path)).catch(explain)
+  const entries = await namedEntries(await openAsBlob(path)).catch(throwHttpError)
   const withoutLinks = entries.filter(({ entry }) => !entry.symlink)
   const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
   if (fileEntries.length > MAX_FILES) throw tooManyFiles()
@@ -56,7 +56,8 @@ export async function openArchive(path: string) {
   /** Unpacks each file only when it is its turn. */
   async function* read(isWanted: (path: string) => boolean): AsyncGenerator<NewFile> {
     for (const { path, entry } of files)
-      if (isWanted(path)) yield { path, ...(!entry.directory && { content: await inflate(entry).catch(explain) }) }
+      if (isWanted(path))
+        yield { path, ...(!entry.directory && { content: await inflate(entry).catch(throwHttpError) }) }
   }
 
   return {
@@ -132,7 +133,7 @@ async function inflate(entry: FileEntry) {
 const sizeOf = (files: readonly { entry: Entry }[]) => files.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)
 
 /** The errors of the library don't say that the archive is the problem. */
-function explain(error: unknown): never {
+function throwHttpError(error: unknown): never {
   if (error instanceof HttpError) throw error
   throw new HttpError(
     "invalid",

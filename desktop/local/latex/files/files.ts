@@ -34,7 +34,7 @@ const SELECT = `
     deleted_at AS deletedAt
   FROM latex_file`
 
-const KEPT_TEXTS = 50
+const MAX_RECENT_TEXTS = 50
 
 const versionKey = (fileID: string, version: number) => `${fileID} ${version}`
 
@@ -60,7 +60,7 @@ export function createFiles(database: Database, texts: Texts) {
   }
 
   /** Runs `work` in a transaction, and updates the project's modification time. */
-  function change(projectID: string, work: (now: string) => void) {
+  function changeProject(projectID: string, work: (now: string) => void) {
     const now = new Date().toISOString()
     // Must happen before the transaction, whose rollback would undo changes that editors already show as saved.
     texts.storeOpenTexts(projectID)
@@ -72,7 +72,7 @@ export function createFiles(database: Database, texts: Texts) {
 
   function createAll(projectID: string, contents: readonly NewFile[]) {
     const claim = createPathClaims(list(projectID))
-    change(projectID, (now) => {
+    changeProject(projectID, (now) => {
       for (const { path: raw, content } of contents) {
         const path = requireNewPath(raw)
         const kind = content ? kindOf(path, content) : "directory"
@@ -96,7 +96,7 @@ export function createFiles(database: Database, texts: Texts) {
       recentTexts.delete(versionKey(id, version))
       recentTexts.set(versionKey(id, version), text)
       const [oldest] = recentTexts.keys()
-      if (oldest && recentTexts.size > KEPT_TEXTS) recentTexts.delete(oldest)
+      if (oldest && recentTexts.size > MAX_RECENT_TEXTS) recentTexts.delete(oldest)
       return text
     },
 
@@ -129,7 +129,7 @@ export function createFiles(database: Database, texts: Texts) {
       if (others.some(({ path }) => isBelow(path, to)))
         throw new HttpError("conflict", messageText("local.pathTaken", { path: to }))
       createPathClaims(others)({ path: to, kind })
-      change(projectID, (now) => {
+      changeProject(projectID, (now) => {
         // Shorter paths first: if a/b is renamed to a, the new path of a/b/b is the old one of a/b.
         for (const file of moved.toSorted((one, other) => one.path.length - other.path.length)) {
           const path = requirePath(to + file.path.slice(from.length))
@@ -144,17 +144,17 @@ export function createFiles(database: Database, texts: Texts) {
     trash({ id, projectID, path }: ProjectFile) {
       if (list(projectID).some((other) => isBelow(other.path, path)))
         throw new HttpError("conflict", messageText("local.folderNotEmpty", { path }))
-      change(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
+      changeProject(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
     },
 
-    trashed: (projectID: string, { offset, limit }: { offset: number; limit: number }) =>
+    listTrashed: (projectID: string, { offset, limit }: { offset: number; limit: number }) =>
       select(projectID, "deleted_at IS NOT NULL ORDER BY deleted_at DESC, rowid LIMIT ? OFFSET ?", limit, offset),
 
     restore(projectID: string, fileID: string) {
       const [file] = select(projectID, "deleted_at IS NOT NULL AND id = ?", fileID)
       if (!file) throw new HttpError("not_found", messageText("local.noTrashedFile"))
       createPathClaims(list(projectID))(file)
-      change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
+      changeProject(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
       // Editors of the deleted file show that changes can't be saved. Storing the text clears that error.
       texts.store(fileID)
       return get(projectID, file.path)

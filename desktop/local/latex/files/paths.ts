@@ -32,27 +32,28 @@ export function requireNewPath(raw: string) {
  * file is in it.
  */
 export function createPathClaims(existing: readonly Entry[]) {
-  const taken = new Map<string, Entry & { isImplied?: true }>()
+  const entriesByPath = new Map<string, Entry & { isImplied?: true }>()
 
-  function record(entry: Entry) {
+  function addEntry(entry: Entry) {
     for (const path of parentPaths(entry.path))
-      if (!taken.has(folded(path))) taken.set(folded(path), { path, kind: "directory", isImplied: true })
-    taken.set(folded(entry.path), entry)
+      if (!entriesByPath.has(pathKey(path)))
+        entriesByPath.set(pathKey(path), { path, kind: "directory", isImplied: true })
+    entriesByPath.set(pathKey(entry.path), entry)
   }
 
-  existing.forEach(record)
+  existing.forEach(addEntry)
   return (entry: Entry) => {
     for (const path of [...parentPaths(entry.path), entry.path]) {
-      const holder = taken.get(folded(path))
-      if (!holder) break
-      if (holder.path !== path)
-        throw new HttpError("conflict", messageText("local.onlyCase", { path, other: holder.path }))
+      const existingEntry = entriesByPath.get(pathKey(path))
+      if (!existingEntry) break
+      if (existingEntry.path !== path)
+        throw new HttpError("conflict", messageText("local.onlyCase", { path, other: existingEntry.path }))
       const canShare =
-        path === entry.path ? holder.isImplied && entry.kind === "directory" : holder.kind === "directory"
+        path === entry.path ? existingEntry.isImplied && entry.kind === "directory" : existingEntry.kind === "directory"
       if (!canShare) throw new HttpError("conflict", messageText("local.pathTaken", { path }))
     }
-    record(entry)
+    addEntry(entry)
   }
 }
 
-const folded = (path: string) => path.toLowerCase()
+const pathKey = (path: string) => path.toLowerCase()

@@ -91,7 +91,7 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
 
     route("GET", `${PROJECT}/trash`, ({ params, query }) => ({
       files: files
-        .trashed(projects.get(params.id).id, pageIn(query, LATEX_TRASH_PAGE_SIZE))
+        .listTrashed(projects.get(params.id).id, pageIn(query, LATEX_TRASH_PAGE_SIZE))
         .map(({ id, path, deletedAt }) => ({ id, path, deleted_at: deletedAt, purge_at: null }))
     })),
 

@@ -5,17 +5,17 @@ import type { NativeOperationName } from "#common/latex/native-operations.ts"
 import type { NativeArguments, NativeOperation } from "#common/latex/native-schema.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { createPathClaims } from "#desktop/local/latex/files/paths.ts"
-import { PROPOSING, type ProposingName } from "#desktop/local/latex/native/proposing.ts"
-import { READING, type ReadingName } from "#desktop/local/latex/native/reading.ts"
+import { PROPOSAL_OPERATIONS, type ProposalOperationName } from "#desktop/local/latex/native/proposal-operations.ts"
+import { READ_OPERATIONS, type ReadOperationName } from "#desktop/local/latex/native/read-operations.ts"
 import type { Operations, Workspace } from "#desktop/local/latex/native/workspace.ts"
 import { overlaps } from "#desktop/local/latex/proposals/accept.ts"
 import type { Draft, Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
 const WITHDRAWAL = "withdraw_latex_pending_edits"
 
-export const CATALOGUE = Object.entries({
-  ...READING,
-  ...PROPOSING,
+export const CATALOG = Object.entries({
+  ...READ_OPERATIONS,
+  ...PROPOSAL_OPERATIONS,
   [WITHDRAWAL]: { description: "Take back proposals that the user has not decided yet." }
 }).map(([name, { description }]) => ({ name, description }))
 
@@ -23,8 +23,9 @@ export const CATALOGUE = Object.entries({
 export async function execute(workspace: Workspace, requestID: string, operations: readonly NativeOperation[]) {
   const [first] = operations
   if (first?.operation === WITHDRAWAL) return withdraw(workspace, first.arguments)
-  if (operations.every((operation) => isIn(READING, operation))) return readAll(workspace, operations)
-  if (operations.every((operation) => isIn(PROPOSING, operation))) return propose(workspace, requestID, operations)
+  if (operations.every((operation) => isIn(READ_OPERATIONS, operation))) return readAll(workspace, operations)
+  if (operations.every((operation) => isIn(PROPOSAL_OPERATIONS, operation)))
+    return propose(workspace, requestID, operations)
   throw new HttpError("unavailable", "本机服务不支持请求中的操作，请先查看工具目录")
 }
 
@@ -37,21 +38,21 @@ export function refusalOf(error: unknown) {
 
 const isIn = <Name extends NativeOperationName>(
   table: Operations<Name, unknown>,
-  given: NativeOperation
-): given is NativeOperation & NativeOperation<Name> => given.operation in table
+  call: NativeOperation
+): call is NativeOperation & NativeOperation<Name> => call.operation in table
 
 const run = <Name extends NativeOperationName, Result>(
   table: Operations<Name, Result>,
   workspace: Workspace,
-  given: NativeOperation<Name>
-) => table[given.operation].run(workspace, given.arguments)
+  call: NativeOperation<Name>
+) => table[call.operation].run(workspace, call.arguments)
 
 /** Runs all operations, even if some of them fail. */
-async function readAll(workspace: Workspace, operations: readonly NativeOperation<ReadingName>[]) {
-  const results: { operation: ReadingName; result: object }[] = []
-  for (const given of operations) {
-    const attempt = async () => run(READING, workspace, given)
-    results.push({ operation: given.operation, result: await attempt().catch(refusalOf) })
+async function readAll(workspace: Workspace, operations: readonly NativeOperation<ReadOperationName>[]) {
+  const results: { operation: ReadOperationName; result: object }[] = []
+  for (const call of operations) {
+    const attempt = async () => run(READ_OPERATIONS, workspace, call)
+    results.push({ operation: call.operation, result: await attempt().catch(refusalOf) })
   }
   const [first] = results
   if (results.every(({ result }) => "ok" in result)) return first?.result
@@ -61,7 +62,11 @@ async function readAll(workspace: Workspace, operations: readonly NativeOperatio
 }
 
 /** Stores all proposals, or none if one of them is invalid. A repeated request returns the stored ones. */
-function propose(workspace: Workspace, requestID: string, operations: readonly NativeOperation<ProposingName>[]) {
+function propose(
+  workspace: Workspace,
+  requestID: string,
+  operations: readonly NativeOperation<ProposalOperationName>[]
+) {
   const { proposals, project } = workspace
   const batchID = `native-${requestID}`
   const requestHash = createHash("sha256").update(JSON.stringify(operations)).digest("hex")
@@ -70,7 +75,7 @@ function propose(workspace: Workspace, requestID: string, operations: readonly N
     throw new HttpError("conflict", "这个请求编号已用于另一批修改")
   if (earlier.length > 0) return { ...receiptOf(batchID, earlier), replayed: true }
 
-  const drafts = operations.flatMap((given) => run(PROPOSING, workspace, given))
+  const drafts = operations.flatMap((call) => run(PROPOSAL_OPERATIONS, workspace, call))
   requireDisjoint(drafts)
   return { ...receiptOf(batchID, proposals.add(project.id, { batchID, requestHash }, drafts)), replayed: false }
 }
@@ -96,9 +101,9 @@ const receiptOf = (batchID: string, batch: readonly Proposal[]) => ({
 })
 
 function withdraw({ proposals, project }: Workspace, { batch_id, edit_ids = [] }: NativeArguments<typeof WITHDRAWAL>) {
-  const named = proposals.selected(project.id, batch_id === undefined ? { edit_ids } : { batch_id })
-  if (named.length === 0) throw new HttpError("not_found", "没有这批建议")
-  const pending = named.filter(({ status }) => status === "pending")
+  const selected = proposals.selected(project.id, batch_id === undefined ? { edit_ids } : { batch_id })
+  if (selected.length === 0) throw new HttpError("not_found", "没有这批建议")
+  const pending = selected.filter(({ status }) => status === "pending")
   proposals.resolve(pending, "withdrawn")
   return { ok: true, withdrawn_count: pending.length }
 }

@@ -242,8 +242,8 @@ test("a search respects its file filters and its limit, and never splits a chara
 test("a passage is located in the PDF by its line, and a long list of errors is truncated", async () => {
   const job_id = crypto.randomUUID()
   const compiles: Compiles = {
-    newest: () => ({ job_id, status: "failed", errors: Array(5000).fill({ line: 2, message: "未定义" }) }),
-    position: (_, __, { line }) => (line > 1 ? { page: line * 10, x: 0, y: 0, width: 0, height: 0 } : null)
+    newestReport: () => ({ job_id, status: "failed", errors: Array(5000).fill({ line: 2, message: "未定义" }) }),
+    pdfPlaceOf: (_, __, { line }) => (line > 1 ? { page: line * 10, x: 0, y: 0, width: 0, height: 0 } : null)
   }
   const local = await openLocal(({ latex }) => nativeRoutes(latex, compiles))
   const project = await local.createProject({ "a.tex": "% 方法\n方法\n结论" })

@@ -4,7 +4,7 @@ import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
-import { CATALOGUE, execute, refusalOf } from "#desktop/local/latex/native/request.ts"
+import { CATALOG, execute, refusalOf } from "#desktop/local/latex/native/request.ts"
 import type { Compiles } from "#desktop/local/latex/native/workspace.ts"
 import { createMatches } from "#desktop/local/latex/native/workspace.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
@@ -22,7 +22,7 @@ const Request = z.object({
 export function nativeRoutes(latex: Latex, compiles: Compiles) {
   const matches = createMatches()
   return [
-    route("GET", "/latex/native-tools", () => ({ version: 1, approval: "project_review", operations: CATALOGUE })),
+    route("GET", "/latex/native-tools", () => ({ version: 1, approval: "project_review", operations: CATALOG })),
 
     route("POST", `${PROJECT}/native-tools`, async ({ params, json }) => {
       const request = z.safeParse(Request, await json(z.unknown(), MAX_REQUEST_BYTES))

@@ -19,24 +19,24 @@ const TIME_LIMIT_MS = 1000
 const MAX_CONTEXT = 400
 
 export function search(workspace: Workspace, input: Search) {
-  const { max_results: wanted = DEFAULT_RESULTS } = input
+  const { max_results: maxResults = DEFAULT_RESULTS } = input
   const pattern = patternOf(input)
   const candidates = filesOf(workspace, input)
-  const found = withinTimeLimit(() => {
+  const found = withTimeLimit(() => {
     const hits: (TextRange & { file: TextFile })[] = []
     for (const file of candidates.filter(({ path }) => isWanted(path, input)))
-      for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > wanted) return hits
+      for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > maxResults) return hits
     return hits
   })
 
-  const described = found.slice(0, wanted).map(({ file, from, to }) => {
+  const matches = found.slice(0, maxResults).map(({ file, from, to }) => {
     const { text, path, version } = file
     const place = placeOf(text, { from, to })
     const shownEnd = Math.min(to, offsetByCodePoints(text, from, MAX_CONTEXT))
     const lines = linesOf(text)
     const context = contextOf(text, lines, { from, to: shownEnd }, input)
     return {
-      match_id: workspace.matches.remember({ fileID: file.id, place }),
+      match_id: workspace.matches.add({ fileID: file.id, place }),
       path,
       version,
       line: lines.lineAt(from),
@@ -47,8 +47,8 @@ export function search(workspace: Workspace, input: Search) {
       context
     }
   })
-  const { rows, truncated } = fitRows(described, workspace.budgetBytes)
-  return { matches: rows, truncated: truncated || found.length > wanted }
+  const { rows, truncated } = fitRows(matches, workspace.budgetBytes)
+  return { matches: rows, truncated: truncated || found.length > maxResults }
 }
 
 function patternOf({ pattern, regex, ignore_case }: Search) {
@@ -70,7 +70,7 @@ function filesOf(workspace: Workspace, { path }: Search): TextFile[] {
 }
 
 /** Protects against catastrophic backtracking. Only the timeout of `node:vm` can interrupt a regular expression. */
-function withinTimeLimit<Result>(work: () => Result): Result {
+function withTimeLimit<Result>(work: () => Result): Result {
   try {
     return runInNewContext("work()", { work }, { timeout: TIME_LIMIT_MS })
   } catch (error) {
@@ -86,24 +86,24 @@ function isWanted(path: string, { file_types: types = [], glob }: Search) {
 }
 
 function* rangesIn(text: string, pattern: RegExp): Generator<TextRange> {
-  let reached = 0
+  let lastEnd = 0
   for (const { index, 0: matched } of text.matchAll(pattern)) {
     const end = index + matched.length
-    if (matched === "" || end <= reached) continue
-    reached = end + Number(splitsSurrogatePair(text, end))
-    yield { from: index - Number(splitsSurrogatePair(text, index)), to: reached }
+    if (matched === "" || end <= lastEnd) continue
+    lastEnd = end + Number(splitsSurrogatePair(text, end))
+    yield { from: index - Number(splitsSurrogatePair(text, index)), to: lastEnd }
   }
 }
 
 function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }: TextRange, input: Search) {
-  const { context_lines: around = 0, context_mode: mode } = input
+  const { context_lines: contextLines = 0, context_mode: mode } = input
   const isFilled = (line: number) => text.slice(lines.startOf(line), lines.startOf(line + 1)).trim() !== ""
   let first = lines.lineAt(from)
   let last = lines.lineAt(to - 1)
   while (mode === "paragraph" && first > 1 && isFilled(first - 1)) first--
   while (mode === "paragraph" && isFilled(last + 1)) last++
-  const start = Math.max(lines.startOf(first - around), offsetByCodePoints(text, from, -MAX_CONTEXT))
+  const start = Math.max(lines.startOf(first - contextLines), offsetByCodePoints(text, from, -MAX_CONTEXT))
   return text
-    .slice(start, Math.min(lines.startOf(last + around + 1), offsetByCodePoints(text, to, MAX_CONTEXT)))
+    .slice(start, Math.min(lines.startOf(last + contextLines + 1), offsetByCodePoints(text, to, MAX_CONTEXT)))
     .trimEnd()
 }

@@ -49,17 +49,17 @@ export const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(va
 
 /** Returns the first rows that fit into the budget. */
 export function fitRows<Row>(rows: readonly Row[], budgetBytes: number) {
-  let left = budgetBytes
-  const cut = rows.findIndex((row) => (left -= jsonBytes(row) + 1) < 0)
+  let remainingBytes = budgetBytes
+  const cut = rows.findIndex((row) => (remainingBytes -= jsonBytes(row) + 1) < 0)
   return { rows: cut < 0 ? rows : rows.slice(0, cut), truncated: cut >= 0 }
 }
 
 /** The part of the compiler that the operations use. */
 export interface Compiles {
   /** Undefined if the project was never compiled. */
-  newest(projectID: string): CompileReport | undefined | Promise<CompileReport | undefined>
+  newestReport(projectID: string): CompileReport | undefined | Promise<CompileReport | undefined>
   /** Null if the line has no output in the PDF. Throws if the job has no PDF. */
-  position(projectID: string, jobID: string, point: SourcePoint): PdfBox | null | Promise<PdfBox | null>
+  pdfPlaceOf(projectID: string, jobID: string, point: SourcePoint): PdfBox | null | Promise<PdfBox | null>
 }
 
 interface CompileReport {
@@ -82,8 +82,8 @@ const MAX_MATCHES = 5000
 export function createMatches() {
   const matches = new Map<string, Match>()
   return {
-    recall: (id: string) => matches.get(id),
-    remember(match: Match) {
+    get: (id: string) => matches.get(id),
+    add(match: Match) {
       const id = `lm_${randomBytes(16).toString("hex")}`
       // Copies the strings. In V8, a slice keeps the whole text of the file in memory.
       matches.set(id, structuredClone(match))

@@ -1,7 +1,7 @@
 // Stores the LaTeX projects. A deleted project stays in the trash until it is purged.
 
 import { randomUUID } from "node:crypto"
-import { setImmediate as breathe } from "node:timers/promises"
+import { setImmediate as yieldToEventLoop } from "node:timers/promises"
 import type { LatexEngine } from "#common/latex/engine.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
@@ -65,7 +65,7 @@ export function createProjects(database: Database, files: Files) {
   return {
     get,
     list: (page: Page) => pageOf(`WHERE ${IS_SHOWN} ORDER BY updated_at DESC`, page),
-    trashed: (page: Page) => pageOf("WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC", page),
+    listTrashed: (page: Page) => pageOf("WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC", page),
 
     create: (settings: ProjectSettings, contents: readonly NewFile[]) =>
       database.transaction(() => {
@@ -88,9 +88,9 @@ export function createProjects(database: Database, files: Files) {
         return id
       })
       try {
-        for await (const step of inSteps(contents)) {
+        for await (const step of splitIntoSteps(contents)) {
           files.createAll(id, step)
-          await breathe()
+          await yieldToEventLoop()
         }
         database.run("DELETE FROM latex_import WHERE project_id = ?", id)
         return get(id)
@@ -128,7 +128,7 @@ export function createProjects(database: Database, files: Files) {
   }
 }
 
-async function* inSteps(contents: Iterable<NewFile> | AsyncIterable<NewFile>) {
+async function* splitIntoSteps(contents: Iterable<NewFile> | AsyncIterable<NewFile>) {
   let step: NewFile[] = []
   let bytes = 0
   for await (const file of contents) {

@@ -45,7 +45,7 @@ export const projectRoutes = ({ projects, files }: Latex) => [
   }),
 
   route("GET", "/latex/trash", ({ query }) =>
-    projects.trashed(pageIn(query, PAGE_SIZE)).map((project) => ({
+    projects.listTrashed(pageIn(query, PAGE_SIZE)).map((project) => ({
       ...projectRecord(project),
       kind: "latex",
       deleted_at: project.deletedAt,

@@ -11,7 +11,7 @@ const NAMED_SIGNS: Record<string, string> = {
 export function firstDocument(title: string, engine: LatexEngine) {
   const isPlain = engine === "pdflatex"
   // The "article" class doesn't support Chinese: pdfLaTeX would fail at the title.
-  const heading = isPlain && /[^ -~]/.test(title) ? "Untitled" : escaped(title)
+  const heading = isPlain && /[^ -~]/.test(title) ? "Untitled" : escapeTex(title)
   return String.raw`\documentclass{${isPlain ? "article" : "ctexart"}}
 \usepackage{amsmath}
 \usepackage{graphicx}
@@ -29,5 +29,5 @@ export function firstDocument(title: string, engine: LatexEngine) {
 `
 }
 
-const escaped = (text: string) =>
+const escapeTex = (text: string) =>
   text.replace(/[\s\p{Cc}]+/gu, " ").replace(/[\\~^#$%&_{}]/g, (sign) => NAMED_SIGNS[sign] ?? `\\${sign}`)

@@ -15,8 +15,8 @@ const TRASHED = messageText("local.editTrashed")
 export function acceptProposals({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {
   const accepted: Proposal[] = []
   const stale: { proposal: Proposal; reason: string }[] = []
-  const giveUp = (given: readonly Proposal[], reason: string) =>
-    stale.push(...given.map((proposal) => ({ proposal, reason })))
+  const markStale = (staleProposals: readonly Proposal[], reason: string) =>
+    stale.push(...staleProposals.map((proposal) => ({ proposal, reason })))
 
   function createFile(proposal: Proposal) {
     try {
@@ -24,24 +24,24 @@ export function acceptProposals({ texts, files, proposals }: Latex, projectID: s
       accepted.push(proposal)
     } catch (error) {
       if (!(error instanceof HttpError && error.code === "conflict")) throw error
-      giveUp([proposal], error.message)
+      markStale([proposal], error.message)
     }
   }
 
   texts.transaction(projectID, (edit) => {
     const pending = Map.groupBy(proposals.pending(projectID), ({ fileID }) => fileID)
     const chosenIDs = new Set(chosen.map(({ id }) => id))
-    for (const [fileID, ofFile] of pending) {
-      const wanted = ofFile.filter(({ id }) => chosenIDs.has(id))
-      if (wanted.length === 0) continue
-      if (fileID === null) wanted.forEach(createFile)
-      else if (wanted.some(({ isFileTrashed }) => isFileTrashed)) giveUp(wanted, TRASHED)
+    for (const [fileID, pendingInFile] of pending) {
+      const chosenInFile = pendingInFile.filter(({ id }) => chosenIDs.has(id))
+      if (chosenInFile.length === 0) continue
+      if (fileID === null) chosenInFile.forEach(createFile)
+      else if (chosenInFile.some(({ isFileTrashed }) => isFileTrashed)) markStale(chosenInFile, TRASHED)
       else {
-        const { applied, lost, displaced } = planAcceptance(texts.read(fileID), ofFile, new Set(wanted))
+        const { applied, lost, displaced } = planAcceptance(texts.read(fileID), pendingInFile, new Set(chosenInFile))
         if (applied.length > 0) edit(fileID, applied, { isUndoable: true })
         accepted.push(...applied.map(({ item }) => item))
-        giveUp(lost, LOST)
-        giveUp(displaced, DISPLACED)
+        markStale(lost, LOST)
+        markStale(displaced, DISPLACED)
       }
     }
     proposals.resolve(accepted, "accepted")

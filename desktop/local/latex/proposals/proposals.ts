@@ -86,14 +86,14 @@ export function createProposals(database: Database) {
     },
 
     /** Whether the file has pending proposals. */
-    isAwaited: (fileID: string) =>
+    hasPending: (fileID: string) =>
       database.get("SELECT 1 FROM latex_proposal WHERE file_id = ? AND status = 'pending'", fileID) !== undefined,
 
     /**
      * Moves the pending proposals of a file along with an edit. Must be called before the new text is stored, because
      * it needs the old one.
      */
-    follow(fileID: string, after: string, edits: readonly Edit[]) {
+    movePending(fileID: string, after: string, edits: readonly Edit[]) {
       const pending = database
         .all<{ sequence: number; place: string }>(
           "SELECT sequence, place FROM latex_proposal WHERE file_id = ? AND status = 'pending'",

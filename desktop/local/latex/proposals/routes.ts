@@ -21,10 +21,10 @@ export function proposalRoutes(latex: Latex) {
   /**
    * Returns the selected proposals that are pending. Others were decided in another window or withdrawn by the agent.
    */
-  function undecided(projectID: string, selection: Selection) {
+  function findPending(projectID: string, selection: Selection) {
     const chosen = proposals.selected(projectID, selection).filter(({ status }) => status === "pending")
-    const asked = "edit_ids" in selection ? new Set(selection.edit_ids).size : 1
-    return { chosen, errors: chosen.length < asked ? [GONE] : [] }
+    const requestedCount = "edit_ids" in selection ? new Set(selection.edit_ids).size : 1
+    return { chosen, errors: chosen.length < requestedCount ? [GONE] : [] }
   }
 
   return [
@@ -37,7 +37,7 @@ export function proposalRoutes(latex: Latex) {
     route("POST", `${PENDING}/accept`, async ({ params, json }): Promise<ReviewOutcome> => {
       const selection = await json(Decision)
       const project = projects.get(params.id)
-      const { chosen, errors } = undecided(project.id, selection)
+      const { chosen, errors } = findPending(project.id, selection)
       const outcome = acceptProposals(latex, project.id, chosen)
       const compile = { compile_after_apply: outcome.accepted.length > 0, compile_main_file: project.mainFile }
       return { ...outcome, rejected: [], errors, ...compile }
@@ -45,7 +45,7 @@ export function proposalRoutes(latex: Latex) {
 
     route("POST", `${PENDING}/reject`, async ({ params, json }): Promise<ReviewOutcome> => {
       const selection = await json(Decision)
-      const { chosen, errors } = undecided(projects.get(params.id).id, selection)
+      const { chosen, errors } = findPending(projects.get(params.id).id, selection)
       proposals.resolve(chosen, "rejected")
       const rejected = chosen.map(({ id }) => id)
       return { accepted: [], rejected, errors, stale: [], files: [], compile_after_apply: false }

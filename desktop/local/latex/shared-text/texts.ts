@@ -38,11 +38,11 @@ const NOT_STORED = messageText("local.textNotStored")
 const STORED = Symbol("stored")
 
 export function createTexts(database: Database, proposals: Proposals, isRestart: boolean) {
-  const open = new Map<string, OpenText>()
+  const openTexts = new Map<string, OpenText>()
   /** The files that were opened in an editor since this process started. */
-  const known = new Set<string>()
+  const openedFiles = new Set<string>()
 
-  const describe = (fileID: string) =>
+  const findFile = (fileID: string) =>
     database.get<{ projectID: string; kind: string; isTrashed: 0 | 1 }>(
       `SELECT project_id AS projectID, kind, coalesce(file.deleted_at, project.deleted_at) IS NOT NULL AS isTrashed
        FROM latex_file file JOIN latex_project project ON project.id = project_id WHERE file.id = ?`,
@@ -50,7 +50,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     )
 
   function requireEditable(fileID: string) {
-    const file = describe(fileID)
+    const file = findFile(fileID)
     if (file?.kind !== "text") throw new HttpError("not_found", messageText("local.noTextFile"))
     if (file.isTrashed) throw new HttpError("not_found", TRASHED)
     return file
@@ -58,7 +58,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
 
   /** Returns the current content. It includes unstored changes, so an export is complete even if the disk is full. */
   function bytes(fileID: string) {
-    const entry = open.get(fileID)
+    const entry = openTexts.get(fileID)
     if (entry?.isDirty) return Buffer.from(textOf(entry.document))
     const row = database.get<{ content: Uint8Array<ArrayBuffer> }>(
       "SELECT content FROM latex_file WHERE id = ?",
@@ -76,7 +76,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
   function save(fileID: string, text: string, state: Uint8Array | null, edits: readonly Edit[]) {
     const values = { fileID, now: new Date().toISOString() }
     database.transaction(() => {
-      if (edits.length > 0) proposals.follow(fileID, text, edits)
+      if (edits.length > 0) proposals.movePending(fileID, text, edits)
       database.run("UPDATE latex_file SET state = ? WHERE id = ?", state, fileID)
       const { changes } = database.run(
         `UPDATE latex_file SET content = coalesce(:content, x''), version = version + 1, updated_at = :now
@@ -95,7 +95,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    * Stores the changes of an open text, and sends the result to its editors. Never throws: it retries later instead.
    */
   function store(fileID: string) {
-    const entry = open.get(fileID)
+    const entry = openTexts.get(fileID)
     if (!entry) return
     const text = textOf(entry.document)
     const isRetry = entry.retry !== undefined
@@ -106,7 +106,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       entry.isDirty = false
       entry.edits = []
       entry.retry = undefined
-      const file = describe(fileID)
+      const file = findFile(fileID)
       if (!file || file.isTrashed) entry.acknowledge({ ok: false, error: file ? TRASHED : GONE })
       else entry.acknowledge({ ok: true, content_hash: createHash("sha256").update(text).digest("hex") })
     } catch (error) {
@@ -118,8 +118,8 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
   }
 
   function release(fileID: string) {
-    const entry = open.get(fileID)
-    if (entry?.document.isDestroyed && !entry.isDirty) open.delete(fileID)
+    const entry = openTexts.get(fileID)
+    if (entry?.document.isDestroyed && !entry.isDirty) openTexts.delete(fileID)
   }
 
   /**
@@ -127,7 +127,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    * within a transaction that is rolled back later.
    */
   function storeOpenTexts(projectID: string) {
-    for (const [fileID, entry] of open)
+    for (const [fileID, entry] of openTexts)
       if (entry.projectID === projectID && entry.isDirty && !entry.retry) store(fileID)
   }
 
@@ -136,13 +136,13 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    * can still fail.
    */
   function saveEdit(fileID: string, edit: Edit, isUndoable: boolean) {
-    if (open.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
+    if (openTexts.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
     const text = read(fileID)
     const state = storedState(fileID)
     // No editor has opened this file yet. It needs a shared state only if the edit can be undone.
     if (!state && !isUndoable) return save(fileID, applyChanges(text, edit), null, [edit])
     const copy = state ? documentOf(state) : createDocument(text)
-    const before = encodeStateVector(copy)
+    const previousVector = encodeStateVector(copy)
     copy.transact(() => {
       const shared = copy.getText(SHARED_TEXT)
       for (const { from, to, insert } of edit.toReversed()) {
@@ -152,7 +152,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       if (isUndoable) addUndoableEdit(copy, text, edit)
     })
     save(fileID, textOf(copy), encodeStateAsUpdate(copy), [edit])
-    return encodeStateAsUpdate(copy, before)
+    return encodeStateAsUpdate(copy, previousVector)
   }
 
   /**
@@ -161,15 +161,15 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    */
   function firstState(fileID: string) {
     const state = storedState(fileID)
-    if (state && (isRestart || known.has(fileID))) return state
+    if (state && (isRestart || openedFiles.has(fileID))) return state
     const text = read(fileID)
     const document = createDocument(text)
     if (state) undoableEdits(document).push(undoableEdits(documentOf(state)).toArray())
-    const fresh = encodeStateAsUpdate(document)
+    const newState = encodeStateAsUpdate(document)
     try {
       // Stored before an editor gets it. If another state were created later, merging the two would duplicate the text.
-      save(fileID, text, fresh, [])
-      return fresh
+      save(fileID, text, newState, [])
+      return newState
     } catch (error) {
       // The disk may be full. The user can still edit with the old state.
       if (!state) throw error
@@ -188,15 +188,15 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     /** Loads the file's text into an empty document, and stores its changes until the document is destroyed. */
     attach(fileID: string, document: Doc, acknowledge: OpenText["acknowledge"]) {
       const { projectID } = requireEditable(fileID)
-      const earlier = open.get(fileID)
+      const earlier = openTexts.get(fileID)
       applyUpdate(document, earlier ? encodeStateAsUpdate(earlier.document) : firstState(fileID))
-      known.add(fileID)
+      openedFiles.add(fileID)
       const entry: OpenText = { isDirty: false, edits: [], ...earlier, projectID, document, acknowledge }
-      open.set(fileID, entry)
+      openTexts.set(fileID, entry)
       document.on("update", (_, origin) => (entry.isDirty ||= origin !== STORED))
       document.getText(SHARED_TEXT).observe((event, { origin }) => {
         // `event.delta` is slow, because Yjs iterates over the whole text.
-        if (origin !== STORED && proposals.isAwaited(fileID)) entry.edits.push(changesOfDelta(event.delta))
+        if (origin !== STORED && proposals.hasPending(fileID)) entry.edits.push(changesOfDelta(event.delta))
       })
       document.on("destroy", () => release(fileID))
     },
@@ -211,7 +211,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
         )
       )
       for (const [fileID, update] of updates) {
-        const document = open.get(fileID)?.document
+        const document = openTexts.get(fileID)?.document
         if (document && update) applyUpdate(document, update, STORED)
         store(fileID)
       }
@@ -220,11 +220,11 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
 
     /** Stores all remaining changes. */
     close() {
-      for (const [fileID, entry] of open) {
+      for (const [fileID, entry] of openTexts) {
         if (entry.isDirty) store(fileID)
         clearTimeout(entry.retry)
       }
-      open.clear()
+      openTexts.clear()
     }
   }
 }

@@ -19,7 +19,7 @@ import { copyRecords } from "#desktop/local/tex/synctex.ts"
 import type { Installation } from "#desktop/local/tex/system/installation.ts"
 import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
-interface Order {
+interface CompileOptions {
   engine: LatexEngine
   mainFile: string
   sources: readonly Source[]
@@ -40,23 +40,24 @@ const UNSAFE_IN_NAME = /[$`%~^]/
 const LEFTOVER = /^\.(aux|bcf|fls|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
 const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
-export async function compile(order: Order): Promise<Ending> {
-  const { mainFile, sources } = order
+export async function compile(options: CompileOptions): Promise<Ending> {
+  const { mainFile, sources } = options
   const main = sources.find(({ path }) => path === mainFile)
   if (!main?.read) throw new CompileFailure(FAILURES.noMainFile(mainFile))
   if (UNSAFE_IN_NAME.test(posix.basename(mainFile))) throw new CompileFailure(FAILURES.mainFileName(mainFile))
 
-  using watchdog = createWatchdog(order.limits, order.signal)
-  let last = await attempt(order, watchdog)
+  using watchdog = createWatchdog(options.limits, options.signal)
+  let result = await attempt(options, watchdog)
   // Auxiliary files from the last job can use commands of a package that the document no longer loads. Retry without
   // them.
-  if (last.build.folder.isReused && GENERATED.test(last.errors[0]?.file ?? "")) last = await attempt(order, watchdog)
+  if (result.build.folder.isReused && GENERATED.test(result.errors[0]?.file ?? ""))
+    result = await attempt(options, watchdog)
 
-  const { build, failure, errors, notes } = last
+  const { build, failure, errors, notes } = result
   const otherEngine = unsupportedEngine(decodeText(main.read()), build.engine)
-  const log = [order.installation.sandbox ? "" : NO_SANDBOX, otherEngine, await engineLog(build), ...notes]
-  await mkdir(order.jobFolder, { recursive: true })
-  await writeFile(join(order.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
+  const log = [options.installation.sandbox ? "" : NO_SANDBOX, otherEngine, await engineLog(build), ...notes]
+  await mkdir(options.jobFolder, { recursive: true })
+  await writeFile(join(options.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   if (failure !== undefined) {
     const texts = textsOf(sources)
@@ -64,7 +65,7 @@ export async function compile(order: Order): Promise<Ending> {
     return { status: "failed", message: (errors.length > 0 && otherEngine) || failure, errors: located }
   }
 
-  await takeResults(build, order.jobFolder)
+  await moveOutput(build, options.jobFolder)
   await build.folder.keep()
   return { status: "success", root: origin.root }
 }
@@ -79,13 +80,13 @@ function unsupportedEngine(text: string, engine: string) {
   return wanted === undefined || isSupported ? undefined : FAILURES.otherEngine(wanted, engine)
 }
 
-async function attempt(order: Order, watchdog: ReturnType<typeof createWatchdog>) {
-  const { mainFile } = order
-  const engine = LATEX_ENGINES[order.engine].program
-  const sources = order.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
-  const folder = await prepareFolder(order.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
+async function attempt(options: CompileOptions, watchdog: ReturnType<typeof createWatchdog>) {
+  const { mainFile } = options
+  const engine = LATEX_ENGINES[options.engine].program
+  const sources = options.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
+  const folder = await prepareFolder(options.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
   const folders = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
-  const programs = createPrograms(order.installation, folders, watchdog.signal)
+  const programs = createPrograms(options.installation, folders, watchdog.signal)
   const notes = new Set<string>()
   const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
 
@@ -118,8 +119,8 @@ function locateInProject(
 ): LatexLogError {
   if (file === undefined || line === undefined) return { file: null, line: null, message }
   const path = projectPath(file, origin)
-  const isThere = sources.some((source) => source.path === path && source.read)
-  if (!path || !isThere) return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
+  const isInProject = sources.some((source) => source.path === path && source.read)
+  if (!path || !isInProject) return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
   return { file: path, line, message }
 }
 
@@ -130,7 +131,7 @@ const textsOf = (sources: readonly Source[]) =>
     )
   )
 
-async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
+async function moveOutput({ folder, mainFile }: Build, jobFolder: string) {
   const pdf = `${stemOf(mainFile)}.pdf`
   const synctex = `${stemOf(mainFile)}.synctex.gz`
   const files = await folder.list()

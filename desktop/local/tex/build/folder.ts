@@ -27,21 +27,21 @@ const State = z.object({
   made: z.array(z.tuple([z.string(), z.string()]))
 })
 
-export const REMOVAL = { recursive: true, force: true, maxRetries: 5 }
+export const REMOVE_OPTIONS = { recursive: true, force: true, maxRetries: 5 }
 
 /** The folder is reused only after `keep`, so a job that fails or is killed can't affect the next one. */
 export async function prepareFolder(base: string, setup: string, sources: readonly Source[], signal: AbortSignal) {
   await mkdir(join(base, "home"), { recursive: true })
-  const real = await realpath(base)
-  const root = join(real, "files")
-  const home = join(real, "home")
-  const statePath = join(real, "state.json")
+  const realBase = await realpath(base)
+  const root = join(realBase, "files")
+  const home = join(realBase, "home")
+  const statePath = join(realBase, "state.json")
   const paths = new Set(sources.map(({ path }) => path))
 
   const earlier = await takeState(statePath)
   // If a file was removed, auxiliary files made from it would still be read.
   const isReused = earlier?.setup === setup && earlier.copies.every(([path]) => paths.has(path))
-  if (!isReused) await rm(root, REMOVAL)
+  if (!isReused) await rm(root, REMOVE_OPTIONS)
   const copies = new Map(isReused ? earlier.copies : [])
   const made = new Map(isReused ? earlier.made : [])
   const modifiedAt = (path: string) => statSync(join(root, path), { throwIfNoEntry: false })?.mtimeMs
@@ -68,8 +68,8 @@ export async function prepareFolder(base: string, setup: string, sources: readon
     text: (path: string) => readFile(join(root, path), "utf8"),
     remove: (path: string) => rm(join(root, path), { force: true }),
 
-    async digest(files: readonly string[], more = "") {
-      const hash = createHash("sha256").update(more)
+    async digest(files: readonly string[], extraInput = "") {
+      const hash = createHash("sha256").update(extraInput)
       for (const path of files) {
         hash.update(`\0${path}\0`)
         for await (const chunk of createReadStream(join(root, path))) hash.update(chunk)

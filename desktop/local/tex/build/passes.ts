@@ -39,15 +39,15 @@ const UNCONVERTED = "pdf_link_obj(): passed invalid object"
 export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")
 
 export async function runPasses(build: Build) {
-  let before = await auxiliaryDigest(build)
+  let previousDigest = await auxiliaryDigest(build)
   for (let pass = 1; pass <= MAX_PASSES; pass++) {
     const log = await runEngine(build)
     if (build.engine === "pdflatex") await refusePostScript(build, log)
     const runs = await toolRuns({ folder: build.folder, directory: posix.dirname(build.mainFile), log })
     for (const run of runs) await runTool(build, run)
-    const after = await auxiliaryDigest(build)
-    if (after === before) return
-    before = after
+    const digest = await auxiliaryDigest(build)
+    if (digest === previousDigest) return
+    previousDigest = digest
   }
   build.note(`编译 ${MAX_PASSES} 遍后辅助文件仍在变化，页码或交叉引用可能不准确。`)
 }
@@ -153,7 +153,7 @@ async function toolRuns(pass: Pass) {
     if (![" ", "(", "/"].some((before) => log.includes(`${before}${name}.bbl`))) continue
     // Sources from preprint servers have a finished .bbl file, but no .bib file to make it from.
     if (folder.isSource(bibliography.output) && !hasDatabase) continue
-    const requests = (await withIncluded(path, files, pass)).match(BIBTEX_LINE)?.join("\n") ?? ""
+    const requests = (await textWithIncluded(path, files, pass)).match(BIBTEX_LINE)?.join("\n") ?? ""
     if (requests.includes("\\bibdata")) {
       const inputDigest = requests.includes("\\citation") ? await folder.digest(databases, requests) : undefined
       runs.push({ program: "bibtex", ...bibliography, inputDigest })
@@ -164,9 +164,9 @@ async function toolRuns(pass: Pass) {
 }
 
 /** The text of an .aux file and of those that it includes. `\include` can't be nested, so one level is enough. */
-async function withIncluded(path: string, files: readonly string[], { folder, directory }: Pass) {
+async function textWithIncluded(path: string, files: readonly string[], { folder, directory }: Pass) {
   const text = await folder.text(path)
-  const named = [...text.matchAll(INCLUDED)].map(([, name = ""]) => posix.join(directory, name.replaceAll('"', "")))
-  const included = [...new Set(named)].filter((other) => files.includes(other))
+  const paths = [...text.matchAll(INCLUDED)].map(([, name = ""]) => posix.join(directory, name.replaceAll('"', "")))
+  const included = [...new Set(paths)].filter((other) => files.includes(other))
   return [text, ...(await Promise.all(included.map(folder.text)))].join("\n")
 }

@@ -14,8 +14,8 @@ export function createWatchdog({ timeoutMs, outputBytes }: Limits, cancellation:
   const stop = (message: string) => exceeded.abort(new CompileFailure(message))
   // Counts ticks instead of comparing clock times, so that time in which the computer sleeps doesn't count.
   const step = Math.min(timeoutMs, STEP_MS)
-  let left = timeoutMs
-  const clock = setInterval(() => (left -= step) > 0 || stop(FAILURES.tooLong(timeoutMs)), step)
+  let remainingMs = timeoutMs
+  const clock = setInterval(() => (remainingMs -= step) > 0 || stop(FAILURES.tooLong(timeoutMs)), step)
   let measuring: NodeJS.Timeout | undefined
 
   return {

@@ -28,15 +28,15 @@ const TREES = [
 const INHERITED = ["TZ", ...(process.platform === "win32" ? ["SystemRoot", "ComSpec", "APPDATA", "LOCALAPPDATA"] : [])]
 
 /** Returns a function that finds the installation with a program. Each installation is examined only once. */
-export function installationFinder(environment: NodeJS.ProcessEnv) {
-  const examined = new Map<string, Installation>()
+export function createInstallationFinder(environment: NodeJS.ProcessEnv) {
+  const installations = new Map<string, Installation>()
   return async (program: string, signal: AbortSignal) => {
     const file = findProgram(program, searchPath(environment))
     if (!file) return undefined
     // The PATH may have only a link to the program, in a folder that the sandbox doesn't include.
     const folder = dirname(realpathSync(file))
-    const installation = examined.get(folder) ?? (await examine(folder, environment, signal))
-    examined.set(folder, installation)
+    const installation = installations.get(folder) ?? (await examineInstallation(folder, environment, signal))
+    installations.set(folder, installation)
     return installation
   }
 }
@@ -47,26 +47,30 @@ export const findProgram = (name: string, folders: readonly string[]) =>
 /** Without relative entries, which would find programs among the project's files. */
 const searchPath = (environment: NodeJS.ProcessEnv) => (environment["PATH"] ?? "").split(delimiter).filter(isAbsolute)
 
-async function examine(folder: string, user: NodeJS.ProcessEnv, signal: AbortSignal): Promise<Installation> {
-  const folders = [...new Set([folder, ...searchPath(user)])]
-  const home = user["HOME"] ?? homedir()
-  const dataHome = user["XDG_DATA_HOME"] || join(home, ".local/share")
+async function examineInstallation(
+  folder: string,
+  userEnvironment: NodeJS.ProcessEnv,
+  signal: AbortSignal
+): Promise<Installation> {
+  const folders = [...new Set([folder, ...searchPath(userEnvironment)])]
+  const home = userEnvironment["HOME"] ?? homedir()
+  const dataHome = userEnvironment["XDG_DATA_HOME"] || join(home, ".local/share")
   const kpsewhich = findProgram("kpsewhich", folders)
-  const trees = kpsewhich ? await treesOf(kpsewhich, user, signal) : []
+  const trees = kpsewhich ? await treesOf(kpsewhich, userEnvironment, signal) : []
   const environment = {
-    ...Object.fromEntries(INHERITED.map((name) => [name, user[name]])),
+    ...Object.fromEntries(INHERITED.map((name) => [name, userEnvironment[name]])),
     PATH: folders.join(delimiter),
     // TeX gets a temporary home folder, so it needs the paths of the user's own packages and fonts.
     TEXMFHOME: trees[TREES.indexOf(PERSONAL_TREE)],
     XDG_DATA_HOME: dataHome
   }
 
-  const bwrap = process.platform === "linux" ? findProgram("bwrap", searchPath(user)) : undefined
+  const bwrap = process.platform === "linux" ? findProgram("bwrap", searchPath(userEnvironment)) : undefined
   if (!bwrap || !kpsewhich) return { folders, environment, sandbox: undefined }
-  const holdsHome = (path: string) => !relative(path, home).startsWith("..")
+  const containsHome = (path: string) => !relative(path, home).startsWith("..")
   const readable = [folder, join(dataHome, "fonts"), ...trees.flatMap((tree) => tree.split(/[{},:]/))]
     .filter(isAbsolute)
-    .filter((path) => !holdsHome(path))
+    .filter((path) => !containsHome(path))
   const sandbox = { bwrap, readable, homeFonts: join(home, ".fonts") }
   return { folders, environment, sandbox: (await canRunSandbox(sandbox, kpsewhich, signal)) ? sandbox : undefined }
 }

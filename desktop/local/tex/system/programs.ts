@@ -30,24 +30,24 @@ const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
 export function createPrograms(installation: Installation, folders: Folders, signal: AbortSignal) {
   const { environment, sandbox } = installation
-  const seen = sandbox ? SANDBOX_FOLDERS : folders
+  const visibleFolders = sandbox ? SANDBOX_FOLDERS : folders
   const cwd = join(folders.root, folders.directory)
-  const shared = {
+  const sharedEnvironment = {
     ...environment,
     ...SETTINGS,
-    HOME: seen.home,
+    HOME: visibleFolders.home,
     ...inputSettings(folders.directory, sandbox !== undefined)
   }
 
   return {
     /** The root folder as the programs see it. Their logs and SyncTeX files use this path. */
-    root: seen.root,
+    root: visibleFolders.root,
     has: (name: string) => findProgram(name, installation.folders) !== undefined,
 
     async run(name: string, args: readonly string[]) {
       const file = findProgram(name, installation.folders)
       if (!file) throw new CompileFailure(FAILURES.noTool(name))
-      const env = { ...shared, ...(name === "xelatex" && XETEX_SETTINGS) }
+      const env = { ...sharedEnvironment, ...(name === "xelatex" && XETEX_SETTINGS) }
       if (!sandbox) return run({ file, args, cwd, env }, signal)
       return run(
         { file: sandbox.bwrap, args: [...sandboxArguments(sandbox, folders), file, ...args], cwd, env },

@@ -26,10 +26,10 @@ export async function run({ file, args, cwd, env }: Command, signal: AbortSignal
   signal.throwIfAborted()
   const detached = process.platform !== "win32"
   const child = spawn(file, args, { cwd, env, detached, stdio: ["ignore", "pipe", "pipe"], windowsHide: true })
-  const printed = { stdout: "", stderr: "" }
+  const output = { stdout: "", stderr: "" }
   for (const stream of ["stdout", "stderr"] as const)
     child[stream].setEncoding("utf8").on("data", (text: string) => {
-      printed[stream] = (printed[stream] + text).slice(-KEPT_CHARACTERS)
+      output[stream] = (output[stream] + text).slice(-KEPT_CHARACTERS)
     })
 
   const stop = () => killTree(child)
@@ -41,7 +41,7 @@ export async function run({ file, args, cwd, env }: Command, signal: AbortSignal
     signal.removeEventListener("abort", stop)
   }
   signal.throwIfAborted()
-  return { code: child.exitCode, ...printed }
+  return { code: child.exitCode, ...output }
 }
 
 /**

@@ -14,12 +14,20 @@ export interface Sandbox {
 /** The only writable folders, as the programs see them. */
 export const SANDBOX_FOLDERS = { root: "/job", home: "/scratch" }
 
-const SYSTEM = ["/usr", "/bin", "/lib", "/lib64", "/var/lib/texmf", "/var/lib/ghostscript", "/var/cache/fontconfig"]
+const SYSTEM_FOLDERS = [
+  "/usr",
+  "/bin",
+  "/lib",
+  "/lib64",
+  "/var/lib/texmf",
+  "/var/lib/ghostscript",
+  "/var/cache/fontconfig"
+]
 /** Names in /etc. */
-const SETTINGS = ["texmf", "texlive", "fonts", "alternatives", "papersize", "ld.so.cache", "localtime"]
+const ETC_NAMES = ["texmf", "texlive", "fonts", "alternatives", "papersize", "ld.so.cache", "localtime"]
 
 export function sandboxArguments(sandbox: Sandbox, place: { root: string; home: string; directory: string }) {
-  const readable = [...SYSTEM, ...SETTINGS.map((name) => `/etc/${name}`), ...sandbox.readable]
+  const readable = [...SYSTEM_FOLDERS, ...ETC_NAMES.map((name) => `/etc/${name}`), ...sandbox.readable]
   return [
     ["--unshare-all", "--die-with-parent", "--new-session", "--cap-drop", "ALL"],
     ["--dev", "/dev", "--tmpfs", "/tmp"],

@@ -25,16 +25,16 @@ Cite what you use as [@cite], with the cite of its row. A row with doc_id can be
       limit: z.optional(Count.check(z.maximum(20)))
     },
     ask: ({ query }) => askToRead("knowledge:search", { query }),
-    async call({ query, collection_ids: asked, identifiers, limit }, scope) {
+    async call({ query, collection_ids: requestedIDs, identifiers, limit }, scope) {
       const { ids, isLost } = await selectedBases(scope)
-      if (asked?.some((id) => !ids.includes(id)))
+      if (requestedIDs?.some((id) => !ids.includes(id)))
         throw new Error(
           "用户没有选择这个知识库，或它不存在；可检索的知识库见 quorvel_knowledge 中 selected 为 true 的项"
         )
-      const why = isLost ? "保存的知识库选择已损坏，请用户在知识库面板中重新选择" : "用户没有选择任何知识库"
-      if (ids.length === 0) return { items: [], total: 0, message: `${why}，未检索` }
+      const reason = isLost ? "保存的知识库选择已损坏，请用户在知识库面板中重新选择" : "用户没有选择任何知识库"
+      if (ids.length === 0) return { items: [], total: 0, message: `${reason}，未检索` }
       const { client, options } = scope
-      return citable(await client.search({ query, collections: asked ?? ids, identifiers, limit }, options))
+      return citable(await client.search({ query, collections: requestedIDs ?? ids, identifiers, limit }, options))
     }
   })
 
@@ -80,14 +80,14 @@ folder_id: of a document that quorvel_documents lists in a folder. page: where i
  * later pages.
  */
 async function findListed({ client, options }: ToolScope, ids: readonly string[], target: DirectoryTarget) {
-  async function look(page: number) {
+  async function findOnPage(page: number) {
     const { data, total } = await client.documents({ ...target, page }, options)
     const rows = data.filter(({ id }: JsonRecord) => ids.some((asked) => asked === id))
     return { page, rows, isLast: data.length === 0 || page * DIRECTORY_PAGE_SIZE >= total }
   }
-  let found = await look(target.page ?? 1)
-  if (found.rows.length === 0 && found.page > 1) found = await look(1)
-  while (found.rows.length === 0 && !found.isLast) found = await look(found.page + 1)
+  let found = await findOnPage(target.page ?? 1)
+  if (found.rows.length === 0 && found.page > 1) found = await findOnPage(1)
+  while (found.rows.length === 0 && !found.isLast) found = await findOnPage(found.page + 1)
   if (found.rows.length > 0) return found
   throw new Error("这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
 }

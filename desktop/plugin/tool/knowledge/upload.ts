@@ -6,29 +6,29 @@ import { recordOf, withoutAbsent } from "#common/json.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
-import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
+import { resourceProgress, uploadNamePattern } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
 import { askToRead, askToWrite, createStepReporter, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** `upload_progress` accepts no more tasks than this. */
 const MAX_FILES = 100
-const pathsOf = (formats: string) =>
+const describePaths = (formats: string) =>
   `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MAX_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
-const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
+const ENDED_STATUSES = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
 
 /** The statuses with which a service refuses a single file. */
-const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
+const REFUSAL_STATUSES = new Set<number | undefined>([400, 409, 413, 415, 422])
 
 const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MAX_FILES))
 
 export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
-  const paths = pathsOf(hasCloud ? "PDF, DOCX, TXT and MD" : "PDF, Word, PowerPoint, Excel, TXT and MD")
+  const paths = describePaths(hasCloud ? "PDF, DOCX, TXT and MD" : "PDF, Word, PowerPoint, Excel, TXT and MD")
   const upload = tool({
     description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text. The read tool does that without an upload.\n${paths}`,
     args: { paths: Paths },
     ask: ({ paths }) => askToWrite("knowledge:upload", { paths }),
-    call: ({ paths }, scope) => send(scope, paths)
+    call: ({ paths }, scope) => uploadFiles(scope, paths)
   })
   return {
     // Without a cloud, there is nothing to which a file could be uploaded, and the read tool reads it.
@@ -37,7 +37,7 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
       description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${paths}`,
       args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
       ask: ({ paths, kb_id }) => askToWrite(hasCloud ? "knowledge:upload" : "knowledge:add", { paths, kb_id }),
-      call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
+      call: ({ paths, kb_id }, scope) => uploadFiles(scope, paths, kb_id)
     })
   }
 }
@@ -48,17 +48,18 @@ export const uploadProgress = tool({
   ask: () => askToRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {
     const read = async () => resourceProgress(await client.progress(task_ids, options), task_ids)
-    const hasEnded = (items: Awaited<ReturnType<typeof read>>) => items.every(({ status }) => ENDED.has(status))
+    const hasEnded = (items: Awaited<ReturnType<typeof read>>) =>
+      items.every(({ status }) => ENDED_STATUSES.has(status))
     const items = await waitForEnd(read, hasEnded, options.signal)
     return { task_ids, ended: hasEnded(items), items, total: items.length }
   }
 })
 
 /** Uploads the files one by one, so that a refused file doesn't stop the others. */
-async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
+async function uploadFiles(scope: ToolScope, inputPaths: readonly string[], kb_id?: string) {
   const { client, options } = scope
-  const names = uploadNames(client)
-  const paths = await filesToRead(scope, given, names, { recursive: true })
+  const namePattern = uploadNamePattern(client)
+  const paths = await filesToRead(scope, inputPaths, namePattern, { recursive: true })
   if (paths.length === 0) throw new Error("文件夹里没有可以加入的文件")
   const showStep = createStepReporter(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
@@ -67,15 +68,15 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
     showStep(`正在加入第 ${index + 1}/${paths.length} 份：${name}`)
     try {
       const file = await openFile(path)
-      const reason = refusalOf(file, names)
+      const reason = refusalOf(file, namePattern)
       if (reason) throw new Error(reason)
       const answer = await client.upload([{ name, data: file }], kb_id ? { kb_id } : undefined, options)
-      items.push({ name, ...withoutAbsent({ task_id: taskOf(answer) }) })
+      items.push({ name, ...withoutAbsent({ task_id: taskIDOf(answer) }) })
     } catch (error) {
       options.signal.throwIfAborted()
       items.push({ name, error: messageOf(error) })
       // Without a sign-in, a connection or disk space, the other files would fail too.
-      if (error instanceof QuorvelError && !REFUSALS.has(error.status)) break
+      if (error instanceof QuorvelError && !REFUSAL_STATUSES.has(error.status)) break
     }
   }
   const task_ids = items.flatMap(({ task_id }) => task_id ?? [])
@@ -85,14 +86,14 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
 
 const MAX_MIB = 100
 
-function refusalOf({ name, size }: File, names: RegExp) {
-  if (!names.test(name)) return "不支持这种格式的文件"
+function refusalOf({ name, size }: File, namePattern: RegExp) {
+  if (!namePattern.test(name)) return "不支持这种格式的文件"
   if (size === 0) return "文件是空的"
   return size > MAX_MIB * 1024 * 1024 ? `文件超过 ${MAX_MIB} MB` : undefined
 }
 
 /** Returns the task's id. Each service puts it into a different field. */
-function taskOf(answer: unknown) {
+function taskIDOf(answer: unknown) {
   const { task_ids: ids, results, task_id: id } = recordOf(answer)
   return [id, ...(Array.isArray(ids) ? ids : []), ...recordsOf(results).map(({ task_id }) => task_id)].find(
     (each) => typeof each === "string"

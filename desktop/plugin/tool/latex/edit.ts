@@ -7,11 +7,11 @@ import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
-import { publishChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
+import { publishChangedPapers } from "#desktop/plugin/tool/latex/publish-changes.ts"
 import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The short schema for the model. The full one would make every request larger. */
-const outline: z.ZodMiniType<unknown[]> = z.array(
+const shortOperationsSchema: z.ZodMiniType<unknown[]> = z.array(
   z.strictObject({ operation: z.string(), arguments: z.looseObject({}) })
 )
 
@@ -30,7 +30,7 @@ Keep each edit small, and write its rationale in the user's language. A proposal
 active_path is the file meant where an operation names none; by default the one that the user has open.`,
   args: {
     project_id: z.guid(),
-    operations: z.pipe(outline, latexOperationsSchema),
+    operations: z.pipe(shortOperationsSchema, latexOperationsSchema),
     active_path: z.optional(z.string())
   },
 
@@ -44,10 +44,14 @@ active_path is the file meant where an operation names none; by default the one 
     return { ...ask, evenIfAllowed: (await approvalMode(scope)) !== undefined }
   },
 
-  async call({ project_id: projectID, operations, active_path: given }, scope) {
+  async call({ project_id: projectID, operations, active_path: activePath }, scope) {
     const { client, requestID, options } = scope
-    const allowed = isAll(operations, "proposal") ? await takeApproval(scope) : undefined
-    const request = { request_id: requestID, operations, active_path: given ?? (await openPath(scope, projectID)) }
+    const isStillAllowed = isAll(operations, "proposal") ? await takeApproval(scope) : undefined
+    const request = {
+      request_id: requestID,
+      operations,
+      active_path: activePath ?? (await readSelectedPath(scope, projectID))
+    }
     const receipt = await client.latexNativeExecute(projectID, request, options)
 
     const batchID = textOf(receipt["batch_id"])
@@ -55,7 +59,7 @@ active_path is the file meant where an operation names none; by default the one 
     return {
       ...receipt,
       applied: false,
-      ...(allowed && batchID && (await apply(scope, projectID, receipt, batchID, allowed)))
+      ...(isStillAllowed && batchID && (await acceptBatch(scope, projectID, receipt, batchID, isStillAllowed)))
     }
   }
 })
@@ -77,7 +81,7 @@ function approvalMode({ client, context: { sessionID, directory }, options: { us
   return readLatexApprovalMode(client.config.directory, { backend: client.backend, userID, sessionID, directory })
 }
 
-async function openPath({ client, context, options }: ToolScope, projectID: string) {
+async function readSelectedPath({ client, context, options }: ToolScope, projectID: string) {
   const selection = await client.latexSelection(context.sessionID, undefined, options.userID)
   return selection?.projectID === projectID ? selection.path : undefined
 }
@@ -86,15 +90,20 @@ async function openPath({ client, context, options }: ToolScope, projectID: stri
  * Accepts the proposed batch. It never throws: the batch already exists, and after a failed call the model would
  * propose it again.
  */
-async function apply(
+async function acceptBatch(
   scope: ToolScope,
   projectID: string,
   receipt: JsonRecord,
   batchID: string,
-  allowed: () => Promise<boolean>
+  isStillAllowed: () => Promise<boolean>
 ) {
   const { userID: accountID, signal } = scope.options
-  const review = { selection: { batchID }, action: "accept", accountID, automatic: { signal, allowed } } as const
+  const review = {
+    selection: { batchID },
+    action: "accept",
+    accountID,
+    automatic: { signal, allowed: isStillAllowed }
+  } as const
   try {
     const outcome = recordOf(await scope.client.reviewLatexEdits(projectID, review))
     const edits = recordsOf(receipt["edits"]).map((edit) => ({ ...edit, status: statusOf(edit, outcome) }))

@@ -18,9 +18,9 @@ allow_incomplete: import although referenced files are missing. Set it only afte
     title: z.optional(z.string().check(z.maxLength(200))),
     allow_incomplete: z.optional(z.boolean())
   },
-  async call({ source: given, project_id: projectID, title, allow_incomplete: allowIncomplete }, scope) {
+  async call({ source: inputPath, project_id: projectID, title, allow_incomplete: allowIncomplete }, scope) {
     const { client, context, options } = scope
-    const source = pathIn(context, given)
+    const source = pathIn(context, inputPath)
     await context.askFile("read", source)
 
     async function ask(request: ImportAsk) {

@@ -13,7 +13,8 @@ export const AUTH_FOLDER = "auth"
 export const SIGNED_OUT = "signed-out"
 export const DRAFTS_FILE = "drafts.sqlite"
 
-export const accountStorage = (userDataPath: string, account: Account) => layout(userDataPath, folderName(account))
+export const accountStorage = (userDataPath: string, account: Account) =>
+  storageOfFolder(userDataPath, folderName(account))
 
 /** Returns the storage of every account that has been used on this computer. */
 export function accountStorages(userDataPath: string) {
@@ -21,7 +22,7 @@ export function accountStorages(userDataPath: string) {
   const names = existsSync(folder) ? readdirSync(folder) : []
   return names
     .filter((name) => name === SIGNED_OUT || /^[\da-f]{64}$/.test(name))
-    .map((name) => layout(userDataPath, name))
+    .map((name) => storageOfFolder(userDataPath, name))
 }
 
 /**
@@ -40,7 +41,7 @@ function folderName(account: Account) {
     .digest("hex")
 }
 
-function layout(userDataPath: string, name: string) {
+function storageOfFolder(userDataPath: string, name: string) {
   const root = join(userDataPath, ACCOUNTS_FOLDER, name)
   return {
     name,

@@ -8,44 +8,44 @@ export interface ServerControl {
   start: (account: Account) => Promise<void>
 }
 
-export function createAccountTransition(server: ServerControl, first: Account) {
-  let current = first
+export function createAccountTransition(server: ServerControl, firstAccount: Account) {
+  let currentAccount = firstAccount
   let hasServer = true
-  let last: Promise<unknown> = Promise.resolve()
+  let lastSwitch: Promise<unknown> = Promise.resolve()
   let isClosed = false
 
-  async function run(account: Account, adopt: () => Promise<void>) {
+  async function switchAccount(account: Account, changeStorage: () => Promise<void>) {
     await server.stop()
     hasServer = false
     try {
-      await adopt()
+      await changeStorage()
     } catch (error) {
       // A failed sign-in must not leave the app without a server.
       await start().catch(logFailure("main", "failed to start the previous account's server again"))
       throw error
     }
-    current = account
+    currentAccount = account
     await start()
   }
 
   async function start() {
-    await server.start(current)
+    await server.start(currentAccount)
     hasServer = true
   }
 
   return {
     /** False during a switch, and after a switch whose server didn't start. */
     hasServer: () => hasServer,
-    switchTo(account: Account, adopt: () => Promise<void>) {
+    switchTo(account: Account, changeStorage: () => Promise<void>) {
       if (isClosed) return Promise.reject(new Error("The app is quitting"))
-      const done = last.then(() => run(account, adopt))
-      last = Promise.allSettled([done])
+      const done = lastSwitch.then(() => switchAccount(account, changeStorage))
+      lastSwitch = Promise.allSettled([done])
       return done
     },
     /** Rejects further switches, and returns a promise that settles when the last one has ended. */
     close() {
       isClosed = true
-      return last
+      return lastSwitch
     }
   }
 }

@@ -48,6 +48,6 @@ export function createPageStores(keyStore: KeyStore) {
         return keys
       }),
     keys: (folder: Folder, name: string) => enqueue(folder, name, (store) => store().keys()),
-    idle: () => Promise.all(queues.values())
+    waitUntilIdle: () => Promise.all(queues.values())
   }
 }

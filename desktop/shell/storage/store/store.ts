@@ -10,22 +10,22 @@ export type Store = ReturnType<typeof openStore>
 
 export const SETTINGS_STORE = "kestrune.settings"
 
-const open = new Map<string, Store>()
+const openStores = new Map<string, Store>()
 
 /** Throws if the file exists but can't be read, because an empty store would overwrite it. */
 export function getStore(name: string, folder: string) {
   const file = join(folder, name)
-  const store = open.get(file) ?? openStore(file)
-  open.set(file, store)
+  const store = openStores.get(file) ?? openStore(file)
+  openStores.set(file, store)
   return store
 }
 
 /** Saves changes that are still unsaved, and closes the stores in the folder, or all stores. */
-export function closeStores(folder?: string, isMeant: (name: string) => boolean = () => true) {
-  for (const [file, store] of open) {
-    if ((folder !== undefined && dirname(file) !== folder) || !isMeant(basename(file))) continue
+export function closeStores(folder?: string, matches: (name: string) => boolean = () => true) {
+  for (const [file, store] of openStores) {
+    if ((folder !== undefined && dirname(file) !== folder) || !matches(basename(file))) continue
     store.close()
-    open.delete(file)
+    openStores.delete(file)
   }
 }
 
@@ -38,7 +38,7 @@ function openStore(file: string) {
   for (const [key, value] of Object.entries(isRecord(parsed) ? parsed : parseTruncated(text))) values.set(key, value)
   if (!isRecord(parsed)) {
     renameDamagedFile(file)
-    saver.now()
+    saver.saveNow()
   }
 
   return {
@@ -47,14 +47,14 @@ function openStore(file: string) {
     set(key: string, value: unknown) {
       if (values.get(key) === value) return
       values.set(key, value)
-      saver.now()
+      saver.saveNow()
     },
     delete(key: string) {
-      if (values.delete(key)) saver.now()
+      if (values.delete(key)) saver.saveNow()
     },
     clear() {
       values.clear()
-      saver.now()
+      saver.saveNow()
     },
     close: saver.close
   }

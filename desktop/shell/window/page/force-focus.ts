@@ -12,7 +12,7 @@ export async function setForceFocus(page: WebContents, enabled: boolean) {
     const session = sessions.get(page)
     sessions.delete(page)
     if (!session || !protocol.isAttached()) return
-    await force(protocol, session.nodes, [])
+    await forcePseudoClasses(protocol, session.nodes, [])
     if (session.isOurs) protocol.detach()
     return
   }
@@ -23,7 +23,7 @@ export async function setForceFocus(page: WebContents, enabled: boolean) {
   const { root } = await protocol.sendCommand("DOM.getDocument", { depth: -1, pierce: true })
   const { nodeIds } = await protocol.sendCommand("DOM.querySelectorAll", { nodeId: root.nodeId, selector: FOCUSABLE })
   for (const id of nodeIds) session.nodes.add(id)
-  await force(protocol, nodeIds, ["focus", "focus-visible"])
+  await forcePseudoClasses(protocol, nodeIds, ["focus", "focus-visible"])
 }
 
 function attach(page: WebContents) {
@@ -35,7 +35,7 @@ function attach(page: WebContents) {
 }
 
 /** Errors are ignored, because an element may have been removed from the page. */
-const force = (protocol: Debugger, nodes: Iterable<number>, forcedPseudoClasses: string[]) =>
+const forcePseudoClasses = (protocol: Debugger, nodes: Iterable<number>, forcedPseudoClasses: string[]) =>
   Promise.allSettled(
     [...nodes].map((nodeId) => protocol.sendCommand("CSS.forcePseudoState", { nodeId, forcedPseudoClasses }))
   )

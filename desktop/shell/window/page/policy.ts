@@ -1,8 +1,8 @@
 // Restricts the permissions and the navigation of a main window's page.
 
 import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
-import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
-import { openOutside } from "#desktop/shell/files/open.ts"
+import { confirmDownloadOverwrites } from "#desktop/shell/files/dialogs.ts"
+import { openExternally } from "#desktop/shell/files/open.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import {
   addressForLog,
@@ -17,13 +17,13 @@ const ALLOW_ALL_ORIGINS = { "Access-Control-Allow-Origin": "*" }
 
 export function wireNavigationPolicy(page: WebContents) {
   page.setWindowOpenHandler(({ url }) => {
-    openOutsideOrBlock(url)
+    openExternallyOrBlock(url)
     return { action: "deny" }
   })
   page.on("will-navigate", (event) => {
     if (isAccountRenderer(event.url)) return
     event.preventDefault()
-    openOutsideOrBlock(event.url)
+    openExternallyOrBlock(event.url)
   })
 }
 
@@ -38,7 +38,7 @@ export function wireSessionPolicy(session: Session, isMainPage: (page: WebConten
       PERMISSIONS.has(permission) && (!page || isMainPage(page)) && [requestingUrl, origin].some(isRendererUrl)
   )
 
-  askBeforeDownloadsReplace(session)
+  confirmDownloadOverwrites(session)
   // With `always`, our own host adds the headers without calling the listener for every request. Electron ignores the
   // property.
   session.webRequest.onBeforeSendHeaders(Object.assign(allowAllOrigins, { always: ALLOW_ALL_ORIGINS }))
@@ -58,9 +58,9 @@ function allowAllOrigins(
   answer({ requestHeaders: { ...Object.fromEntries(others), ...ALLOW_ALL_ORIGINS } })
 }
 
-function openOutsideOrBlock(url: string) {
+function openExternallyOrBlock(url: string) {
   // A relative link in an answer leads to an address of the app without a file behind it, from which there is no way
   // back.
   if (isRendererUrl(url)) write("window", "blocked navigation", { url: addressForLog(url) }, "warn")
-  else void openOutside(url)
+  else void openExternally(url)
 }

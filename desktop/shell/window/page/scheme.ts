@@ -35,11 +35,11 @@ async function serve(root: string, { url, headers }: Request) {
       write("protocol", "fetch failed", { url, file, status, statusText }, "error")
       return response
     }
-    const own = { ...pageFileHeaders(name, search), ...(/\.html$/i.test(name) && DOCUMENT_POLICY) }
+    const addedHeaders = { ...pageFileHeaders(name, search), ...(/\.html$/i.test(name) && DOCUMENT_POLICY) }
     return new Response(response.body, {
       status,
       statusText,
-      headers: { ...Object.fromEntries(response.headers), ...own }
+      headers: { ...Object.fromEntries(response.headers), ...addedHeaders }
     })
   } catch (error) {
     return notFound("fetch error", { url, file, error }, "error")

@@ -14,13 +14,13 @@ export interface Recovery {
   message: string
   detail: string
   /** The third button, which is also chosen by Escape. */
-  otherwise: "quit" | "keepWaiting" | "close"
+  dismissAction: "quit" | "keepWaiting" | "close"
   /** Aborted when the failure is over. The dialog then closes by itself. */
-  over?: AbortSignal
+  signal?: AbortSignal
 }
 
 /** The dialog that each window currently shows. */
-const asking = new WeakMap<BrowserWindow, Question>()
+const questions = new WeakMap<BrowserWindow, Question>()
 
 interface Question {
   recovery: Recovery
@@ -32,26 +32,27 @@ interface Question {
 /** Shows a recovery dialog. A window shows only one at a time. */
 export async function showRecoveryDialog(window: BrowserWindow, recovery: Recovery, actions: RecoveryActions) {
   const question: Question = { recovery, actions }
-  const shown = asking.get(window)
-  if (shown) {
-    if (shown.recovery.message !== recovery.message) shown.next = question
+  const currentQuestion = questions.get(window)
+  if (currentQuestion) {
+    if (currentQuestion.recovery.message !== recovery.message) currentQuestion.next = question
     return
   }
-  asking.set(window, question)
+  questions.set(window, question)
   const isAnswered = await ask(window, question).catch(logFailure("window", "failed to show the recovery dialog"))
-  asking.delete(window)
+  questions.delete(window)
   const { next } = question
-  if (isAnswered && next && !next.recovery.over?.aborted) await showRecoveryDialog(window, next.recovery, next.actions)
+  if (isAnswered && next && !next.recovery.signal?.aborted)
+    await showRecoveryDialog(window, next.recovery, next.actions)
 }
 
 /** Returns false if the app quits or the window is closed. */
 async function ask(window: BrowserWindow, { recovery, actions }: Question) {
-  const { message, otherwise } = recovery
-  let { detail, over: signal } = recovery
-  const choices = ["relaunch", "exportLogs", otherwise] as const
+  const { message, dismissAction } = recovery
+  let { detail, signal } = recovery
+  const choices = ["relaunch", "exportLogs", dismissAction] as const
   // The dialog may appear while the user is typing, and receive an Enter that was meant for a message. So the default
   // button must not end anything.
-  const defaultId = choices.indexOf(otherwise === "quit" ? "exportLogs" : otherwise)
+  const defaultId = choices.indexOf(dismissAction === "quit" ? "exportLogs" : dismissAction)
   while (!window.isDestroyed()) {
     const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
     const type = "warning" as const
@@ -61,7 +62,7 @@ async function ask(window: BrowserWindow, { recovery, actions }: Question) {
     if (window.isDestroyed()) return false
     if (choice === "relaunch") actions.relaunch()
     if (choice === "quit") app.quit()
-    if (choice !== "exportLogs") return choice === otherwise && choice !== "quit"
+    if (choice !== "exportLogs") return choice === dismissAction && choice !== "quit"
     const path = await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
     const outcome = path ? nativeT("desktop.recovery.logsSaved", { path }) : nativeT("desktop.recovery.logsFailed")
     detail = `${recovery.detail}\n\n${outcome}`

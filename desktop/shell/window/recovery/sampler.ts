@@ -26,15 +26,15 @@ export function createUnresponsiveSampler(page: SampledPage) {
   }
 
   async function sample() {
-    const mine = run
-    if (!mine || !page.canSample()) return
+    const sampledRun = run
+    if (!sampledRun || !page.canSample()) return
     try {
       const stack = await page.callStack()
-      if (stack) mine.counts.set(stack, (mine.counts.get(stack) ?? 0) + 1)
+      if (stack) sampledRun.counts.set(stack, (sampledRun.counts.get(stack) ?? 0) + 1)
     } catch (error) {
       write("window", "failed to collect unresponsive sample", { window: page.name, error }, "error")
     }
-    if (run === mine) mine.next = setTimeout(sample, SAMPLE_INTERVAL_MS)
+    if (run === sampledRun) sampledRun.next = setTimeout(sample, SAMPLE_INTERVAL_MS)
   }
 
   /** Returns whether it was sampling. */

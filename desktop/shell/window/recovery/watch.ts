@@ -33,7 +33,7 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
         const wasSampling = sampler.stopAndFlush()
         return actions
           .exportDebugLogs()
-          .finally(() => wasSampling && recovery.otherwise === "keepWaiting" && sampler.start())
+          .finally(() => wasSampling && recovery.dismissAction === "keepWaiting" && sampler.start())
       }
     })
 
@@ -47,7 +47,7 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
         code,
         description
       })
-      show({ message: nativeT("desktop.recovery.loadFailed"), detail, otherwise: "quit" })
+      show({ message: nativeT("desktop.recovery.loadFailed"), detail, dismissAction: "quit" })
     }
   page.on("did-fail-load", onLoadFailure("did-fail-load"))
   page.on("did-fail-provisional-load", onLoadFailure("did-fail-provisional-load"))
@@ -57,7 +57,7 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
     log("renderer process gone", { details })
     const code = details.exitCode ?? nativeT("desktop.recovery.unknown")
     const detail = nativeT("desktop.recovery.terminated.detail", { code })
-    show({ message: nativeT("desktop.recovery.terminated"), detail, otherwise: "quit" })
+    show({ message: nativeT("desktop.recovery.terminated"), detail, dismissAction: "quit" })
   })
   let hang = new AbortController()
   page.on("unresponsive", () => {
@@ -65,7 +65,12 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
     sampler.start()
     hang = new AbortController()
     const detail = nativeT("desktop.recovery.unresponsive.detail")
-    show({ message: nativeT("desktop.recovery.unresponsive"), detail, otherwise: "keepWaiting", over: hang.signal })
+    show({
+      message: nativeT("desktop.recovery.unresponsive"),
+      detail,
+      dismissAction: "keepWaiting",
+      signal: hang.signal
+    })
   })
   page.on("responsive", () => {
     log("renderer responsive")

@@ -14,13 +14,13 @@ const COMPOSING_KEY = 229
 export function installWritingSelectionInput() {
   let labels: Partial<TabLabels> = {}
   /** The last selection, as JSON. */
-  let selected: string | undefined
+  let selectionJson: string | undefined
   let isSending = false
 
-  ipcRenderer.on(TO_PAGE.labels, (_, given: TabLabels) => void (labels = given))
+  ipcRenderer.on(TO_PAGE.labels, (_, newLabels: TabLabels) => void (labels = newLabels))
   for (const name of ["show-pill", "open"]) {
     addEventListener(`lambrek-selection:${name}`, (event) => {
-      selected = event instanceof CustomEvent ? jsonOf(event.detail) : undefined
+      selectionJson = event instanceof CustomEvent ? jsonOf(event.detail) : undefined
     })
   }
 
@@ -31,24 +31,24 @@ export function installWritingSelectionInput() {
     const { key, isComposing, keyCode, target } = event
     if (key !== "Enter" || isComposing || keyCode === COMPOSING_KEY || !(target instanceof HTMLInputElement)) return
     const toolbar = target.closest(TOOLBAR)
-    if (toolbar && inputOf(toolbar) === target) take(event, toolbar, target.value)
+    if (toolbar && inputOf(toolbar) === target) sendInstruction(event, toolbar, target.value)
   }
 
   function onClick(event: MouseEvent) {
     const button = event.target instanceof Element && event.target.closest("button")
     const toolbar = button && button.closest(TOOLBAR)
     if (!toolbar || button.disabled) return
-    if (button.matches(".ant-btn-primary")) take(event, toolbar, inputOf(toolbar)?.value ?? "")
-    else if (button.matches(CHIP)) take(event, toolbar, button.textContent)
+    if (button.matches(".ant-btn-primary")) sendInstruction(event, toolbar, inputOf(toolbar)?.value ?? "")
+    else if (button.matches(CHIP)) sendInstruction(event, toolbar, button.textContent)
   }
 
   /** Sends an instruction, and stops the event. If there is nothing to send, the product handles the event. */
-  function take(event: Event, toolbar: Element, text: string) {
+  function sendInstruction(event: Event, toolbar: Element, text: string) {
     const instruction = text.trim()
-    if (!labels.inputFailed || !selected || !instruction) return
+    if (!labels.inputFailed || !selectionJson || !instruction) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (!isSending) void send(toolbar, instruction, selected)
+    if (!isSending) void send(toolbar, instruction, selectionJson)
   }
 
   async function send(toolbar: Element, instruction: string, selection: string) {
@@ -60,15 +60,15 @@ export function installWritingSelectionInput() {
       .catch(() => false)
     isSending = false
     toolbar.ariaBusy = null
-    if (!isAccepted) return tellFailure(toolbar)
+    if (!isAccepted) return showFailure(toolbar)
 
     // Closes the toolbar, unless the user has already selected other text or typed the next instruction.
     const typed = inputOf(toolbar)?.value.trim()
-    if (selected === selection && (!typed || typed === instruction))
+    if (selectionJson === selection && (!typed || typed === instruction))
       toolbar.querySelector<HTMLElement>(`${TOOLBAR}__close-btn`)?.click()
   }
 
-  function tellFailure(toolbar: Element) {
+  function showFailure(toolbar: Element) {
     const status = document.createElement("output")
     status.setAttribute(STATUS, "")
     status.role = "alert"

@@ -3,12 +3,12 @@
 
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
+  CLICKABLE,
   hintOf,
   isField,
   kindOf,
   labelsOf,
   nameOf,
-  POINTED,
   shorten,
   stateOf
 } from "#desktop/workbench/injected/research/control.ts"
@@ -19,8 +19,8 @@ import {
   innerDocument,
   isElement,
   isText,
-  member,
   rawText,
+  readProperty,
   rootOf,
   tagOf,
   withAncestors
@@ -32,21 +32,22 @@ const MAX_LENGTH = 10_000
 const MAX_ELEMENTS = 10_000
 const MAX_LABEL = 240
 /** Longer elements get their own lines. */
-const SHORT = 200
+const MAX_INLINE_LENGTH = 200
 /** Smaller frames are invisible to users, for example for statistics. */
 const MIN_FRAME_PX = 50
-const SILENT = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
+const SKIPPED_TAGS = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
 
 /** Returns undefined if the element to begin with no longer exists. */
 export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageReading | undefined {
   const known = knownRefs()
-  const earlier = known?.url === location.href ? known : undefined
-  const rest = from !== undefined && earlier?.rest?.ref === from ? earlier.rest : undefined
-  const start = rest?.node.deref() ?? (from ? findRef(from)?.node : onlyChanges ? earlier?.start?.deref() : undefined)
+  const previousReading = known?.url === location.href ? known : undefined
+  const rest = from !== undefined && previousReading?.rest?.ref === from ? previousReading.rest : undefined
+  const start =
+    rest?.node.deref() ?? (from ? findRef(from)?.node : onlyChanges ? previousReading?.start?.deref() : undefined)
   if (from && !start) return undefined
 
   // Refs of earlier parts of the page stay valid.
-  const stillValid = rest || onlyChanges ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
+  const stillValid = rest || onlyChanges ? [...(previousReading?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
   const nodes = new Map(stillValid)
   const names = known?.names ?? new WeakMap<Element, string>()
   const startPath = new Set(start && withAncestors(start))
@@ -54,7 +55,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   let isBefore = start !== undefined
   let isCutAbove = false
   let end: { node: Node; offset: number } | undefined
-  let seen = 0
+  let visitedCount = 0
   /** The number of controls and short table cells around the current node. Within them, no new line begins. */
   let depth = 0
 
@@ -67,8 +68,8 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     const offset = isBefore && rest ? rest.offset : 0
     isBefore = false
     if (isText(node)) return writeText(node, offset)
-    if (!isElement(node) || SILENT.test(tagOf(node))) return
-    if (text.room() === 0 || ++seen > MAX_ELEMENTS) end = { node, offset: 0 }
+    if (!isElement(node) || SKIPPED_TAGS.test(tagOf(node))) return
+    if (text.room() === 0 || ++visitedCount > MAX_ELEMENTS) end = { node, offset: 0 }
     else visitElement(node, isPointed)
   }
 
@@ -80,12 +81,12 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     const isInline = !isFrame && tag !== "br" && /^(inline|contents|ruby)/.test(style.display)
     if (!start && !isInline && boxOf(element).height > 0 && isFarAbove(element)) return void (isCutAbove = true)
 
-    const isCell = style.display === "table-cell" && rawText(element).length <= SHORT
+    const isCell = style.display === "table-cell" && rawText(element).length <= MAX_INLINE_LENGTH
     const endBlock = () => (depth > 0 ? text.write(" ") : text.endLine())
-    const isApart = isInline && standsApart(style)
-    if (isApart) text.write(" ")
+    const isSpaced = isInline && hasSpacing(style)
+    if (isSpaced) text.write(" ")
     if (!isInline && !isCell) endBlock()
-    if (depth === 0) text.write(markOf(tag))
+    if (depth === 0) text.write(linePrefixOf(tag))
 
     const isPointed = style.cursor === "pointer"
     const kind = kindOf(element, isPointed && !wasPointed && depth === 0)
@@ -96,7 +97,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     else visitChildren(element, isPointed)
     if (isCell) depth--
 
-    if (isApart) text.write(" ")
+    if (isSpaced) text.write(" ")
     if (isCell) text.endCell()
     else if (!isInline) endBlock()
   }
@@ -112,7 +113,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     nodes.set(ref, { node: new WeakRef(element), label: name || labelsOf(element) || shorten(content, MAX_LABEL) })
     text.write(`[${ref} ${kind} `)
     // A large clickable element, such as a card, isn't put into brackets with all its text.
-    if (kind === POINTED && content.length > SHORT) {
+    if (kind === CLICKABLE && content.length > MAX_INLINE_LENGTH) {
       text.closeBracket()
       text.write(" ")
       return visitChildren(element, isPointed)
@@ -152,14 +153,14 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     start: start && new WeakRef(start),
     rest: end && { ref: restRef!, node: new WeakRef(end.node), offset: end.offset }
   }
-  const hasOnlyChanges = onlyChanges === true && earlier !== undefined
+  const hasOnlyChanges = onlyChanges === true && previousReading !== undefined
   return {
     url: location.href,
-    title: member(Document, document, "title"),
-    type: member(Document, document, "contentType"),
-    lines: hasOnlyChanges ? lines.filter((line) => !earlier.lines.has(line)) : lines,
+    title: readProperty(Document, document, "title"),
+    type: readProperty(Document, document, "contentType"),
+    lines: hasOnlyChanges ? lines.filter((line) => !previousReading.lines.has(line)) : lines,
     hasOnlyChanges,
-    removedCount: hasOnlyChanges ? [...earlier.lines].filter((line) => !lines.includes(line)).length : 0,
+    removedCount: hasOnlyChanges ? [...previousReading.lines].filter((line) => !lines.includes(line)).length : 0,
     isCutAbove,
     rest: restRef,
     count
@@ -169,10 +170,10 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 /**
  * Whether the element is separated from its neighbours without a blank. Many sites put only a margin between authors.
  */
-const standsApart = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
+const hasSpacing = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
   display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
 
-function markOf(tag: string) {
+function linePrefixOf(tag: string) {
   const level = Number(/^h([1-6])$/.exec(tag)?.[1])
   return level ? `${"#".repeat(level)} ` : tag === "li" ? "- " : ""
 }
@@ -199,8 +200,8 @@ function createText(maxLength: number) {
     length: () => length,
     lines: () => lines,
     write(text: string) {
-      const tidied = text.replace(/\s+/g, " ")
-      const added = line === "" || line.endsWith(" ") ? tidied.trimStart() : tidied
+      const collapsed = text.replace(/\s+/g, " ")
+      const added = line === "" || line.endsWith(" ") ? collapsed.trimStart() : collapsed
       line += added
       length += added.length
     },

@@ -1,10 +1,10 @@
 // Finds out which elements of a page can be clicked or filled in, and describes them for the agent.
 
-import { attribute, matches, shownText, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
+import { attribute, collapseWhitespace, matches, shownText, tagOf } from "#desktop/workbench/injected/research/dom.ts"
 import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
 /** The description of elements that are clickable only according to their cursor or a click handler. */
-export const POINTED = "可点击"
+export const CLICKABLE = "可点击"
 
 const ROLES: Record<string, string> = {
   button: "按钮",
@@ -61,7 +61,7 @@ export function kindOf(element: Element, isPointed: boolean): string | undefined
   const box = hiddenBox(element)
   if (box) return INPUTS[typeOf(box)]
   if (tag === "label") return undefined
-  return TAGS[tag] ?? (isPointed || attribute(element, "onclick") !== null ? POINTED : undefined)
+  return TAGS[tag] ?? (isPointed || attribute(element, "onclick") !== null ? CLICKABLE : undefined)
 }
 
 function hiddenBox(element: Element) {
@@ -85,14 +85,14 @@ export function stateOf(element: Element) {
 export function valueOf(field: Field) {
   if (tagOf(field) === "select") {
     const chosen = [...(field as HTMLSelectElement).selectedOptions]
-    return chosen.map(({ text }) => tidy(text)).join("、")
+    return chosen.map(({ text }) => collapseWhitespace(text)).join("、")
   }
   return typeOf(field) === "password" ? "•".repeat(field.value.length && 6) : shorten(field.value)
 }
 
 function optionsOf(field: Field) {
   if (tagOf(field) !== "select") return []
-  const names = [...(field as HTMLSelectElement).options].map(({ text }) => tidy(text))
+  const names = [...(field as HTMLSelectElement).options].map(({ text }) => collapseWhitespace(text))
   const more = names.length > OPTIONS_SHOWN ? ` 等 ${names.length} 项` : ""
   return [`可选：${names.slice(0, OPTIONS_SHOWN).join(" | ")}${more}`]
 }
@@ -116,6 +116,6 @@ export const labelsOf = (element: Element) =>
   isField(element) ? shorten([...(element.labels ?? [])].map(shownText).join(" ")) : ""
 
 export function shorten(text: string, length = MAX_VALUE) {
-  const short = tidy(text)
+  const short = collapseWhitespace(text)
   return short.length > length ? `${short.slice(0, length)}…` : short
 }

@@ -1,57 +1,62 @@
 // Safe access to DOM nodes. Properties are read from the prototypes because of DOM clobbering: an input with the name
 // "childNodes" replaces this property of its form, also in an isolated world.
 
-export const member = <Of extends object, Name extends keyof Of>(
+export const readProperty = <Of extends object, Name extends keyof Of>(
   type: { prototype: Of },
-  of: Of,
+  object: Of,
   name: Name
-): Of[Name] => Reflect.get(type.prototype, name, of)
+): Of[Name] => Reflect.get(type.prototype, name, object)
 
-const typeOf = (node: Node) => member(Node, node, "nodeType")
+const typeOf = (node: Node) => readProperty(Node, node, "nodeType")
 export const isElement = (node: Node): node is Element => typeOf(node) === Node.ELEMENT_NODE
 export const isText = (node: Node): node is Text => typeOf(node) === Node.TEXT_NODE
 const isShadow = (node: Node): node is ShadowRoot => typeOf(node) === Node.DOCUMENT_FRAGMENT_NODE
 
 const { getAttribute, matches: matchesSelector, getClientRects, getBoundingClientRect } = Element.prototype
-export const tagOf = (element: Element) => member(Element, element, "localName")
+export const tagOf = (element: Element) => readProperty(Element, element, "localName")
 export const attribute = (element: Element, name: string) => getAttribute.call(element, name)
 export const matches = (element: Element, selector: string) => matchesSelector.call(element, selector)
 export const rectsOf = (element: Element) => [...getClientRects.call(element)]
 export const boxOf = (element: Element) => getBoundingClientRect.call(element)
 
-export const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
-export const rawText = (node: Node) => member(Node, node, "textContent") ?? ""
+export const collapseWhitespace = (text: string) => text.replace(/\s+/g, " ").trim()
+export const rawText = (node: Node) => readProperty(Node, node, "textContent") ?? ""
 /** Returns the rendered text. Elements that are not HTML don't have `innerText`. */
 export const shownText = (element: Element) =>
-  tidy("innerText" in element ? member(HTMLElement, element as HTMLElement, "innerText") : rawText(element))
+  collapseWhitespace(
+    "innerText" in element ? readProperty(HTMLElement, element as HTMLElement, "innerText") : rawText(element)
+  )
 
-export const documentOf = (node: Node) => member(Node, node, "ownerDocument") ?? document
-export const rootOf = (page: Document) => member(Document, page, "documentElement")
-export const findAll = (selector: string) => member(Document, document, "querySelectorAll").call(document, selector)
+export const documentOf = (node: Node) => readProperty(Node, node, "ownerDocument") ?? document
+export const rootOf = (page: Document) => readProperty(Document, page, "documentElement")
+export const findAll = (selector: string) =>
+  readProperty(Document, document, "querySelectorAll").call(document, selector)
 
 /** Returns the document of a frame, or null for another element or a cross-origin frame. */
 export const innerDocument = (element: Element) =>
-  /^i?frame$/.test(tagOf(element)) ? member(HTMLIFrameElement, element as HTMLIFrameElement, "contentDocument") : null
+  /^i?frame$/.test(tagOf(element))
+    ? readProperty(HTMLIFrameElement, element as HTMLIFrameElement, "contentDocument")
+    : null
 
 /** Returns the children as they are rendered: with the content of frames and shadow roots, and the nodes in slots. */
 export function childrenOf(element: Element): Iterable<Node> {
   const inner = innerDocument(element)
   if (inner) return [rootOf(inner)]
-  const shadow = member(Element, element, "shadowRoot")
+  const shadow = readProperty(Element, element, "shadowRoot")
   if (shadow) return shadow.childNodes
   const assigned = tagOf(element) === "slot" ? (element as HTMLSlotElement).assignedNodes() : []
-  return assigned.length > 0 ? assigned : member(Node, element, "childNodes")
+  return assigned.length > 0 ? assigned : readProperty(Node, element, "childNodes")
 }
 
 /** Returns the parent as it is rendered. It can be a slot, the host of a shadow root, or a frame. */
 function parentOf(node: Node): Element | null {
-  const slot = isElement(node) ? member(Element, node, "assignedSlot") : null
-  const parent = slot ?? member(Node, node, "parentNode")
+  const slot = isElement(node) ? readProperty(Element, node, "assignedSlot") : null
+  const parent = slot ?? readProperty(Node, node, "parentNode")
   if (!parent || isElement(parent)) return parent
   return isShadow(parent) ? parent.host : frameOf(parent as Document)
 }
 
-const frameOf = (page: Document) => member(Document, page, "defaultView")?.frameElement ?? null
+const frameOf = (page: Document) => readProperty(Document, page, "defaultView")?.frameElement ?? null
 
 export function withAncestors(node: Node) {
   const line = [node]
@@ -73,13 +78,13 @@ export function originOf(node: Node): { x: number; y: number } {
 
 /** Returns the topmost element at a point of the viewport, also inside frames and shadow roots. */
 export function elementAt(x: number, y: number, root: Document | ShadowRoot = document): Element | null {
-  const find = isShadow(root) ? root.elementFromPoint : member(Document, root, "elementFromPoint")
+  const find = isShadow(root) ? root.elementFromPoint : readProperty(Document, root, "elementFromPoint")
   const found = find.call(root, x, y)
   const inner = found && innerDocument(found)
   if (inner) {
     const { x: left, y: top } = boxOf(found)
     return elementAt(x - left - found.clientLeft, y - top - found.clientTop, inner) ?? found
   }
-  const shadow = found && member(Element, found, "shadowRoot")
+  const shadow = found && readProperty(Element, found, "shadowRoot")
   return (shadow && shadow !== root && elementAt(x, y, shadow)) || found
 }

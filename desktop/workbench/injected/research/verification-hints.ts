@@ -5,13 +5,13 @@ import type { VerificationReading } from "#common/bridge/browser.ts"
 import {
   attribute,
   boxOf,
+  collapseWhitespace,
   elementAt,
   findAll,
   isElement,
   rawText,
   rectsOf,
   tagOf,
-  tidy,
   withAncestors
 } from "#desktop/workbench/injected/research/dom.ts"
 import { isHidden } from "#desktop/workbench/injected/research/visible.ts"
@@ -37,7 +37,7 @@ export function verificationHints(): VerificationReading {
     const label = attribute(element, "aria-label") || attribute(element, "title") || text
     candidates.push({
       tag: tagOf(element),
-      label: tidy(label).slice(0, MAX_LABEL),
+      label: collapseWhitespace(label).slice(0, MAX_LABEL),
       bounds: { x, y, width, height }
     })
     if (candidates.length === MAX_REPORTED) break
@@ -64,9 +64,9 @@ function isOnScreen(element: Element) {
   const x = clamp((left + right) / 2, innerWidth)
   const y = clamp((top + bottom) / 2, innerHeight)
   const uppermost = elementAt(x, y)
-  const touches =
+  const isOnTop =
     uppermost !== null && (withAncestors(uppermost).includes(element) || withAncestors(element).includes(uppermost))
-  return touches && !withAncestors(element).some((outer) => isElement(outer) && isHidden(outer))
+  return isOnTop && !withAncestors(element).some((outer) => isElement(outer) && isHidden(outer))
 }
 
 const clamp = (value: number, end: number) => Math.min(Math.max(value, 0), end - 1)

@@ -1,7 +1,12 @@
 // Places the panel of the writing assistant beside its button, and keeps it within the window after the user has moved
 // it.
 
-import { besideButton, BUTTON_SIZE, type Point, withinWindow } from "#desktop/workbench/injected/writing/position.ts"
+import {
+  BUTTON_SIZE,
+  type Point,
+  positionBesideButton,
+  positionWithinWindow
+} from "#desktop/workbench/injected/writing/position.ts"
 
 const BUTTON = ".lambrek-writing-dock__fab"
 const PANEL = ".lambrek-writing-dock"
@@ -19,40 +24,40 @@ export function installWritingDock() {
   let frame = 0
 
   const schedule = () => (frame ||= requestAnimationFrame(positionPanel))
-  const sizes = new ResizeObserver(schedule)
-  const changes = new MutationObserver((records) => {
+  const resizeObserver = new ResizeObserver(schedule)
+  const mutationObserver = new MutationObserver((records) => {
     if (records.some(({ type, target }) => type === "childList" || isPartOfDock(target))) schedule()
   })
 
   function positionPanel() {
     frame = 0
-    follow()
+    findElements()
     // The page has already positioned the panel.
     if (!panel || panel.hasAttribute("data-writing-dock-anchored")) return
     const size = { width: panel.offsetWidth, height: panel.offsetHeight }
     const window = { width: innerWidth, height: innerHeight }
     const wanted = isMoved
       ? { x: panel.offsetLeft, y: panel.offsetTop }
-      : besideButton(button ?? savedPoint() ?? { x: 20, y: innerHeight - BUTTON_SIZE - 20 }, size, window)
-    const { x, y } = withinWindow(wanted, size, window)
-    write(panel, "left", `${x}px`)
-    write(panel, "top", `${y}px`)
-    changes.takeRecords()
+      : positionBesideButton(button ?? savedPoint() ?? { x: 20, y: innerHeight - BUTTON_SIZE - 20 }, size, window)
+    const { x, y } = positionWithinWindow(wanted, size, window)
+    setStyle(panel, "left", `${x}px`)
+    setStyle(panel, "top", `${y}px`)
+    mutationObserver.takeRecords()
   }
 
   /** Finds the current elements. The product creates them again each time it switches between button and panel. */
-  function follow() {
+  function findElements() {
     const shownButton = document.querySelector<HTMLElement>(BUTTON)
     if (shownButton) button = { x: shownButton.offsetLeft, y: shownButton.offsetTop }
     const found = document.querySelector<HTMLElement>(PANEL)
     if (shownButton || found !== panel) isMoved = false
     if (found === panel) return
-    if (panel) sizes.unobserve(panel)
-    if (found) sizes.observe(found)
+    if (panel) resizeObserver.unobserve(panel)
+    if (found) resizeObserver.observe(found)
     panel = found
   }
 
-  changes.observe(body, { childList: true, subtree: true, attributeFilter: ["style"] })
+  mutationObserver.observe(body, { childList: true, subtree: true, attributeFilter: ["style"] })
   addEventListener("resize", schedule)
   document.addEventListener(
     "mousedown",
@@ -66,7 +71,7 @@ export function installWritingDock() {
 
 const isPartOfDock = (node: Node) => node instanceof Element && node.matches(`${BUTTON}, ${PANEL}`)
 
-function write({ style }: HTMLElement, side: "left" | "top", value: string) {
+function setStyle({ style }: HTMLElement, side: "left" | "top", value: string) {
   if (style[side] !== value) style[side] = value
 }
 

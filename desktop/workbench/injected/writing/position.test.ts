@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { besideButton, withinWindow } from "#desktop/workbench/injected/writing/position.ts"
+import { positionBesideButton, positionWithinWindow } from "#desktop/workbench/injected/writing/position.ts"
 
 const panel = { width: 264, height: 200 }
 
@@ -11,9 +11,9 @@ test.each([
   ["outside the window", { x: -50, y: 5000 }, { x: 8, y: 352 }]
 ])("the panel of a button %s", (_, button, expected) => {
   const window = { width: 800, height: 600 }
-  expect(withinWindow(besideButton(button, panel, window), panel, window)).toEqual(expected)
+  expect(positionWithinWindow(positionBesideButton(button, panel, window), panel, window)).toEqual(expected)
 })
 
 test("if the window is narrower than the panel, the panel's left edge stays visible", () => {
-  expect(withinWindow({ x: 700, y: 20 }, panel, { width: 200, height: 600 })).toEqual({ x: 8, y: 20 })
+  expect(positionWithinWindow({ x: 700, y: 20 }, panel, { width: 200, height: 600 })).toEqual({ x: 8, y: 20 })
 })

@@ -14,7 +14,7 @@ export const BUTTON_SIZE = 32
 const GAP = 8
 
 /** Returns a position above the button if there is space, otherwise below it, and towards the middle of the window. */
-export function besideButton(button: Point, panel: Size, window: Size): Point {
+export function positionBesideButton(button: Point, panel: Size, window: Size): Point {
   const x = clampToWindow(button.x, window.width - BUTTON_SIZE)
   const y = clampToWindow(button.y, window.height - BUTTON_SIZE)
   const above = y - panel.height - GAP
@@ -24,7 +24,7 @@ export function besideButton(button: Point, panel: Size, window: Size): Point {
   }
 }
 
-export const withinWindow = (position: Point, panel: Size, window: Size): Point => ({
+export const positionWithinWindow = (position: Point, panel: Size, window: Size): Point => ({
   x: clampToWindow(position.x, window.width - panel.width),
   y: clampToWindow(position.y, window.height - panel.height)
 })

@@ -15,7 +15,7 @@ interface RelayInput<Window> {
   isCurrent(window: Window, tabID: string, documentID: string): boolean
 }
 
-const ANSWER_LIMIT_MS = 30_000
+const ANSWER_TIMEOUT_MS = 30_000
 
 export function createWritingSelectionRelay<Window extends object>({ load, emit, isCurrent }: RelayInput<Window>) {
   /** The pending instruction of each window. */
@@ -34,7 +34,7 @@ export function createWritingSelectionRelay<Window extends object>({ load, emit,
         emit(window, { tabID, selectionInput: { requestID, input } })
         // Counts as accepted even if the user has switched tabs meanwhile. After an error, the user would send it
         // again.
-        return (await resolvesWithin(ANSWER_LIMIT_MS, answer.promise)) && (await answer.promise)
+        return (await resolvesWithin(ANSWER_TIMEOUT_MS, answer.promise)) && (await answer.promise)
       } finally {
         pending.delete(window)
       }

@@ -13,24 +13,24 @@ interface TrackerInput {
   publish?(state: WritingSelectionState): void
 }
 
-const REST_MS = 300
+const DEBOUNCE_MS = 300
 
 export function createWritingSelection({ load, select, publish }: TrackerInput) {
-  let wanted: string | null = null
+  let wantedID: string | null = null
   /** Undefined before the first write, and after one that has failed. */
-  let recorded: string | null | undefined
+  let recordedID: string | null | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let written: Promise<unknown> = Promise.resolve()
+  let lastWrite: Promise<unknown> = Promise.resolve()
 
   async function write() {
-    const documentID = wanted
-    if (documentID === recorded) return
-    recorded = (await select(documentID)) ? documentID : undefined
+    const documentID = wantedID
+    if (documentID === recordedID) return
+    recordedID = (await select(documentID)) ? documentID : undefined
     // Clears the record, which would otherwise still contain the last document.
-    if (recorded === undefined && documentID && (await select(null))) recorded = null
+    if (recordedID === undefined && documentID && (await select(null))) recordedID = null
     if (!publish) return
-    const state = await describe(recorded ?? null)
-    if (documentID === wanted) publish(state)
+    const state = await describe(recordedID ?? null)
+    if (documentID === wantedID) publish(state)
   }
 
   async function describe(documentID: string | null): Promise<WritingSelectionState> {
@@ -41,9 +41,9 @@ export function createWritingSelection({ load, select, publish }: TrackerInput) 
 
   return {
     update(documentID: string | undefined) {
-      wanted = documentID ?? null
+      wantedID = documentID ?? null
       clearTimeout(timer)
-      timer = setTimeout(() => (written = written.then(write)), REST_MS)
+      timer = setTimeout(() => (lastWrite = lastWrite.then(write)), DEBOUNCE_MS)
     }
   }
 }

@@ -41,9 +41,9 @@ function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<str
   })
 
   const awaitsAnswer = createMemo(() => {
-    const mirror = sync()
-    if (!mirror || !directory()) return false
-    return awaitsUser(mirror, permission.ensureServerState(key()), { id: id(), directory: directory() })
+    const serverSync = sync()
+    if (!serverSync || !directory()) return false
+    return awaitsUser(serverSync, permission.ensureServerState(key()), { id: id(), directory: directory() })
   })
 
   return {

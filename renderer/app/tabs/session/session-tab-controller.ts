@@ -29,9 +29,10 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
     return connection && global.ensureServerCtx(connection)
   })
   const session = createMemo(() => bundle()?.sync.session.peek(tab().sessionId))
-  const known = () => session() ?? tabs.info[tabKey(tab())]
-  const directory = () => known()?.directory ?? ""
-  const title = () => (known() ? (sessionTitle(known()?.title) ?? t("command.session.new")) : t("session.tab.unknown"))
+  const sessionInfo = () => session() ?? tabs.info[tabKey(tab())]
+  const directory = () => sessionInfo()?.directory ?? ""
+  const title = () =>
+    sessionInfo() ? (sessionTitle(sessionInfo()?.title) ?? t("command.session.new")) : t("session.tab.unknown")
 
   const project = createMemo(() => {
     const record = session()

@@ -43,62 +43,62 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const policy = untrack(() => pickerMode(props.mode, props.start))
   const folders = createFolders(() => server().sdk.api, policy)
   const home = () => server().sync.data.path.home
-  const start = () => props.start || home() || server().sync.data.path.directory
+  const startDirectory = () => props.start || home() || server().sync.data.path.directory
   /** The server is unreachable, so it can't even tell where to begin. */
   const isUnreachable = () =>
     !folders.root() && global.servers.health[ServerConnection.key(props.server)]?.healthy === false
-  const current = () => folders.root() || start()
+  const currentFolder = () => folders.root() || startDirectory()
   const search = createDirectorySearch({
     get sdk() {
       return server().sdk
     },
     home,
-    base: current
+    base: currentFolder
   })
 
   const [input, setInput] = createSignal("")
   const [selected, setSelected] = createSignal("")
   const [suggestions, setSuggestions] = createSignal<readonly Suggestion[]>([])
   const [isOpen, setOpen] = createSignal(false)
-  const [active, setActive] = createSignal(-1)
-  const display = (path: string) => displayPickerPath(path, cleanPickerInput(input()), home())
-  const absolute = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), current())
+  const [activeIndex, setActiveIndex] = createSignal(-1)
+  const displayPath = (path: string) => displayPickerPath(path, cleanPickerInput(input()), home())
+  const toAbsolutePath = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), currentFolder())
 
   /** The name of the current folder may end with a space, which is dropped from typed text. */
-  const typedPath = () => (input() === display(folders.root()) ? folders.root() : absolute(input()))
+  const typedPath = () => (input() === displayPath(folders.root()) ? folders.root() : toAbsolutePath(input()))
 
   /** Clears the suggestions, which were found for an earlier text. */
   function setText(text: string) {
     batch(() => {
       setInput(text)
       setSuggestions([])
-      setActive(-1)
+      setActiveIndex(-1)
     })
   }
 
   async function navigate(path: string) {
     if (!policy.navigation(path)) return
-    setText(display(path))
+    setText(displayPath(path))
     setSelected("")
     await folders.navigate(path)
   }
 
   /** Whether the user has typed another folder than the listed one. If the button is pressed, the typed one counts. */
-  const isTyped = () =>
+  const hasTypedFolder = () =>
     !policy.includeFiles && !selected() && cleanPickerInput(input()) !== "" && typedPath() !== folders.root()
 
   async function openTypedFolder() {
-    if (isTyped()) await navigate(typedPath())
+    if (hasTypedFolder()) await navigate(typedPath())
   }
 
-  const picked = () => policy.result(folders.root(), selected(), folders.status() === "listed")
+  const pickedPath = () => policy.result(folders.root(), selected(), folders.status() === "listed")
 
-  async function type(text: string) {
+  async function enterText(text: string) {
     setText(text)
     setSelected("")
     setOpen(true)
     const root = folders.root()
-    if (!cleanPickerInput(text) || absolute(text) === root) return
+    if (!cleanPickerInput(text) || toAbsolutePath(text) === root) return
     const found = await suggest(text)
     if (text === input() && root === folders.root()) setSuggestions(found)
   }
@@ -113,9 +113,9 @@ export function createPathPicker(props: DirectoryPickerInput) {
 
   /** Searches only below the base, as no other file can be chosen. */
   async function findFiles(text: string) {
-    const directory = treePathWithin(current(), absolute(text)) ? current() : start()
-    if (!treePathWithin(props.start, absolute(text))) return []
-    const query = pickerFileSearchQuery(directory, absolute(text), home())
+    const directory = treePathWithin(currentFolder(), toAbsolutePath(text)) ? currentFolder() : startDirectory()
+    if (!treePathWithin(props.start, toAbsolutePath(text))) return []
+    const query = pickerFileSearchQuery(directory, toAbsolutePath(text), home())
     try {
       const { data } = await server().sdk.api.file.find({
         location: { directory },
@@ -132,30 +132,34 @@ export function createPathPicker(props: DirectoryPickerInput) {
 
   function choose({ path, type }: Suggestion) {
     if (type === "directory") return void navigate(path)
-    setText(display(path))
+    setText(displayPath(path))
     setSelected(pickerRelativePath(props.start, path) ?? "")
   }
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
-    const offered = isOpen() ? suggestions() : []
-    const marked = offered[active()]
+    const shownSuggestions = isOpen() ? suggestions() : []
+    const highlighted = shownSuggestions[activeIndex()]
     const count = suggestions().length
-    const completion = marked ?? offered[0]
+    const completion = highlighted ?? shownSuggestions[0]
     if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       setOpen(true)
-      if (count > 0) setActive((at) => (event.key === "ArrowDown" ? (at + 1) % count : (at < 1 ? count : at) - 1))
+      if (count > 0) setActiveIndex((at) => (event.key === "ArrowDown" ? (at + 1) % count : (at < 1 ? count : at) - 1))
     } else if (event.key === "Enter") {
       const path = typedPath()
-      choose(marked ?? offered.find((suggestion) => suggestion.path === path) ?? { path, type: "directory" })
+      choose(
+        highlighted ?? shownSuggestions.find((suggestion) => suggestion.path === path) ?? { path, type: "directory" }
+      )
     } else if (event.key === "Tab" && !event.shiftKey && completion) {
       if (completion.type === "file") choose(completion)
-      else void type(display(completion.path).replace(/\/?$/, "/"))
+      else void enterText(displayPath(completion.path).replace(/\/?$/, "/"))
     } else return
     event.preventDefault()
   }
 
-  createComputed(() => !folders.root() && start() && untrack(() => void navigate(canonicalPickerPath(start()))))
+  createComputed(
+    () => !folders.root() && startDirectory() && untrack(() => void navigate(canonicalPickerPath(startDirectory())))
+  )
 
   return {
     policy,
@@ -164,17 +168,17 @@ export function createPathPicker(props: DirectoryPickerInput) {
     home,
     input,
     selected,
-    active,
+    activeIndex,
     suggestions: () => (isOpen() ? suggestions() : []),
     closeSuggestions: () => void setOpen(false),
-    display,
-    type,
+    displayPath,
+    enterText,
     navigate,
     openTypedFolder,
     choose,
     onKeyDown,
     select: (treePath: string) => void setSelected(policy.selection(folders.root(), treePath) ?? ""),
-    canConfirm: () => isTyped() || picked() !== undefined,
-    result: picked
+    canConfirm: () => hasTypedFolder() || pickedPath() !== undefined,
+    result: pickedPath
   }
 }

@@ -22,14 +22,14 @@ export function DialogBrowseDirectories(props: DirectoryPickerInput) {
   const { t } = useLanguage()
   const picker = createPathPicker(props)
   const { folders, policy } = picker
-  const slow = createDelayedPending(() => folders.status() === "loading" && !picker.isUnreachable())
+  const isSlow = createDelayedPending(() => folders.status() === "loading" && !picker.isUnreachable())
   const action = () => t(`dialog.directory.action.${policy.includeFiles ? "selectFile" : "selectFolder"}`)
 
   async function confirm() {
-    const own = dialog.active
+    const thisDialog = dialog.active
     await picker.openTypedFolder()
     const result = picker.result()
-    if (!result || dialog.active !== own || own?.closing()) return
+    if (!result || dialog.active !== thisDialog || thisDialog?.closing()) return
     props.onSelect(props.multiple ? [result] : result)
     dialog.close()
   }
@@ -50,7 +50,7 @@ export function DialogBrowseDirectories(props: DirectoryPickerInput) {
           />
           <div data-slot="folder-state">
             <Switch>
-              <Match when={slow()}>
+              <Match when={isSlow()}>
                 <LoadingStatus>{t("common.loading")}</LoadingStatus>
               </Match>
               <Match when={folders.status() === "failed" || picker.isUnreachable()}>
@@ -85,15 +85,15 @@ function PathField(props: { picker: ReturnType<typeof createPathPicker> }) {
   const { t } = useLanguage()
   const id = createUniqueId()
   const root = () => props.picker.folders.root()
-  const Shortcut = (own: { icon: "arrow-up" | "home"; label: string; path: string }) => (
-    <Tooltip value={own.label}>
+  const Shortcut = (shortcut: { icon: "arrow-up" | "home"; label: string; path: string }) => (
+    <Tooltip value={shortcut.label}>
       <IconButton
-        icon={own.icon}
+        icon={shortcut.icon}
         size="large"
         variant="ghost"
-        aria-label={own.label}
-        disabled={own.path === root() || !props.picker.policy.navigation(own.path)}
-        onClick={() => props.picker.navigate(own.path)}
+        aria-label={shortcut.label}
+        disabled={shortcut.path === root() || !props.picker.policy.navigation(shortcut.path)}
+        onClick={() => props.picker.navigate(shortcut.path)}
       />
     </Tooltip>
   )
@@ -109,10 +109,10 @@ function PathField(props: { picker: ReturnType<typeof createPathPicker> }) {
         placeholder={t("dialog.directory.path")}
         aria-controls={id}
         aria-expanded={props.picker.suggestions().length > 0}
-        aria-activedescendant={props.picker.active() < 0 ? undefined : `${id}-${props.picker.active()}`}
+        aria-activedescendant={props.picker.activeIndex() < 0 ? undefined : `${id}-${props.picker.activeIndex()}`}
         value={props.picker.input()}
-        onInput={(event) => event.isComposing || props.picker.type(event.currentTarget.value)}
-        onCompositionEnd={(event) => props.picker.type(event.currentTarget.value)}
+        onInput={(event) => event.isComposing || props.picker.enterText(event.currentTarget.value)}
+        onCompositionEnd={(event) => props.picker.enterText(event.currentTarget.value)}
         onKeyDown={(event) => props.picker.onKeyDown(event)}
         onBlur={() => props.picker.closeSuggestions()}
       />
@@ -128,11 +128,11 @@ function PathField(props: { picker: ReturnType<typeof createPathPicker> }) {
                 type="button"
                 role="option"
                 tabIndex={-1}
-                aria-selected={props.picker.active() === position()}
+                aria-selected={props.picker.activeIndex() === position()}
                 onClick={() => props.picker.choose(suggestion)}
               >
                 <Icon name={suggestion.type === "file" ? "file" : "folder"} />
-                <span data-slot="folder-name">{props.picker.display(suggestion.path)}</span>
+                <span data-slot="folder-name">{props.picker.displayPath(suggestion.path)}</span>
               </button>
             )}
           </For>

@@ -20,17 +20,17 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
   // Both are replaced by each navigation: a network folder that never answers must not block the next one.
   let queue = createPriorityTaskQueue<void>(MAX_RUNNING)
-  let lifetime = new AbortController()
-  onCleanup(() => lifetime.abort())
+  let requests = new AbortController()
+  onCleanup(() => requests.abort())
 
   const rows = createMemo(() => {
     const listed = listings()
-    const open: ReadonlySet<string> = expanded()
+    const expandedFolders: ReadonlySet<string> = expanded()
     const visible: string[] = []
     function add(folder: string) {
       for (const path of listed.get(folder) ?? []) {
         visible.push(path)
-        if (open.has(path)) add(path)
+        if (expandedFolders.has(path)) add(path)
       }
     }
     add("")
@@ -38,17 +38,17 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
   })
 
   async function navigate(path: string) {
-    lifetime.abort()
+    requests.abort()
     queue = createPriorityTaskQueue<void>(MAX_RUNNING)
-    lifetime = new AbortController()
-    const { signal } = lifetime
+    requests = new AbortController()
+    const { signal } = requests
     batch(() => {
       setRoot(path)
       setStatus("loading")
       setListings(new Map())
       setExpanded(new Set<string>())
     })
-    await open("")
+    await loadFolder("")
     if (!signal.aborted) setStatus(listings().has("") ? "listed" : "failed")
   }
 
@@ -56,20 +56,22 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
     const next = new Set(expanded())
     if (!next.delete(folder)) next.add(folder)
     setExpanded(next)
-    if (next.has(folder)) void open(folder)
+    if (next.has(folder)) void loadFolder(folder)
   }
 
-  async function open(folder: string) {
-    const { signal } = lifetime
+  async function loadFolder(folder: string) {
+    const { signal } = requests
     await list(folder, "user")
     if (signal.aborted) return
-    const below = (listings().get(folder) ?? []).filter((path) => isFolder(path) && !getFilename(path).startsWith("."))
-    for (const path of below.slice(0, PRELOADED_FOLDERS)) void list(path, "background")
+    const subfolders = (listings().get(folder) ?? []).filter(
+      (path) => isFolder(path) && !getFilename(path).startsWith(".")
+    )
+    for (const path of subfolders.slice(0, PRELOADED_FOLDERS)) void list(path, "background")
   }
 
   async function list(folder: string, priority: TaskPriority) {
     if (listings().has(folder)) return
-    const { signal } = lifetime
+    const { signal } = requests
     const directory = absoluteTreePath(root(), folder)
     await queue.schedule(folder, priority, async () => {
       if (signal.aborted) return

@@ -21,33 +21,33 @@ export function FolderTree(props: {
 }) {
   const id = createUniqueId()
   const [scrollTop, setScrollTop] = createSignal(0)
-  const [current, setCurrent] = createSignal<string>()
+  const [selectedPath, setSelectedPath] = createSignal<string>()
   const rows = () => props.folders.rows()
-  const top = () => Math.floor(scrollTop() / ROW_HEIGHT)
-  const first = () => Math.max(0, top() - OVERSCAN)
-  const sticky = () => ancestorsOf(rows()[top()] ?? "").slice(-STICKY_FOLDERS)
+  const topRow = () => Math.floor(scrollTop() / ROW_HEIGHT)
+  const firstRow = () => Math.max(0, topRow() - OVERSCAN)
+  const stickyFolders = () => ancestorsOf(rows()[topRow()] ?? "").slice(-STICKY_FOLDERS)
   let scroller!: HTMLDivElement
   createComputed(
     on(
       () => props.folders.root(),
-      () => setCurrent()
+      () => setSelectedPath()
     )
   )
 
   function select(path: string | undefined) {
     if (path === undefined) return
-    setCurrent(path)
+    setSelectedPath(path)
     props.onSelect(path)
     const offset = rows().indexOf(path) * ROW_HEIGHT
-    const covered = Math.min(ancestorsOf(path).length, STICKY_FOLDERS) * ROW_HEIGHT
+    const coveredHeight = Math.min(ancestorsOf(path).length, STICKY_FOLDERS) * ROW_HEIGHT
     scroller.scrollTop = Math.max(
       offset + ROW_HEIGHT - scroller.clientHeight,
-      Math.min(scroller.scrollTop, offset - covered)
+      Math.min(scroller.scrollTop, offset - coveredHeight)
     )
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    const path = current() ?? ""
+    const path = selectedPath() ?? ""
     const at = rows().indexOf(path)
     const expanded = props.folders.isExpanded(path)
     const action = {
@@ -69,7 +69,7 @@ export function FolderTree(props: {
       id={row.id}
       role="treeitem"
       aria-level={ancestorsOf(row.path).length + 1}
-      aria-selected={current() === row.path}
+      aria-selected={selectedPath() === row.path}
       aria-expanded={isFolder(row.path) ? props.folders.isExpanded(row.path) : undefined}
       style={{ "--depth": ancestorsOf(row.path).length }}
       onClick={(event) => {
@@ -95,16 +95,16 @@ export function FolderTree(props: {
       role="tree"
       tabIndex={0}
       aria-label={props.label}
-      aria-activedescendant={current() ? id : undefined}
+      aria-activedescendant={selectedPath() ? id : undefined}
       onScroll={() => setScrollTop(scroller.scrollTop)}
       onKeyDown={onKeyDown}
     >
       <div data-slot="folder-sticky" aria-hidden="true">
-        <For each={sticky()}>{(path) => <Row path={path} />}</For>
+        <For each={stickyFolders()}>{(path) => <Row path={path} />}</For>
       </div>
-      <div style={{ height: `${rows().length * ROW_HEIGHT}px`, "padding-top": `${first() * ROW_HEIGHT}px` }}>
-        <For each={rows().slice(first(), first() + DRAWN_ROWS)}>
-          {(path) => <Row path={path} id={path === current() ? id : undefined} />}
+      <div style={{ height: `${rows().length * ROW_HEIGHT}px`, "padding-top": `${firstRow() * ROW_HEIGHT}px` }}>
+        <For each={rows().slice(firstRow(), firstRow() + DRAWN_ROWS)}>
+          {(path) => <Row path={path} id={path === selectedPath() ? id : undefined} />}
         </For>
       </div>
     </div>

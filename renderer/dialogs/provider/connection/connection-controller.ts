@@ -37,52 +37,52 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     location: props.directory ? { directory: props.directory } : undefined
   })
   // A status request stays open until the user has signed in, and takes up one of the browser's six connections.
-  let running = new AbortController()
-  onCleanup(() => running.abort())
+  let requests = new AbortController()
+  onCleanup(() => requests.abort())
 
   /** Cancels the requests of the previous step. */
-  function enter(next: Step) {
-    running.abort()
-    running = new AbortController()
+  function enterStep(next: Step) {
+    requests.abort()
+    requests = new AbortController()
     setStep(next)
-    return running.signal
+    return requests.signal
   }
 
-  function fail(error: unknown, signal: AbortSignal, retry: () => void) {
+  function showFailure(error: unknown, signal: AbortSignal, retry: () => void) {
     if (signal.aborted) return
     console.warn("Could not connect the provider", error)
-    enter({ name: "error", text: formatProviderAuthError(error, t), retry })
+    enterStep({ name: "error", text: formatProviderAuthError(error, t), retry })
   }
 
   async function loadMethods() {
     setMethods([])
-    const signal = enter({ name: "pending" })
+    const signal = enterStep({ name: "pending" })
     try {
       const { data } = await api().get(target(), { signal })
       if (signal.aborted) return
       setMethods(data.methods)
-      if (data.methods.length > 1) enter({ name: "methods" })
+      if (data.methods.length > 1) enterStep({ name: "methods" })
       else choose(data.methods[0] ?? { type: "key" })
     } catch (error) {
-      fail(error, signal, loadMethods)
+      showFailure(error, signal, loadMethods)
     }
   }
 
   function choose(method: SignInMethod) {
-    if (method.type === "key") enter({ name: "key" })
-    else if (nextPrompt(method.prompts ?? [], {}, 0) >= 0) enter({ name: "prompt", method })
+    if (method.type === "key") enterStep({ name: "key" })
+    else if (nextPrompt(method.prompts ?? [], {}, 0) >= 0) enterStep({ name: "prompt", method })
     else void signIn(method, {})
   }
 
   async function signIn(method: OAuthMethod, inputs: Answers) {
-    let signal = enter({ name: "pending" })
+    let signal = enterStep({ name: "pending" })
     try {
       const { data } = await api().oauth.connect({ ...target(), methodID: method.id, inputs }, { signal })
       if (signal.aborted) return
-      signal = enter({ name: data.mode, method, authorization: { ...data, url: signInAddress(data.url) } })
+      signal = enterStep({ name: data.mode, method, authorization: { ...data, url: signInAddress(data.url) } })
       if (data.mode === "auto") await waitForSignIn(data.attemptID, signal)
     } catch (error) {
-      fail(error, signal, () => choose(method))
+      showFailure(error, signal, () => choose(method))
     }
   }
 
@@ -104,15 +104,15 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     }
   }
 
-  function complete(stored?: Promise<unknown>) {
+  function complete(request?: Promise<unknown>) {
     const { client, protocol } = sdk()
     const { directory } = props
     // Other servers than ours read an open folder's keys only once. A connection without a directory is for all.
-    async function reachFolders() {
-      await stored
+    async function reloadFolders() {
+      await request
       if (!directory && (await protocol) === "v1") await client.global.dispose()
     }
-    return finishConnection(props.provider.name, reachFolders())
+    return finishConnection(props.provider.name, reloadFolders())
   }
 
   createComputed(on(() => props.directory, loadMethods))
@@ -127,9 +127,9 @@ export function createConnection(props: { provider: ConnectableProvider; directo
       complete(api().oauth.complete({ ...target(), attemptID, code })),
     /** Returns whether there was a list of methods to go back to. */
     back() {
-      const possible = methods().length > 1 && step().name !== "methods"
-      if (possible) enter({ name: "methods" })
-      return possible
+      const canGoBack = methods().length > 1 && step().name !== "methods"
+      if (canGoBack) enterStep({ name: "methods" })
+      return canGoBack
     }
   }
 }

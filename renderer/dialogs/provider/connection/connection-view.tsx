@@ -44,7 +44,7 @@ export function ProviderConnection(props: {
     return { method, label, hint: hint && t(`provider.connect.method.${hint}`) }
   }
 
-  function draw(step: Step): JSX.Element {
+  function renderStep(step: Step): JSX.Element {
     switch (step.name) {
       case "pending":
         return <DelayedLoadingStatus>{t("provider.connect.status.inProgress")}</DelayedLoadingStatus>
@@ -91,7 +91,7 @@ export function ProviderConnection(props: {
         <RestartWarning />
       </Show>
       <Show when={connection.step()} keyed>
-        {(step) => draw(step)}
+        {(step) => renderStep(step)}
       </Show>
     </>
   )

@@ -37,7 +37,7 @@ interface KeyFormState {
 
 export function ProviderApiKeyForm(props: KeyFormProps) {
   const { t } = useLanguage()
-  const { state, type, submit } = createKeyForm(props)
+  const { state, setKey, submit } = createKeyForm(props)
   const action = () => (state.busy ? "connecting" : state.unchecked ? "anyway" : "submit")
   return (
     <ProviderForm
@@ -60,7 +60,7 @@ export function ProviderApiKeyForm(props: KeyFormProps) {
         description={<KeyNote preset={presetOf(props.provider.id)} fallback={t("provider.connect.apiKey.note")} />}
         value={state.key}
         readOnly={state.busy}
-        onChange={type}
+        onChange={setKey}
       />
     </ProviderForm>
   )
@@ -71,8 +71,8 @@ function createKeyForm(props: KeyFormProps) {
   const { t } = useLanguage()
   const [state, update] = createState<KeyFormState>({ key: "", busy: false, unchecked: false })
   const set = (change: Partial<KeyFormState>) => update((draft) => Object.assign(draft, change))
-  const lifetime = new AbortController()
-  onCleanup(() => lifetime.abort())
+  const requests = new AbortController()
+  onCleanup(() => requests.abort())
 
   async function submit() {
     const key = state.key.trim()
@@ -81,7 +81,7 @@ function createKeyForm(props: KeyFormProps) {
     if (/[^ -~]/.test(key)) return set({ error: t("provider.connect.apiKey.characters") })
     set({ busy: true, error: undefined, problem: undefined })
     try {
-      if ((state.unchecked || (await passesCheck(key))) && !lifetime.signal.aborted) await props.connect(key)
+      if ((state.unchecked || (await passesCheck(key))) && !requests.signal.aborted) await props.connect(key)
     } catch (error) {
       console.warn("Could not store the key", error)
       set({ problem: { text: t("provider.connect.status.failed", { error: formatProviderAuthError(error, t) }) } })
@@ -93,7 +93,7 @@ function createKeyForm(props: KeyFormProps) {
     const baseURL = keyCheckAddress(props.provider)
     if (!baseURL) return true
     const input = { baseURL, apiKey, headers: {} }
-    const result = await discoverModels(platform, input, lifetime.signal)
+    const result = await discoverModels(platform, input, requests.signal)
     if (!("error" in result)) return true
     const text = describeFailure(result, input, t)
     if (rejectsCredentials(result, input)) set({ error: text })
@@ -101,5 +101,9 @@ function createKeyForm(props: KeyFormProps) {
     return false
   }
 
-  return { state, submit, type: (key: string) => set({ key, error: undefined, problem: undefined, unchecked: false }) }
+  return {
+    state,
+    submit,
+    setKey: (key: string) => set({ key, error: undefined, problem: undefined, unchecked: false })
+  }
 }

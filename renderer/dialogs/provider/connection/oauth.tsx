@@ -78,8 +78,8 @@ export function ProviderOAuthCodeForm(
   }
 
   return (
-    <ProviderForm onSubmit={submit} actions={<Continue disabled={busy()} />}>
-      <Visit {...props} />
+    <ProviderForm onSubmit={submit} actions={<ContinueButton disabled={busy()} />}>
+      <SignInLink {...props} />
       <TextField
         {...exactFieldProps(error())}
         autofocus
@@ -97,7 +97,7 @@ export function ProviderOAuthStatus(props: Attempt) {
   const { t } = useLanguage()
   return (
     <div data-slot="provider-fields">
-      <Visit {...props} />
+      <SignInLink {...props} />
       <TextField
         readOnly
         copyable
@@ -115,26 +115,26 @@ function TextPrompt(props: { label: string; placeholder: string; onAnswer: (valu
   return (
     <ProviderForm
       onSubmit={() => value().trim() && props.onAnswer(value())}
-      actions={<Continue disabled={!value().trim()} />}
+      actions={<ContinueButton disabled={!value().trim()} />}
     >
       <TextField autofocus label={props.label} placeholder={props.placeholder} value={value()} onChange={setValue} />
     </ProviderForm>
   )
 }
 
-function Visit(props: Attempt) {
+function SignInLink(props: Attempt) {
   const { t } = useLanguage()
-  const stem = () => `provider.connect.oauth.${props.authorization.mode}.visit` as const
+  const textKey = () => `provider.connect.oauth.${props.authorization.mode}.visit` as const
   return (
     <p>
-      {t(`${stem()}.prefix`)}
-      <ExternalLink href={props.authorization.url}>{t(`${stem()}.link`)}</ExternalLink>
-      {t(`${stem()}.suffix`, { provider: props.name })}
+      {t(`${textKey()}.prefix`)}
+      <ExternalLink href={props.authorization.url}>{t(`${textKey()}.link`)}</ExternalLink>
+      {t(`${textKey()}.suffix`, { provider: props.name })}
     </p>
   )
 }
 
-function Continue(props: { disabled: boolean }) {
+function ContinueButton(props: { disabled: boolean }) {
   const { t } = useLanguage()
   return (
     <Button type="submit" variant="contrast" disabled={props.disabled}>

@@ -9,13 +9,13 @@ import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.
 export type ConnectableProvider = Pick<ProviderInfo, "id" | "name" | "options" | "models">
 export type Answers = Record<string, string>
 
-const LISTS_MODELS = new Set(["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/alibaba"])
+const LISTING_PACKAGES = new Set(["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/alibaba"])
 
 /** Returns where a key can be checked, which must be the address to which the server itself would send it. */
 export function keyCheckAddress({ id, options, models }: ConnectableProvider) {
   const api = Object.values(models)[0]?.api
   // Headers from the configuration may be needed, and the page doesn't get their secrets.
-  if (!api || !LISTS_MODELS.has(api.npm) || options["headers"]) return undefined
+  if (!api || !LISTING_PACKAGES.has(api.npm) || options["headers"]) return undefined
   const address = (typeof options["baseURL"] === "string" && options["baseURL"]) || api.url || presetOf(id)?.baseURL
   return address?.includes("{") ? undefined : address
 }

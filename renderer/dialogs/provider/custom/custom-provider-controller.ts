@@ -27,29 +27,29 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 export type RowList = "models" | "headers"
 export type CustomProviderController = ReturnType<typeof createCustomProvider>
 
-export function createCustomProvider(first: Preset | undefined, edited?: EditedProvider) {
+export function createCustomProvider(initialPreset: Preset | undefined, edited?: EditedProvider) {
   const platform = usePlatform()
   const sync = useServerSync()
   const { t } = useLanguage()
   const report = useRequestFailure()
   const finishConnection = useFinishConnection(edited !== undefined)
-  const store = edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
+  const saveProvider = edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
   const discovery = createCustomProviderModelDiscovery()
   const disabled = () => sync().data.config.disabled_providers ?? []
   const isTaken = (id: string) =>
     id !== edited?.providerID &&
     (id === platform.modelPickerProvider || (sync().data.provider.all.has(id) && !disabled().includes(id)))
-  const [form, update] = createState(edited ? filledForm(edited) : formFor(first, isTaken))
+  const [form, update] = createState(edited ? filledForm(edited) : formFor(initialPreset, isTaken))
   const [saving, setSaving] = createSignal(false)
   const preset = () => presetAt(form.baseURL)
   /** The name and id that apply if the user enters none. */
-  const derived = createMemo(() => deriveNameAndID(form.baseURL, isTaken))
+  const defaults = createMemo(() => deriveNameAndID(form.baseURL, isTaken))
   /** Without a model, submitting asks the service for its models first, so that a key and Enter are enough. */
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
   /** The stored key never reaches the page, so an empty field leaves it unchanged. */
   const keepsKey = () => edited !== undefined && !form.apiKey.trim() && keepsCredentials(edited, form.baseURL)
   /** Everything but names, which the server takes over without a restart of its folders. */
-  const unnamed = () =>
+  const settingsWithoutNames = () =>
     JSON.stringify([
       form.baseURL,
       form.apiKey,
@@ -57,8 +57,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
       form.headers.map(({ key, value }) => [key, value]),
       discovery.selected()
     ])
-  const unnamedAtFirst = untrack(unnamed)
-  const keyRejected = () => discovery.store.authRejected && !keepsKey()
+  const initialSettings = untrack(settingsWithoutNames)
+  const isKeyRejected = () => discovery.store.authRejected && !keepsKey()
 
   function setField(field: Field, value: string) {
     const before = parseBaseURL(form.baseURL)
@@ -85,8 +85,8 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
       const row = draft[list][position]
       if (!row) return
       // A model's name follows its id until the user changes the name.
-      const follows = list === "models" && cell === "key" && row.value === row.key
-      for (const changed of follows ? (["key", "value"] as const) : [cell]) {
+      const nameFollowsID = list === "models" && cell === "key" && row.value === row.key
+      for (const changed of nameFollowsID ? (["key", "value"] as const) : [cell]) {
         row[changed] = text
         row.err[changed] = undefined
       }
@@ -114,20 +114,20 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   }
 
   async function submit() {
-    if (saving() || discovery.store.pending || keyRejected()) return
+    if (saving() || discovery.store.pending || isKeyRejected()) return
     const hasCredentials =
       form.apiKey.trim() || form.headers.some(({ key, value }) => isAuthorizationHeader(key) && value.trim())
     if (needsKey(preset()) && !hasCredentials && !keepsKey())
       return update((draft) => (draft.err.apiKey = t("provider.connect.apiKey.required")))
 
     let input = validate()
-    if (!input && mustDiscover() && isSound() && (await fetchModels())) input = validate()
+    if (!input && mustDiscover() && hasNoErrors() && (await fetchModels())) input = validate()
     if (input) await save(input)
   }
 
   function validate() {
     const { err, models, headers, result } = validateCustomProvider({
-      form: { ...form, providerID: form.providerID || derived().id, name: form.name.trim() || derived().name },
+      form: { ...form, providerID: form.providerID || defaults().id, name: form.name.trim() || defaults().name },
       t,
       isTaken,
       fixedID: edited !== undefined,
@@ -140,12 +140,12 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     return result
   }
 
-  const isSound = () => Object.values(form.err).every((error) => !error)
+  const hasNoErrors = () => Object.values(form.err).every((error) => !error)
 
   async function save(input: SaveInput) {
     setSaving(true)
     try {
-      await finishConnection(input.name, store(input))
+      await finishConnection(input.name, saveProvider(input))
     } catch (error) {
       report(error)
     }
@@ -156,12 +156,12 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     form,
     discovery,
     preset,
-    derived,
+    defaults,
     saving,
     mustDiscover,
     keepsKey,
-    keyRejected,
-    restartsFolders: () => !edited || unnamed() !== unnamedAtFirst,
+    isKeyRejected,
+    restartsFolders: () => !edited || settingsWithoutNames() !== initialSettings,
     setField,
     setCell,
     addRow: (list: RowList) => update((draft) => draft[list].push(blankRow())),

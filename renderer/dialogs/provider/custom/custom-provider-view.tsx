@@ -39,31 +39,35 @@ interface CustomProviderFormProps {
 /** Fields that are already known, or can be derived from the address, are under "advanced". */
 export function CustomProviderForm(props: CustomProviderFormProps) {
   const { t } = useLanguage()
-  const [first, edited] = untrack(() => [props.preset, props.edited] as const)
-  const custom = createCustomProvider(first, edited)
+  const [initialPreset, edited] = untrack(() => [props.preset, props.edited] as const)
+  const custom = createCustomProvider(initialPreset, edited)
   const { form, discovery } = custom
-  const isLocal = first !== undefined && !needsKey(first)
-  const asked: readonly Field[] = isLocal ? ["baseURL"] : first ? ["apiKey"] : ["baseURL", "apiKey"]
-  const known = (["name", "providerID", "baseURL", "apiKey"] as const).filter((name) => !asked.includes(name))
+  const isLocal = initialPreset !== undefined && !needsKey(initialPreset)
+  const mainFields: readonly Field[] = isLocal ? ["baseURL"] : initialPreset ? ["apiKey"] : ["baseURL", "apiKey"]
+  const advancedFields = (["name", "providerID", "baseURL", "apiKey"] as const).filter(
+    (name) => !mainFields.includes(name)
+  )
   createComputed(() =>
     props.onTitle?.(
-      first ? t("provider.connect.title", { provider: form.name || first.name }) : t("provider.custom.title")
+      initialPreset
+        ? t("provider.connect.title", { provider: form.name || initialPreset.name })
+        : t("provider.custom.title")
     )
   )
   // A service on this computer needs no input, so its models are loaded at once.
   if (isLocal) void custom.fetchModels()
 
   const hasHiddenError = () =>
-    known.some((name) => form.err[name]) ||
+    advancedFields.some((name) => form.err[name]) ||
     form.err.models !== undefined ||
     [...form.models, ...form.headers].some(({ err }) => err.key || err.value)
-  const [isAdvanced, setAdvanced] = createSignal(edited !== undefined && !first)
+  const [isAdvanced, setAdvanced] = createSignal(edited !== undefined && !initialPreset)
   createComputed(() => hasHiddenError() && setAdvanced(true))
 
   let keyField!: HTMLInputElement | HTMLTextAreaElement
   // Selects a rejected key, so that pasting replaces it, unless the user has moved on to another field.
   createEffect(() => {
-    if (!custom.keyRejected() || document.activeElement?.matches("input")) return
+    if (!custom.isKeyRejected() || document.activeElement?.matches("input")) return
     keyField.focus()
     keyField.select()
   })
@@ -71,8 +75,8 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   /** Returns the value that an empty field stands for. */
   function placeholder(name: Field) {
     if (name === "apiKey" && custom.keepsKey()) return t("provider.custom.edit.keyKept")
-    if (parseBaseURL(form.baseURL) && name === "name") return custom.derived().name
-    if (parseBaseURL(form.baseURL) && name === "providerID") return custom.derived().id
+    if (parseBaseURL(form.baseURL) && name === "name") return custom.defaults().name
+    if (parseBaseURL(form.baseURL) && name === "providerID") return custom.defaults().id
     return t(`provider.custom.field.${name}.placeholder`)
   }
 
@@ -86,7 +90,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
           placeholder={placeholder(name)}
           value={form[name]}
           onChange={(value) => custom.setField(name, value)}
-          autofocus={name === asked[0]}
+          autofocus={name === mainFields[0]}
           disabled={name === "providerID" && edited !== undefined}
           {...(name === "apiKey" && {
             ref: (element: typeof keyField) => (keyField = element),
@@ -132,16 +136,16 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
         <Button
           type="submit"
           variant="contrast"
-          disabled={custom.saving() || discovery.store.pending || custom.keyRejected()}
+          disabled={custom.saving() || discovery.store.pending || custom.isKeyRejected()}
         >
           {action()}
         </Button>
       }
     >
-      <Show when={first && !isLocal && !edited}>
-        <p>{t("provider.connect.apiKey.description", { provider: first?.name ?? "" })}</p>
+      <Show when={initialPreset && !isLocal && !edited}>
+        <p>{t("provider.connect.apiKey.description", { provider: initialPreset?.name ?? "" })}</p>
       </Show>
-      <Fields names={asked} />
+      <Fields names={mainFields} />
       <Show when={isLocal && discovery.store.models}>
         <DiscoveredModelList custom={custom} />
       </Show>
@@ -152,7 +156,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
         </Collapsible.Trigger>
         <Collapsible.Content data-slot="custom-advanced" hidden={!isAdvanced()}>
           <div data-slot="custom-fields">
-            <Fields names={known} />
+            <Fields names={advancedFields} />
           </div>
           <section data-slot="custom-section">
             <header>

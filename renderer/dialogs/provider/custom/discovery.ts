@@ -26,21 +26,21 @@ export function createCustomProviderModelDiscovery() {
   const { t } = useLanguage()
   const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })
   const set = (change: Partial<DiscoveryState>) => update((draft) => Object.assign(draft, snapshot(change)))
-  let running: AbortController | undefined
+  let request: AbortController | undefined
   /** Found without credentials, so they stay valid when those change. */
   let publicModels: DiscoveredModel[] | undefined
-  onCleanup(() => running?.abort())
+  onCleanup(() => request?.abort())
 
   /** Returns whether the models were loaded. */
   async function load(input: DiscoveryInput) {
     if (store.pending) return false
-    const { signal } = (running = new AbortController())
+    const { signal } = (request = new AbortController())
     set({ pending: true, error: store.authRejected ? store.error : undefined })
     const result = await discoverModels(platform, input, signal)
     if (signal.aborted) return false
     if ("models" in result) {
       if (!carriesCredentials(input)) publicModels = result.models
-      settle(result.models)
+      setModels(result.models)
       return true
     }
     const rejected = rejectsCredentials(result, input)
@@ -49,12 +49,12 @@ export function createCustomProviderModelDiscovery() {
     return false
   }
 
-  const settle = (models: DiscoveredModel[] | undefined) =>
+  const setModels = (models: DiscoveredModel[] | undefined) =>
     set({ models, pending: false, error: undefined, authRejected: false })
 
   function credentialsChanged() {
-    running?.abort()
-    settle(publicModels)
+    request?.abort()
+    setModels(publicModels)
   }
 
   function reset() {

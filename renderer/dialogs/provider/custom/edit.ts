@@ -38,8 +38,8 @@ export function findEntryOfPreset(preset: Preset, config: ConfigInfo) {
 }
 
 /** Whether the new address has the same origin, to which credentials are bound. */
-export const keepsCredentials = (before: EditedProvider, baseURL: string) =>
-  parseBaseURL(before.baseURL)?.origin === parseBaseURL(baseURL)?.origin
+export const keepsCredentials = (previous: EditedProvider, baseURL: string) =>
+  parseBaseURL(previous.baseURL)?.origin === parseBaseURL(baseURL)?.origin
 
 /** Returns a patch that removes everything that could contain a secret, whether or not the page knows it. */
 export const credentialRemovalPatch = ({ models }: EditedProvider) => ({
@@ -49,15 +49,15 @@ export const credentialRemovalPatch = ({ models }: EditedProvider) => ({
 })
 
 /** Returns the change of the entry. The server merges it deeply, and null removes a field. */
-export function editPatch(before: EditedProvider, { key, config }: SaveInput) {
+export function editPatch(previous: EditedProvider, { key, config }: SaveInput) {
   const { npm, name, env, options, models, whitelist } = config
-  const headers = { ...removed(before.headers, options.headers ?? {}), ...options.headers }
-  const keptEnv = env?.[0] === before.env && keepsCredentials(before, options.baseURL)
+  const headers = { ...removalPatch(previous.headers, options.headers ?? {}), ...options.headers }
+  const keptEnv = env?.[0] === previous.env && keepsCredentials(previous, options.baseURL)
   // Whitelisted models of the catalog's provider with the same id have no entry, and stay listed.
-  const listedOnly = before.whitelist?.filter((id) => !Object.hasOwn(before.models, id))
+  const listedOnly = previous.whitelist?.filter((id) => !Object.hasOwn(previous.models, id))
   return {
     name,
-    ...(before.npm === (presetAt(before.baseURL)?.npm ?? OPENAI_COMPATIBLE) && { npm }),
+    ...(previous.npm === (presetAt(previous.baseURL)?.npm ?? OPENAI_COMPATIBLE) && { npm }),
     ...(!keptEnv && { env: env ?? [] }),
     options: {
       baseURL: options.baseURL,
@@ -65,10 +65,10 @@ export function editPatch(before: EditedProvider, { key, config }: SaveInput) {
       // A key in the entry would take precedence over the new one.
       ...((key || (env && !keptEnv)) && { apiKey: null })
     },
-    models: { ...removed(before.models, models), ...models },
+    models: { ...removalPatch(previous.models, models), ...models },
     ...((whitelist || listedOnly) && { whitelist: [...new Set([...(listedOnly ?? []), ...Object.keys(models)])] })
   }
 }
 
-const removed = (before: Pairs, after: object) =>
+const removalPatch = (before: Pairs, after: object) =>
   Object.fromEntries(Object.keys(before).flatMap((name) => (Object.hasOwn(after, name) ? [] : [[name, null]])))

@@ -22,9 +22,9 @@ export function useSaveCustomProvider() {
     const sync = serverSync()
     if (sdk.protocolKind() === "v2") throw new Error(t("provider.custom.unavailable"))
     // These lists are replaced as a whole, and the file may have changed since the page read it.
-    const { data: present } = await sdk.client.global.config.get()
-    const { disabled_providers: disabled = [], enabled_providers: enabled } = present
-    const hadEntry = Object.hasOwn(present.provider ?? {}, providerID)
+    const { data: storedConfig } = await sdk.client.global.config.get()
+    const { disabled_providers: disabled = [], enabled_providers: enabled } = storedConfig
+    const hadEntry = Object.hasOwn(storedConfig.provider ?? {}, providerID)
 
     // Removed first, as the server merges deeply and would keep the old entry's headers.
     if (hadEntry) await sdk.client.global.config.update({ config: { provider: { [providerID]: null } } })
@@ -42,7 +42,7 @@ export function useSaveCustomProvider() {
 }
 
 /** Changes a custom provider in place. At no time are the old credentials stored together with a new origin. */
-export function useSaveEditedProvider(before: EditedProvider) {
+export function useSaveEditedProvider(previous: EditedProvider) {
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const models = useModels()
@@ -51,16 +51,16 @@ export function useSaveEditedProvider(before: EditedProvider) {
     const { client } = serverSDK()
     const sync = serverSync()
     const { providerID, key, config } = input
-    const moves = !keepsCredentials(before, config.options.baseURL)
+    const changesOrigin = !keepsCredentials(previous, config.options.baseURL)
     // A stored key would take precedence over the environment variable.
-    if (moves || (config.env && config.env[0] !== before.env)) await client.auth.remove({ providerID })
-    if (moves)
-      await client.global.config.update({ config: { provider: { [providerID]: credentialRemovalPatch(before) } } })
-    await sync.updateConfig({ provider: { [providerID]: editPatch(before, input) } })
+    if (changesOrigin || (config.env && config.env[0] !== previous.env)) await client.auth.remove({ providerID })
+    if (changesOrigin)
+      await client.global.config.update({ config: { provider: { [providerID]: credentialRemovalPatch(previous) } } })
+    await sync.updateConfig({ provider: { [providerID]: editPatch(previous, input) } })
     if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
     // Servers other than ours read the keys of an open folder only once.
-    if (key || config.env?.[0] !== before.env) await client.global.dispose()
-    const added = Object.keys(config.models).filter((id) => !Object.hasOwn(before.models, id))
-    for (const modelID of added) models.setVisibility({ providerID, modelID }, true)
+    if (key || config.env?.[0] !== previous.env) await client.global.dispose()
+    const addedModelIDs = Object.keys(config.models).filter((id) => !Object.hasOwn(previous.models, id))
+    for (const modelID of addedModelIDs) models.setVisibility({ providerID, modelID }, true)
   }
 }

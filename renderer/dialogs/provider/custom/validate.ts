@@ -7,7 +7,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 export const OPENAI_COMPATIBLE = "@ai-sdk/openai-compatible"
 const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/
 
-const HEADER = {
+const HEADER_PATTERNS = {
   key: /^[\w!#$%&'*+.^`|~-]+$/,
   /** The server replaces `{file:…}` by the file's text. Such a path may be Chinese. */
   value: /^(\{file:[^}]+\}|[\t -~\u0080-\u00ff])*$/
@@ -49,11 +49,11 @@ export function validateCustomProvider(input: {
   const name = form.name.trim()
   const baseURL = form.baseURL.trim()
   const { key, env } = parseKeyField(form.apiKey)
-  const rows = validateRows(form.models, t, (id) => id)
+  const modelRows = validateRows(form.models, t, (id) => id)
   const headers = validateCustomProviderHeaders(form.headers, t)
   const models = new Map([
     ...(discoveredModels ?? []).map(({ id, name }) => [id, name] as const),
-    ...(rows.pairs ?? [])
+    ...(modelRows.pairs ?? [])
   ])
 
   const err: Form["err"] = {}
@@ -65,10 +65,10 @@ export function validateCustomProvider(input: {
   if (!baseURL) err.baseURL = t("provider.custom.error.baseURL.required")
   else if (!parseBaseURL(baseURL)) err.baseURL = t("provider.custom.discovery.invalidURL")
   if (/[^ -~]/.test(key ?? "")) err.apiKey = t("provider.connect.apiKey.characters")
-  if (rows.pairs && models.size === 0) err.models = t("provider.custom.error.models.required")
+  if (modelRows.pairs && models.size === 0) err.models = t("provider.custom.error.models.required")
 
-  const errors = { err, models: rows.errors, headers: headers.errors }
-  if (Object.keys(err).length > 0 || !rows.pairs || !headers.values) return { ...errors, result: undefined }
+  const errors = { err, models: modelRows.errors, headers: headers.errors }
+  if (Object.keys(err).length > 0 || !modelRows.pairs || !headers.values) return { ...errors, result: undefined }
   const config = {
     npm: presetAt(baseURL)?.npm ?? OPENAI_COMPATIBLE,
     name,
@@ -82,7 +82,7 @@ export function validateCustomProvider(input: {
 }
 
 export function validateCustomProviderHeaders(rows: readonly Row[], t: Translate) {
-  const { errors, pairs } = validateRows(rows, t, (name) => name.toLowerCase(), HEADER)
+  const { errors, pairs } = validateRows(rows, t, (name) => name.toLowerCase(), HEADER_PATTERNS)
   return { errors, values: pairs && Object.fromEntries(pairs) }
 }
 
@@ -91,19 +91,19 @@ export const isBlank = (row: Row) => !row.key.trim() && !row.value.trim()
 function validateRows(
   rows: readonly Row[],
   t: Translate,
-  identity: (key: string) => string,
-  allowed: Partial<typeof HEADER> = {}
+  normalizeKey: (key: string) => string,
+  patterns: Partial<typeof HEADER_PATTERNS> = {}
 ) {
   const seen = new Set<string>()
   const errors = rows.map((row) => {
-    const key = identity(row.key.trim())
+    const key = normalizeKey(row.key.trim())
     const err: Row["err"] = {}
     if (isBlank(row)) return err
     if (!key) err.key = t("provider.custom.error.required")
     else if (seen.has(key)) err.key = t("provider.custom.error.duplicate")
-    else if (allowed.key?.test(key) === false) err.key = t("provider.custom.error.characters")
+    else if (patterns.key?.test(key) === false) err.key = t("provider.custom.error.characters")
     if (!row.value.trim()) err.value = t("provider.custom.error.required")
-    else if (allowed.value?.test(row.value.trim()) === false) err.value = t("provider.custom.error.characters")
+    else if (patterns.value?.test(row.value.trim()) === false) err.value = t("provider.custom.error.characters")
     seen.add(key)
     return err
   })

@@ -12,13 +12,18 @@ const SCHEMES = ["system", "light", "dark"] as const
 
 /** Keyed by the name of the setting. */
 const FONTS = {
-  uiFont: { action: "settings-ui-font", set: "setUIFont", family: fonts.sansFontFamily, shipped: fonts.sansDefault },
-  font: { action: "settings-code-font", set: "setFont", family: fonts.monoFontFamily, shipped: fonts.monoDefault },
+  uiFont: {
+    action: "settings-ui-font",
+    set: "setUIFont",
+    family: fonts.sansFontFamily,
+    defaultFont: fonts.sansDefault
+  },
+  font: { action: "settings-code-font", set: "setFont", family: fonts.monoFontFamily, defaultFont: fonts.monoDefault },
   terminalFont: {
     action: "settings-terminal-font",
     set: "setTerminalFont",
     family: fonts.terminalFontFamily,
-    shipped: fonts.terminalDefault
+    defaultFont: fonts.terminalDefault
   }
 } as const
 
@@ -81,7 +86,7 @@ function FontSetting(props: { kind: keyof typeof FONTS }) {
         autocomplete="off"
         autocorrect="off"
         autocapitalize="off"
-        placeholder={font().shipped}
+        placeholder={font().defaultFont}
         style={{ "font-family": font().family(name()) }}
         value={name()}
         onInput={(event) => appearance[font().set](event.currentTarget.value)}

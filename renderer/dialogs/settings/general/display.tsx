@@ -37,19 +37,19 @@ interface DesktopSwitchProps {
 /** Switches at once, and back if the setting can't be stored. */
 function DesktopSwitch(props: DesktopSwitchProps) {
   const { t } = useLanguage()
-  const [shown, setShown] = createSignal<boolean>()
+  const [isOn, setOn] = createSignal<boolean>()
   onMount(async () => {
     const stored = await props.read().catch(logFailure(`read the setting ${props.row}`))
-    setShown((chosen) => chosen ?? stored ?? false)
+    setOn((chosen) => chosen ?? stored ?? false)
   })
 
   async function change(on: boolean) {
-    setShown(on)
+    setOn(on)
     try {
       await props.write(on)
     } catch (error) {
       console.error(`Could not store the setting ${props.row}`, error)
-      setShown(!on)
+      setOn(!on)
       showToast({ variant: "error", title: t("settings.saveFailed") })
     }
   }
@@ -58,7 +58,7 @@ function DesktopSwitch(props: DesktopSwitchProps) {
     <SwitchRow
       title={t(`settings.general.row.${props.row}.title`)}
       description={t(`settings.general.row.${props.row}.description`)}
-      checked={shown() ?? false}
+      checked={isOn() ?? false}
       onChange={change}
     />
   )

@@ -31,18 +31,18 @@ function createPermissionScopeController(scope: PermissionScope) {
   const directory = () => (scope.sessionID ? sync().session.peek(scope.sessionID)?.directory : scope.directory)
 
   function accepting() {
-    const shown = directory()
-    if (!shown) return false
+    const folder = directory()
+    if (!folder) return false
     return scope.sessionID
-      ? permission.isAutoAccepting(scope.sessionID, shown)
-      : permission.isAutoAcceptingDirectory(shown)
+      ? permission.isAutoAccepting(scope.sessionID, folder)
+      : permission.isAutoAcceptingDirectory(folder)
   }
 
   function set(on: boolean) {
-    const shown = directory()
-    if (!shown || on === accepting()) return
-    if (scope.sessionID) permission[on ? "enableAutoAccept" : "disableAutoAccept"](scope.sessionID, shown)
-    else permission.toggleAutoAcceptDirectory(shown)
+    const folder = directory()
+    if (!folder || on === accepting()) return
+    if (scope.sessionID) permission[on ? "enableAutoAccept" : "disableAutoAccept"](scope.sessionID, folder)
+    else permission.toggleAutoAcceptDirectory(folder)
   }
 
   return { enabled: () => directory() !== undefined, accepting, set }

@@ -54,11 +54,11 @@ function createShellSettingsController() {
   const current = () => sync().data.config.shell ?? ""
   const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))
   /** A choice that the user has to confirm, because storing it ends running turns and terminals. */
-  const [waiting, setWaiting] = createSignal<string>()
+  const [unconfirmedShell, setUnconfirmedShell] = createSignal<string>()
 
   async function confirm() {
-    const shell = waiting()
-    setWaiting()
+    const shell = unconfirmedShell()
+    setUnconfirmedShell()
     if (shell === undefined) return
     try {
       await sync().updateConfig({ shell })
@@ -71,10 +71,10 @@ function createShellSettingsController() {
   return {
     options,
     current,
-    select: (shell: string) => void setWaiting(shell),
-    asking: () => waiting() !== undefined,
+    select: (shell: string) => void setUnconfirmedShell(shell),
+    asking: () => unconfirmedShell() !== undefined,
     confirm,
-    cancel: () => void setWaiting()
+    cancel: () => void setUnconfirmedShell()
   }
 }
 

@@ -81,10 +81,10 @@ function createSoundSettingsController() {
 type Stop = () => void
 
 /** Delays the preview, so that a pointer that only crosses an option loads and plays nothing. */
-const REST_MS = 100
+const PREVIEW_DELAY_MS = 100
 
 /** Plays one sound at a time, until the reactive owner is disposed. */
-export function createSoundPreviewController(player: (id: string) => Promise<Stop | undefined>) {
+export function createSoundPreviewController(playSound: (id: string) => Promise<Stop | undefined>) {
   const requests = createFreshness()
   let timer: number | undefined
   let stopSound: Stop | undefined
@@ -101,10 +101,10 @@ export function createSoundPreviewController(player: (id: string) => Promise<Sto
     if (!id) return
     const isWanted = requests.capture()
     timer = setTimeout(async () => {
-      const started = await player(id)
-      if (isWanted()) stopSound = started
-      else started?.()
-    }, REST_MS)
+      const stopNewSound = await playSound(id)
+      if (isWanted()) stopSound = stopNewSound
+      else stopNewSound?.()
+    }, PREVIEW_DELAY_MS)
   }
 
   onCleanup(stop)

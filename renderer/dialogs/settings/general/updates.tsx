@@ -58,12 +58,13 @@ function useUpdaterAction() {
   const { updater, version } = usePlatform()
   const { t } = useLanguage()
   const action = () => updaterAction(updater?.state(), updater?.installOnQuit ?? false)
-  const fail = (description: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })
+  const showFailure = (description: string) =>
+    showToast({ variant: "error", title: t("common.requestFailed"), description })
 
   async function check() {
     const state = await updater?.check().catch(logFailure("check for updates"))
     const reason = FAILURES.find((key) => key === state?.messageKey) ?? "desktop.updater.dialog.checkFailed.message"
-    if (!state || state.status === "error") fail(t(reason))
+    if (!state || state.status === "error") showFailure(t(reason))
     if (state?.status !== "up-to-date") return
     showToast({
       variant: "success",
@@ -76,7 +77,7 @@ function useUpdaterAction() {
   async function install() {
     await updater?.install().catch((error: unknown) => {
       console.error("Could not install the update", error)
-      fail(t("desktop.updater.error.install-failed"))
+      showFailure(t("desktop.updater.error.install-failed"))
     })
   }
 

@@ -35,9 +35,9 @@ export function createProviderSettings() {
 
   function describe({ id, name, source }: ProviderInfo): ConnectedProvider {
     const custom = id === modelPickerProvider ? undefined : editableProvider(id, sync().data.config)
-    const own = id === modelPickerProvider ? "account" : custom && "custom"
+    const accountOrCustom = id === modelPickerProvider ? "account" : custom && "custom"
     const modelCount = models().filter(({ provider }) => provider.id === id).length
-    return { id, name, custom, modelCount, source: own ?? (source === "custom" ? "builtIn" : source) }
+    return { id, name, custom, modelCount, source: accountOrCustom ?? (source === "custom" ? "builtIn" : source) }
   }
   const connected = createMemo(() =>
     providers
@@ -47,12 +47,13 @@ export function createProviderSettings() {
   )
 
   /** A dialog gets the contexts of the page that opened the settings, so the selected server is provided again. */
-  const open = (view: () => JSX.Element) => void dialog.push(() => <SettingsServerScope>{view()}</SettingsServerScope>)
+  const openDialog = (view: () => JSX.Element) =>
+    void dialog.push(() => <SettingsServerScope>{view()}</SettingsServerScope>)
 
   function connect(id?: string) {
     const controller = useProviderConnectController(id === undefined ? {} : { onBack: dialog.close })
     if (id !== undefined) controller.select(id)
-    open(() => <DialogConnectProvider controller={controller} directory={noDirectory} />)
+    openDialog(() => <DialogConnectProvider controller={controller} directory={noDirectory} />)
   }
 
   return {
@@ -60,7 +61,7 @@ export function createProviderSettings() {
     connected,
     suggested: () => presets.filter((preset) => !connected().some(({ id }) => id === preset.id)),
     connect,
-    edit: (provider: EditedProvider) => open(() => <DialogEditProvider provider={provider} />),
+    edit: (provider: EditedProvider) => openDialog(() => <DialogEditProvider provider={provider} />),
     removal: createRemoval()
   }
 }

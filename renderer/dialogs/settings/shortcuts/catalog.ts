@@ -47,9 +47,14 @@ export function listFor(
 }
 
 /** Returns the ids of each group, sorted by title, or by relevance if a search matches titles or displayed keys. */
-export function filteredFor(search: string, list: readonly Shortcut[], shown: (id: string) => string, locale: string) {
+export function filteredFor(
+  search: string,
+  list: readonly Shortcut[],
+  formatKeys: (id: string) => string,
+  locale: string
+) {
   const query = search.trim()
-  const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => shown(id)]
+  const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => formatKeys(id)]
   const listed = list.filter(({ hidden }) => !hidden)
   const found = query
     ? bestMatches(listed, query, keys)

@@ -14,8 +14,8 @@ export function createKeybindSettingsController() {
   const overrides = createMemo(() =>
     Object.fromEntries(Object.entries(settings.current.keybinds).filter(([, stored]) => typeof stored === "string"))
   )
-  const list = createMemo(() => listFor(command, overrides(), t("command.palette")))
-  const shown = (id: string) => formatKeybind(list().get(id)?.keybind, t)
+  const shortcuts = createMemo(() => listFor(command, overrides(), t("command.palette")))
+  const formatKeys = (id: string) => formatKeybind(shortcuts().get(id)?.keybind, t)
   const [active, setActive] = createSignal<string>()
 
   function capture(id: string | undefined) {
@@ -38,7 +38,7 @@ export function createKeybindSettingsController() {
 
   /** Rejects a combination that is already used, and keeps recording. */
   function assign(id: string, keybind: string) {
-    const titles = conflictsOf(keybind, id, [...list().values()]).map(({ title }) => title)
+    const titles = conflictsOf(keybind, id, [...shortcuts().values()]).map(({ title }) => title)
     if (titles.length === 0) {
       settings.keybinds.set(id, keybind)
       return stop()
@@ -69,9 +69,9 @@ export function createKeybindSettingsController() {
 
   return {
     catalog: {
-      filtered: (search: string) => filteredFor(search, [...list().values()], shown, intl()),
-      title: (id: string) => list().get(id)?.title ?? "",
-      keys: (id: string) => formatKeybindParts(list().get(id)?.keybind, t)
+      filtered: (search: string) => filteredFor(search, [...shortcuts().values()], formatKeys, intl()),
+      title: (id: string) => shortcuts().get(id)?.title ?? "",
+      keys: (id: string) => formatKeybindParts(shortcuts().get(id)?.keybind, t)
     },
     capture: { active, stop, toggle: (id: string) => capture(active() === id ? undefined : id) },
     settings: { hasOverrides: () => Object.keys(overrides()).length > 0, reset }

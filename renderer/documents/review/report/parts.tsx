@@ -14,7 +14,7 @@ const OVERVIEW = "overview"
 interface PartsProps {
   model: ReviewReportModel
   expanded: boolean
-  chosen: string
+  chosenPart: string
   onChoose: (part: string) => void
 }
 
@@ -22,8 +22,8 @@ export function ReviewParts(props: PartsProps) {
   const { t } = useLanguage()
   const dimensions = () => props.model.dimensions
   const keys = () => [OVERVIEW, ...dimensions().map(({ key }) => key)]
-  const shown = createMemo(() => {
-    if (props.chosen) return props.chosen
+  const selectedPart = createMemo(() => {
+    if (props.chosenPart) return props.chosenPart
     if (props.expanded) return OVERVIEW
     const firstWithFindings = dimensions().find(
       ({ issues, synthesis }) => issues.length > 0 || reviewHasContent(synthesis)
@@ -36,7 +36,7 @@ export function ReviewParts(props: PartsProps) {
   }
   const hasParts = () => dimensions().length > 0 || props.expanded
   /** The overview stands above the tabs, unless it is the selected tab. */
-  const hasOverview = () => !props.expanded && !(hasParts() && shown() === OVERVIEW)
+  const hasOverview = () => !props.expanded && !(hasParts() && selectedPart() === OVERVIEW)
   let root!: HTMLDivElement
 
   return (
@@ -49,7 +49,7 @@ export function ReviewParts(props: PartsProps) {
       <Show when={hasParts()}>
         <PanelTabs
           ref={root}
-          value={shown()}
+          value={selectedPart()}
           // The tabs also report changes not made by the user, for example while the report moves to another parent.
           onChange={(part) => root.contains(document.activeElement) && props.onChoose(part)}
           orientation={props.expanded ? "vertical" : "horizontal"}
@@ -59,7 +59,7 @@ export function ReviewParts(props: PartsProps) {
               class="qv-review-select"
               aria-label={t("quorvel.manuscript.dimensions")}
               options={keys()}
-              current={shown()}
+              current={selectedPart()}
               label={labelOf}
               onSelect={props.onChoose}
             />
@@ -78,7 +78,7 @@ export function ReviewParts(props: PartsProps) {
             </For>
           </PanelTabs.List>
           {/* `keyed` recreates the panel for each part. One that closed while the report moved would stay visible. */}
-          <Show when={shown()} keyed>
+          <Show when={selectedPart()} keyed>
             {(part) => (
               <PanelTabs.Content value={part}>
                 <Show when={dimensions().find(({ key }) => key === part)} fallback={<Overview {...props.model} />}>

@@ -45,7 +45,7 @@ export function ReviewReport(props: ReportProps) {
         <ReviewParts
           model={model()}
           expanded={props.expanded}
-          chosen={props.dimension}
+          chosenPart={props.dimension}
           onChoose={props.onDimensionChange}
         />
       </article>

@@ -28,7 +28,7 @@ export function TextInput(props: TextInputProps) {
     ["showClearButton", "showCopyButton", "clearLabel", "copyLabel", "onClearClick", "onCopyClick"]
   )
   const leadingIcon = children(() => frame.leadingIcon)
-  const clears = () => button.showClearButton
+  const hasClearButton = () => button.showClearButton
   let label!: HTMLLabelElement
   return (
     <div
@@ -52,18 +52,18 @@ export function TextInput(props: TextInputProps) {
           type={rest.type ?? "text"}
         />
       </label>
-      <Show when={clears() || button.showCopyButton}>
+      <Show when={hasClearButton() || button.showCopyButton}>
         <IconButton
           data-slot="text-input-v2-icon-button"
           variant="ghost-muted"
           size="small"
-          icon={clears() ? "xmark-small" : "copy"}
+          icon={hasClearButton() ? "xmark-small" : "copy"}
           aria-label={
-            clears() ? (button.clearLabel ?? t("ui.common.clear")) : (button.copyLabel ?? t("ui.message.copy"))
+            hasClearButton() ? (button.clearLabel ?? t("ui.common.clear")) : (button.copyLabel ?? t("ui.message.copy"))
           }
           disabled={rest.disabled}
           onClick={(event) => {
-            if (!clears()) return button.onCopyClick?.(event)
+            if (!hasClearButton()) return button.onCopyClick?.(event)
             button.onClearClick?.(event)
             // The user will want to type again after clearing the field.
             label.control?.focus()

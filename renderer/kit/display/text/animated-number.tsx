@@ -3,13 +3,13 @@ import "./animated-number.css"
 
 /** A number whose digits roll up when it grows and down when it shrinks. */
 export function AnimatedNumber(props: { value: number; class?: string }) {
-  const shown = createMemo(() => (Number.isFinite(props.value) ? Math.max(0, Math.round(props.value)) : 0))
-  const direction = createMemo(on(shown, (now, before) => (now < (before ?? now) ? -1 : 1)))
+  const roundedValue = createMemo(() => (Number.isFinite(props.value) ? Math.max(0, Math.round(props.value)) : 0))
+  const direction = createMemo(on(roundedValue, (now, before) => (now < (before ?? now) ? -1 : 1)))
   // In reverse order, so that the last digits keep their elements when the number gains a digit.
-  const digits = createMemo(() => Array.from(String(BigInt(shown())), Number).toReversed())
+  const digits = createMemo(() => Array.from(String(BigInt(roundedValue())), Number).toReversed())
   return (
     <span data-component="animated-number" class={props.class}>
-      <span class="sr-only">{shown()}</span>
+      <span class="sr-only">{roundedValue()}</span>
       <span
         data-slot="animated-number-value"
         aria-hidden="true"
@@ -22,12 +22,12 @@ export function AnimatedNumber(props: { value: number; class?: string }) {
 }
 
 /** The strip holds 0 to 9 three times; at rest, it shows the middle run. */
-const REST = 10
+const RESTING_OFFSET = 10
 const CELLS = 30
 
 function Digit(props: { value: number; direction: 1 | -1 }) {
-  const atRest = () => ({ offset: props.value + REST, rolling: false })
-  const [strip, setStrip] = createSignal(untrack(atRest))
+  const restingStrip = () => ({ offset: props.value + RESTING_OFFSET, rolling: false })
+  const [strip, setStrip] = createSignal(untrack(restingStrip))
   createEffect(
     on(
       () => props.value,
@@ -37,7 +37,7 @@ function Digit(props: { value: number; direction: 1 | -1 }) {
         if (distance === 0) return
         const offset = from + distance * props.direction
         // Offsets accumulate when no transition ends: in a hidden window, or when the number changes quickly.
-        setStrip(offset >= 0 && offset < CELLS ? { offset, rolling: true } : atRest())
+        setStrip(offset >= 0 && offset < CELLS ? { offset, rolling: true } : restingStrip())
       }
     )
   )
@@ -47,7 +47,7 @@ function Digit(props: { value: number; direction: 1 | -1 }) {
         data-slot="animated-number-strip"
         data-animating={strip().rolling}
         style={{ "--animated-number-offset": strip().offset }}
-        onTransitionEnd={() => setStrip(atRest())}
+        onTransitionEnd={() => setStrip(restingStrip())}
       />
     </span>
   )

@@ -8,8 +8,8 @@ export type Press = PointerEvent & { currentTarget: HTMLElement }
 
 interface Drag {
   direction: Direction | "free"
-  /** The distance from the press, in pixels; `along` is the component in the drag's direction. */
-  onMove: (travel: { x: number; y: number; along: number }) => void
+  /** The way from the press, in pixels; `distance` is the part in the drag's direction. */
+  onMove: (travel: { x: number; y: number; distance: number }) => void
   onEnd?: () => void
 }
 
@@ -37,7 +37,7 @@ export function createDrag() {
       event.preventDefault()
       const x = event.clientX - press.clientX
       const y = event.clientY - press.clientY
-      drag.onMove({ x, y, along: drag.direction === "vertical" ? y : x })
+      drag.onMove({ x, y, distance: drag.direction === "vertical" ? y : x })
     }
     view.addEventListener("pointermove", move, capture)
     view.addEventListener("pointerup", release, capture)

@@ -26,17 +26,17 @@ export function ResizeHandle(props: ResizeHandleProps) {
   const drag = createDrag()
   const edge = () => props.edge ?? (props.direction === "vertical" ? "start" : "end")
 
-  function press(event: Press) {
+  function startDrag(event: Press) {
     const { direction, size, min, max, collapseThreshold = 0, onResize, onCollapse, onCollapseChange } = { ...props }
     const sign = (edge() === "end" ? 1 : -1) * readingSign(event.currentTarget, direction)
     let collapsed = false
     drag.start(event, {
       direction,
-      onMove({ along }) {
-        const wanted = size + along * sign
-        const below = collapseThreshold > 0 && wanted < collapseThreshold
-        if (below !== collapsed) onCollapseChange?.(below)
-        collapsed = below
+      onMove({ distance }) {
+        const wanted = size + distance * sign
+        const isBelow = collapseThreshold > 0 && wanted < collapseThreshold
+        if (isBelow !== collapsed) onCollapseChange?.(isBelow)
+        collapsed = isBelow
         onResize(Math.min(max, Math.max(min, wanted)))
       },
       onEnd: () => (collapsed ? onCollapse?.() : onCollapseChange?.(false))
@@ -50,7 +50,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
       data-direction={props.direction}
       data-edge={edge()}
       data-resizing={flag(drag.dragging())}
-      on:pointerdown={press}
+      on:pointerdown={startDrag}
     />
   )
 }

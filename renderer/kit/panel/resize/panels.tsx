@@ -30,8 +30,8 @@ export function ResizablePanels(props: ResizablePanelsProps) {
     "children"
   ])
   const panes = children(() => props.children)
-  const [narrow, setNarrow] = createSignal(false)
-  const direction = () => props.direction ?? (narrow() ? "vertical" : "horizontal")
+  const [isNarrow, setNarrow] = createSignal(false)
+  const direction = () => props.direction ?? (isNarrow() ? "vertical" : "horizontal")
   const ratio = () => clamp(props.ratio)
   const drag = createDrag()
   let container!: HTMLDivElement
@@ -43,17 +43,17 @@ export function ResizablePanels(props: ResizablePanelsProps) {
     onCleanup(() => observer.disconnect())
   })
 
-  function press(event: Press) {
+  function startDrag(event: Press) {
     const start = ratio()
     const length = direction() === "vertical" ? container.clientHeight : container.clientWidth
     const sign = readingSign(container, direction())
     drag.start(event, {
       direction: direction(),
-      onMove: ({ along }) => props.onRatioChange(clamp(start + (along * sign) / length))
+      onMove: ({ distance }) => props.onRatioChange(clamp(start + (distance * sign) / length))
     })
   }
 
-  function step(event: KeyboardEvent) {
+  function resizeByKey(event: KeyboardEvent) {
     const arrow = arrowSign(event.key, direction())
     const stride = (event.shiftKey ? 0.1 : 0.02) * readingSign(container, direction())
     const next = arrow ? ratio() + arrow * stride : { Home: 0, End: 1 }[event.key]
@@ -62,10 +62,10 @@ export function ResizablePanels(props: ResizablePanelsProps) {
     props.onRatioChange(clamp(next))
   }
 
-  const share = (value: number) => ({ "flex-grow": props.mode === "split" ? value : 1 })
+  const paneStyle = (value: number) => ({ "flex-grow": props.mode === "split" ? value : 1 })
   return (
     <div {...rest} ref={container} data-component="resizable-panels" data-direction={direction()}>
-      <div data-slot="resizable-pane" hidden={props.mode === "second"} style={share(ratio())}>
+      <div data-slot="resizable-pane" hidden={props.mode === "second"} style={paneStyle(ratio())}>
         {panes.toArray()[0]}
       </div>
       <Show when={props.mode === "split"}>
@@ -80,11 +80,11 @@ export function ResizablePanels(props: ResizablePanelsProps) {
           aria-valuenow={Math.round(100 * ratio())}
           data-direction={direction()}
           data-resizing={flag(drag.dragging())}
-          on:pointerdown={press}
-          on:keydown={step}
+          on:pointerdown={startDrag}
+          on:keydown={resizeByKey}
         />
       </Show>
-      <div data-slot="resizable-pane" hidden={props.mode === "first"} style={share(1 - ratio())}>
+      <div data-slot="resizable-pane" hidden={props.mode === "first"} style={paneStyle(1 - ratio())}>
         {panes.toArray()[1]}
       </div>
     </div>

@@ -37,17 +37,17 @@ export function ResizeSeparator(props: ResizeSeparatorProps) {
   const settings = createMemo(() => `${props.disabled} ${direction()} ${sign()}`)
   createEffect(on([subject, settings], drag.end, { defer: true }))
 
-  function press(event: Press) {
+  function startDrag(event: Press) {
     if (props.disabled) return
     const start = clamp(props.value)
     drag.start(event, {
       direction: direction(),
-      onMove: ({ along }) => props.onValueChange(clamp(start + along * sign())),
+      onMove: ({ distance }) => props.onValueChange(clamp(start + distance * sign())),
       onEnd: () => props.onValueCommit?.(clamp(props.value))
     })
   }
 
-  function step(event: KeyboardEvent) {
+  function resizeByKey(event: KeyboardEvent) {
     const arrow = arrowSign(event.key, direction())
     if (!arrow || props.disabled || isComposing(event)) return
     event.preventDefault()
@@ -70,8 +70,8 @@ export function ResizeSeparator(props: ResizeSeparatorProps) {
       tabIndex={props.disabled ? -1 : 0}
       data-direction={direction()}
       data-resizing={flag(drag.dragging())}
-      on:pointerdown={press}
-      on:keydown={step}
+      on:pointerdown={startDrag}
+      on:keydown={resizeByKey}
     />
   )
 }

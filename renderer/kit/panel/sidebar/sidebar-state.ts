@@ -39,18 +39,18 @@ export function createSidebarState(options: SidebarOptions = {}) {
   const isMobile = createMemo(() => width() <= mobileBreakpoint)
   createComputed(on(isMobile, () => setMobileOpen(false)))
   const isCrowded = createMemo(() => options.crowded ?? false)
-  const [givesWay, setGivesWay] = createSignal(false)
-  createComputed(() => setGivesWay(isCrowded()))
+  const [isCrowdedOut, setCrowdedOut] = createSignal(false)
+  createComputed(() => setCrowdedOut(isCrowded()))
 
   const open = createMemo(() =>
-    isMobile() ? mobileOpen() : !givesWay() && (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
+    isMobile() ? mobileOpen() : !isCrowdedOut() && (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
   )
   const toggle = () => setOpen(!open())
 
   function setOpen(next: boolean) {
     if (isMobile()) return void setMobileOpen(next)
     setDesktopOpen(next)
-    setGivesWay(false)
+    setCrowdedOut(false)
     options.onOpenChange?.(next)
     if (storageKey) writePreference(storageKey, `${next}`)
   }

@@ -91,7 +91,7 @@ interface SidebarTriggerProps extends Omit<IconButtonProps, "onClick"> {
 export function SidebarTrigger(props: SidebarTriggerProps) {
   const [own, rest] = splitProps(props, ["label", "controls", "edge", "icon", "onClick"])
   const sidebar = useSidebar()
-  const shared = () => ({
+  const triggerProps = () => ({
     "data-sidebar": "trigger",
     "aria-expanded": sidebar.open(),
     "aria-controls": own.controls,
@@ -103,9 +103,9 @@ export function SidebarTrigger(props: SidebarTriggerProps) {
   return (
     <Show
       when={own.edge}
-      fallback={<ToolButton icon={own.icon ?? "sidebar-right"} label={own.label} {...shared()} {...rest} />}
+      fallback={<ToolButton icon={own.icon ?? "sidebar-right"} label={own.label} {...triggerProps()} {...rest} />}
     >
-      {(side) => <SidebarEdgeButton side={side()} label={own.label} {...shared()} {...rest} />}
+      {(side) => <SidebarEdgeButton side={side()} label={own.label} {...triggerProps()} {...rest} />}
     </Show>
   )
 }

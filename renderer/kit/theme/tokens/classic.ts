@@ -9,8 +9,8 @@ export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tok
   const neutral = generateNeutralScale(colors.neutral, isDark, colors.ink)
   const alpha = generateNeutralAlphaScale(neutral, isDark)
   const scale = (seed: string) => generateScale(seed, isDark)
-  const line = (token: string) => `0 0 0 1px ${ref(token)}`
-  const aliases = Object.entries(otherNames).flatMap(([token, names]) => names.map((name) => [name, ref(token)]))
+  const borderShadow = (token: string) => `0 0 0 1px ${ref(token)}`
+  const aliases = Object.entries(aliasesByToken).flatMap(([token, names]) => names.map((name) => [name, ref(token)]))
   return {
     // A terminal paints these two on a canvas, so they must be colours instead of references.
     "background-stronger": neutral[0],
@@ -26,24 +26,24 @@ export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tok
     "text-diff-add-base": scale(colors.diffAdd ?? colors.success)[10],
     "text-diff-delete-base": scale(colors.diffDelete ?? colors.error)[10],
     "icon-diff-modified-base":
-      variant.palette && warningStandsApart(colors) ? scale(colors.warning)[10] : isDark ? "#ffba92" : "#FF8C00",
-    "shadow-xxs-border": line("border-weaker-base"),
-    "shadow-xs-border": `${line("border-base")}, ${ref("shadow-xs")}`,
-    "shadow-xs-border-base": `${line("border-weak-base")}, ${ref("shadow-xs")}`,
-    "shadow-xs-border-focus": `${line("border-focus")}, ${ref("focus-ring")}`,
-    "shadow-xs-border-select": line("border-selected"),
+      variant.palette && isWarningDistinct(colors) ? scale(colors.warning)[10] : isDark ? "#ffba92" : "#FF8C00",
+    "shadow-xxs-border": borderShadow("border-weaker-base"),
+    "shadow-xs-border": `${borderShadow("border-base")}, ${ref("shadow-xs")}`,
+    "shadow-xs-border-base": `${borderShadow("border-weak-base")}, ${ref("shadow-xs")}`,
+    "shadow-xs-border-focus": `${borderShadow("border-focus")}, ${ref("focus-ring")}`,
+    "shadow-xs-border-select": borderShadow("border-selected"),
     ...Object.fromEntries(aliases),
     ...variant.overrides
   }
 }
 
 /** Whether a changed file, in the warning colour, can be distinguished from a deleted one. */
-function warningStandsApart(colors: ThemeColors) {
-  const turn = hue(hexToOklch(colors.diffDelete ?? colors.error).h - hexToOklch(colors.warning).h)
-  return Math.min(turn, 360 - turn) >= 48
+function isWarningDistinct(colors: ThemeColors) {
+  const hueDifference = hue(hexToOklch(colors.diffDelete ?? colors.error).h - hexToOklch(colors.warning).h)
+  return Math.min(hueDifference, 360 - hueDifference) >= 48
 }
 
-const otherNames = {
+const aliasesByToken = {
   "v2-background-bg-base": ["background-base", "input-base"],
   "v2-background-bg-layer-01": ["surface-base"],
   "v2-background-bg-layer-02": ["surface-base-hover", "button-secondary-hover"],

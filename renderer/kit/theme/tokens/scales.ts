@@ -17,7 +17,7 @@ export function generateScale(seed: string, isDark: boolean): Scale {
   const chroma: Twelve<number> = isDark
     ? [0.52, 0.68, 0.86, 1.02, 1.14, 1.24, 1.36, 1.48, 1.56, 1.64, 1.62, 1.15]
     : [0.12, 0.24, 0.46, 0.68, 0.84, 0.98, 1.08, 1.16, 1.22, 1.26, 1.18, 0.98]
-  return twelve((step) => oklchToHex({ l: lightness[step], c: c * chroma[step], h }))
+  return makeScale((step) => oklchToHex({ l: lightness[step], c: c * chroma[step], h }))
 }
 
 export function generateNeutralScale(seed: string, isDark: boolean, ink?: string): Scale {
@@ -26,13 +26,13 @@ export function generateNeutralScale(seed: string, isDark: boolean, ink?: string
     const amounts: Twelve<number> = isDark
       ? [0, 0.018, 0.039, 0.064, 0.097, 0.143, 0.212, 0.31, 0.46, 0.649, 0.845, 0.984]
       : [0, 0.022, 0.042, 0.068, 0.102, 0.146, 0.208, 0.296, 0.432, 0.61, 0.81, 0.965]
-    return twelve((step) => mixColors(background, ink, amounts[step]))
+    return makeScale((step) => mixColors(background, ink, amounts[step]))
   }
   const { l, c, h } = hexToOklch(seed)
   const lightness: Twelve<number> = isDark
     ? [0.138, 0.156, 0.178, 0.202, 0.232, 0.272, 0.326, 0.404, clamp(l * 0.83, 0.43, 0.55), 0.596, 0.719, 0.956]
     : [0.991, 0.979, 0.964, 0.946, 0.931, 0.913, 0.891, 0.83, l, 0.617, 0.542, 0.205]
-  return twelve((step) => oklchToHex({ l: lightness[step], c: Math.min(c, isDark ? 0.068 : 0.04), h }))
+  return makeScale((step) => oklchToHex({ l: lightness[step], c: Math.min(c, isDark ? 0.068 : 0.04), h }))
 }
 
 /** Opaque colours that look like translucent ink on the background. */
@@ -40,7 +40,7 @@ export function generateNeutralAlphaScale(neutral: Scale, isDark: boolean): Scal
   const opacities: Twelve<number> = isDark
     ? [0.038, 0.066, 0.1, 0.142, 0.19, 0.252, 0.334, 0.446, 0.58, 0.718, 0.854, 0.985]
     : [0.03, 0.06, 0.1, 0.145, 0.2, 0.265, 0.35, 0.47, 0.61, 0.74, 0.86, 0.97]
-  return twelve((step) => blend(neutral[11], neutral[0], opacities[step]))
+  return makeScale((step) => blend(neutral[11], neutral[0], opacities[step]))
 }
 
 export function generateHueRamp(seed: string, isDark: boolean): Scale {
@@ -60,7 +60,7 @@ export function generateHueRamp(seed: string, isDark: boolean): Scale {
     clamp(l - 0.4, 0.08, 0.22)
   ]
   const chroma: Twelve<number> = [0.28, 0.48, 0.68, 0.86, 1.02, 1.28, 1.34, 1.28, 1.18, 1.08, 0.98, 0.88]
-  return twelve((step) => oklchToHex({ l: lightness[step], c: c * chroma[step] * (isDark ? 1 : 1.05), h }))
+  return makeScale((step) => oklchToHex({ l: lightness[step], c: c * chroma[step] * (isDark ? 1 : 1.05), h }))
 }
 
 /** The greys of the default theme, tinted with the neutral colour at the light end and with the ink at the other. */
@@ -74,7 +74,7 @@ export function generateGreyRamp(neutral: string, ink: string, isDark: boolean):
   // The surfaces follow the lightness of the neutral colour, within limits that keep text readable.
   const paper = hexToOklch(neutral).l
   const offset = isDark ? clamp(paper - 0.235, -0.06, 0.04) : clamp(paper - 0.955, -0.02, 0.01)
-  return twelve((step) => {
+  return makeScale((step) => {
     const { c, h } = hexToOklch(mixColors(neutral, ink, inkShare[step]))
     const sheetTint = isDark ? 1 : Math.min(1, 0.4 + 0.3 * step)
     return oklchToHex({ l: lightness[step] + (inkShare[step] === 0 ? offset : 0), c: c * sheetTint, h })
@@ -84,13 +84,13 @@ export function generateGreyRamp(neutral: string, ink: string, isDark: boolean):
 function backgroundOf(seed: string, isDark: boolean) {
   const { l, c, h } = hexToOklch(seed)
   if (isDark) {
-    const sink = clamp(0.19 + Math.max(0, l - 0.12) * 0.33 + c * 1.95, 0.17, 0.27)
-    return oklchToHex({ l: l * (1 - sink), c: c * (1 - 0.12 * sink), h })
+    const darkening = clamp(0.19 + Math.max(0, l - 0.12) * 0.33 + c * 1.95, 0.17, 0.27)
+    return oklchToHex({ l: l * (1 - darkening), c: c * (1 - 0.12 * darkening), h })
   }
-  const lift = l < 0.82 ? 0.86 : clamp(0.1 + c * 3.2 + Math.max(0, 0.95 - l) * 0.35, 0.1, 0.28)
-  return oklchToHex({ l: l + (1 - l) * lift, c: c * (1 - lift), h })
+  const lightening = l < 0.82 ? 0.86 : clamp(0.1 + c * 3.2 + Math.max(0, 0.95 - l) * 0.35, 0.1, 0.28)
+  return oklchToHex({ l: l + (1 - l) * lightening, c: c * (1 - lightening), h })
 }
 
-function twelve(at: (step: Index) => string): Scale {
+function makeScale(at: (step: Index) => string): Scale {
   return [at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7), at(8), at(9), at(10), at(11)]
 }

@@ -2,12 +2,12 @@
 
 import { ref, type Tokens } from "#renderer/kit/theme/theme.ts"
 
-export function mapSemantics(isDark: boolean): Tokens {
+export function resolveSemanticTokens(isDark: boolean): Tokens {
   const all = Object.entries({ ...roles, ...elevations, ...kinds, ...avatars, ...agents })
   return Object.fromEntries(all.map(([name, [light, dark]]) => [name, isDark ? dark : light]))
 }
 
-type Table = Record<string, readonly [light: string, dark: string]>
+type ColorTable = Record<string, readonly [light: string, dark: string]>
 
 const withOpacity = (token: string, percent: number) => `color-mix(in srgb, ${ref(token)} ${percent}%, transparent)`
 
@@ -15,7 +15,7 @@ const withOpacity = (token: string, percent: number) => `color-mix(in srgb, ${re
 const mixWithBackground = (token: string, percent: number) =>
   `color-mix(in srgb, ${ref(token)} ${percent}%, ${ref("v2-background-bg-base")})`
 
-const roles: Table = {
+const roles: ColorTable = {
   "v2-background-bg-deep": [ref("v2-grey-300"), ref("v2-grey-1200")],
   "v2-background-bg-base": [ref("v2-grey-100"), ref("v2-grey-1100")],
   "v2-background-bg-layer-01": [ref("v2-grey-200"), ref("v2-grey-1000")],
@@ -52,7 +52,7 @@ const roles: Table = {
   "qv-accent-wash": [mixWithBackground("v2-blue-600", 14), mixWithBackground("v2-blue-800", 22)]
 }
 
-const elevations: Table = {
+const elevations: ColorTable = {
   "v2-elevation-button-neutral": ["0 1px 1px #0000000d", "0 1px 1px #00000033"],
   "v2-elevation-button-contrast": ["0 1px 2px #00000029", "0 1px 2px #00000055"],
   "v2-elevation-raised": [
@@ -70,7 +70,7 @@ const elevations: Table = {
 }
 
 /** The colour identifies the type of a document, so no theme changes it. */
-const kinds: Table = {
+const kinds: ColorTable = {
   "qv-kind-word": ["#24599e", "#8fb8f0"],
   "qv-kind-sheet": ["#1d7043", "#7cc99a"],
   "qv-kind-deck": ["#a84b16", "#eba577"],
@@ -80,7 +80,7 @@ const kinds: Table = {
   "qv-code-math": ["#8a3f8c", "#d9a5db"]
 }
 
-const avatars: Table = {
+const avatars: ColorTable = {
   "v2-avatar-fg": ["#ffffffff", "#ffffffff"],
   "v2-avatar-bg-orange": ["#ee7330ff", "#723d22ff"],
   "v2-avatar-border-orange": ["#d16427ff", "#ff8648ff"],
@@ -102,7 +102,7 @@ const avatars: Table = {
   "v2-avatar-border-gray": ["#3a3a3aff", "#aeaeaeff"]
 }
 
-const agents: Table = {
+const agents: ColorTable = {
   "v2-agent-plan-solid": [ref("v2-pink-800"), ref("v2-pink-400")],
   "v2-agent-plan-border": ["rgba(200, 61, 139, 0.20)", "rgba(247, 153, 198, 0.20)"],
   "v2-agent-plan-background": ["rgba(253, 236, 243, 0.10)", "rgba(170, 53, 118, 0.05)"],

@@ -3,13 +3,13 @@
 import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/oklch.ts"
 import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
 import { generateGreyRamp, generateHueRamp, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
-import { mapSemantics } from "#renderer/kit/theme/tokens/semantics.ts"
+import { resolveSemanticTokens } from "#renderer/kit/theme/tokens/semantics.ts"
 
 export function resolvePrefixedTokens(variant: ThemeVariant, isDark: boolean): Tokens {
   const primitives = generatePrimitives(variant, isDark)
   return {
     ...primitives,
-    ...mapSemantics(isDark),
+    ...resolveSemanticTokens(isDark),
     ...mapForeground(readPalette(variant).ink, isDark, primitives, variant.overrides),
     ...variant.v2Overrides
   }
@@ -65,7 +65,7 @@ function mapForeground(ink: string, isDark: boolean, primitives: Tokens, overrid
   const body = isDark
     ? shift(ink, { l: Math.max(0, 0.88 - l) * 0.4, c: 1.04 })
     : shift(ink, { l: -Math.max(0, l - 0.18) * 0.24, c: 1.02 })
-  const semantics = mapSemantics(isDark)
+  const semantics = resolveSemanticTokens(isDark)
   const background = (name: string) => resolveGreyRef(semantics[`v2-background-bg-${name}`], primitives)
   const icon = (on: string, minContrast: number, target: number) =>
     ref(`v2-grey-${pickGrey(primitives, background(on), minContrast, target)}`)

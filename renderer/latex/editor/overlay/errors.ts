@@ -24,15 +24,15 @@ interface Markers {
   gutters: RangeSet<GutterMarker>
 }
 
-const NONE: Markers = { marks: Decoration.none, gutters: RangeSet.empty }
+const NO_MARKERS: Markers = { marks: Decoration.none, gutters: RangeSet.empty }
 
 export const setLatexErrors = StateEffect.define<Errors>()
 
 const latexErrorsField = StateField.define<Markers>({
-  create: () => NONE,
+  create: () => NO_MARKERS,
   update(markers, { docChanged, effects, newDoc }) {
     const newErrors = effects.findLast((effect) => effect.is(setLatexErrors))
-    return newErrors ? markErrors(newDoc, newErrors.value) : docChanged ? NONE : markers
+    return newErrors ? markErrors(newDoc, newErrors.value) : docChanged ? NO_MARKERS : markers
   },
   provide: (field) => EditorView.decorations.from(field, ({ marks }) => marks)
 })
@@ -43,11 +43,11 @@ export const latexErrors: Extension = [
 ]
 
 function markErrors(text: Text, { errors, label }: Errors): Markers {
-  const inside = errors.filter(({ line }) => Number.isSafeInteger(line) && line >= 1 && line <= text.lines)
+  const validErrors = errors.filter(({ line }) => Number.isSafeInteger(line) && line >= 1 && line <= text.lines)
   const marks: Range<Decoration>[] = []
   const gutters: Range<GutterMarker>[] = []
-  for (const [number, ofLine] of Map.groupBy(inside, ({ line }) => line)) {
-    const title = [...new Set(ofLine.map(({ message }) => message || label))].join("\n")
+  for (const [number, lineErrors] of Map.groupBy(validErrors, ({ line }) => line)) {
+    const title = [...new Set(lineErrors.map(({ message }) => message || label))].join("\n")
     const { from, to } = text.line(number)
     marks.push(Decoration.line({ attributes: { "data-compile-error-line": String(number) } }).range(from))
     if (to > from) marks.push(Decoration.mark({ class: "qv-tex-error", attributes: { title } }).range(from, to))

@@ -18,7 +18,7 @@ export interface LatexReviewOptions {
   onReview: LatexEditorProps["onReview"]
 }
 
-interface Shown extends Pick<LatexReviewOptions, "onReview"> {
+interface ProposalProps extends Pick<LatexReviewOptions, "onReview"> {
   action: LatexPendingEdit
   conflict: boolean
   focused: boolean
@@ -29,35 +29,35 @@ interface Shown extends Pick<LatexReviewOptions, "onReview"> {
 const disposers = new WeakMap<HTMLElement, () => void>()
 
 export class LatexReviewWidget extends WidgetType {
-  readonly shown: Shown
+  readonly proposal: ProposalProps
 
   constructor(action: LatexPendingEdit, { focusID, readonly, busy, onReview }: LatexReviewOptions, conflict: boolean) {
     super()
-    this.shown = { action, conflict, focused: action.id === focusID, locked: readonly || busy, onReview }
+    this.proposal = { action, conflict, focused: action.id === focusID, locked: readonly || busy, onReview }
   }
 
   override get lineBreaks() {
-    return this.shown.action.newText.split("\n").length - 1
+    return this.proposal.action.newText.split("\n").length - 1
   }
 
-  override eq({ shown: other }: LatexReviewWidget) {
-    const { action, conflict, focused, locked } = this.shown
+  override eq({ proposal: other }: LatexReviewWidget) {
+    const { action, conflict, focused, locked } = this.proposal
     // Saving updates the positions in the list. They don't change the widget, so they are not compared.
     const isSame = (["id", "newText", "rationale"] as const).every((name) => action[name] === other.action[name])
     return isSame && conflict === other.conflict && focused === other.focused && locked === other.locked
   }
 
   override toDOM(view: EditorView) {
-    const onReview: Shown["onReview"] = (editID, decision) => {
+    const onReview: ProposalProps["onReview"] = (editID, decision) => {
       // After a decision by keyboard, the cursor moves to this place. With the mouse it stays where it is.
       if (dom.contains(document.activeElement)) view.dispatch({ selection: { anchor: view.posAtDOM(dom) } })
-      this.shown.onReview?.(editID, decision)
+      this.proposal.onReview?.(editID, decision)
     }
-    const { dom, destroy } = drawControls(view, "span", () => <Proposal {...this.shown} onReview={onReview} />)
+    const { dom, destroy } = drawControls(view, "span", () => <Proposal {...this.proposal} onReview={onReview} />)
     dom.className = "qv-tex-proposal"
-    dom.dataset["reviewId"] = this.shown.action.id
-    dom.ariaCurrent = this.shown.focused ? "true" : null
-    dom.toggleAttribute("data-conflict", this.shown.conflict)
+    dom.dataset["reviewId"] = this.proposal.action.id
+    dom.ariaCurrent = this.proposal.focused ? "true" : null
+    dom.toggleAttribute("data-conflict", this.proposal.conflict)
     disposers.set(dom, destroy)
     return dom
   }
@@ -67,7 +67,7 @@ export class LatexReviewWidget extends WidgetType {
   }
 }
 
-function Proposal(props: Shown) {
+function Proposal(props: ProposalProps) {
   const { t } = useLanguage()
   const label = () =>
     t(

@@ -43,8 +43,8 @@ export const latexReviewField = StateField.define<Review>({
     const newOptions = effects.findLast((effect) => effect.is(setLatexReview))?.value
     const options = newOptions ?? review.options
     if (!options || !(newOptions || (docChanged && review.entries.length > 0))) return review
-    const moved = docChanged ? moveAll(review.entries, transaction, options.busy) : review.entries
-    const entries = newOptions ? locate(newOptions, moved, newDoc) : moved
+    const moved = docChanged ? moveEntries(review.entries, transaction, options.busy) : review.entries
+    const entries = newOptions ? locateEntries(newOptions, moved, newDoc) : moved
     return { entries, options, decorations: decorate(entries, options, newDoc) }
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations)
@@ -52,17 +52,17 @@ export const latexReviewField = StateField.define<Review>({
 
 const relocateAfterPause = ViewPlugin.define((view) => {
   let timer: number | undefined
-  function wait() {
+  function scheduleRelocation() {
     clearTimeout(timer)
     timer = setTimeout(relocate, RELOCATE_AFTER_MS)
   }
   function relocate() {
     const { options, entries } = view.state.field(latexReviewField)
     // Text in an IME composition is not final.
-    if (view.composing) wait()
+    if (view.composing) scheduleRelocation()
     else if (options && entries.length > 0) view.dispatch({ effects: setLatexReview.of(options) })
   }
-  return { update: ({ docChanged }) => docChanged && wait(), destroy: () => clearTimeout(timer) }
+  return { update: ({ docChanged }) => docChanged && scheduleRelocation(), destroy: () => clearTimeout(timer) }
 })
 
 export const latexProposals: Extension = [latexReviewField, relocateAfterPause]
@@ -80,7 +80,7 @@ export function isAcceptedEdit(state: EditorState, changes: ChangeDesc) {
 }
 
 /** During a decision the text changes before the list of proposals does, which is no conflict. */
-function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Transaction, isDeciding: boolean) {
+function moveEntries(entries: readonly Entry[], { startState, changes, newDoc }: Transaction, isDeciding: boolean) {
   const edit: TextChange[] = []
   changes.iterChanges((from, to, _from, _to, insert) => edit.push({ from, to, insert: insert.toString() }))
   const slice = (from: number, to: number) => newDoc.sliceString(from, to)
@@ -101,18 +101,18 @@ function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Tra
  * The list may be older than the text, so a proposal that it can't locate keeps its last position. If its old text has
  * gone from there, it isn't searched elsewhere: another occurrence would be a different place.
  */
-function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
+function locateEntries({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
   if (actions.length === 0) return []
   const ranges = locateLatexReviews(text.toString(), actions)
-  const known = new Map(before.map((entry) => [entry.action.id, entry]))
+  const lastEntries = new Map(before.map((entry) => [entry.action.id, entry]))
   return actions.map((action, index) => {
     const range = ranges[index]
-    const last = known.get(action.id)
+    const last = lastEntries.get(action.id)
     if (last?.action === action && (busy || !last.conflict)) return last
-    const placed = last?.wasPlaced ? last : undefined
-    const isOtherOccurrence = range && placed?.conflict && action.oldText !== "" && !isWithin(range, placed)
+    const lastPlaced = last?.wasPlaced ? last : undefined
+    const isOtherOccurrence = range && lastPlaced?.conflict && action.oldText !== "" && !isWithin(range, lastPlaced)
     if (range && !isOtherOccurrence) return { ...range, action, conflict: false, wasPlaced: true }
-    return placed ? { ...placed, action } : { from: 0, to: 0, wasPlaced: false, action, conflict: true }
+    return lastPlaced ? { ...lastPlaced, action } : { from: 0, to: 0, wasPlaced: false, action, conflict: true }
   })
 }
 

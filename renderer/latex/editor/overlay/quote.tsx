@@ -37,9 +37,9 @@ export function latexSourceSelection({ selection, doc }: EditorState): LatexSour
   if (selection.ranges.length > 1 || to - from > latexSelectionLimit) return undefined
   const text = doc.sliceString(from, to)
   if (!text.trim()) return undefined
-  const around = doc.sliceString(Math.max(0, from - CONTEXT_UNITS), to + CONTEXT_UNITS)
+  const surroundingText = doc.sliceString(Math.max(0, from - CONTEXT_UNITS), to + CONTEXT_UNITS)
   // Half a surrogate pair at either end would make the whole prompt invalid for some providers.
-  const context = around.replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
+  const context = surroundingText.replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
   return { from, to, startLine: doc.lineAt(from).number, endLine: doc.lineAt(to - 1).number, text, context }
 }
 

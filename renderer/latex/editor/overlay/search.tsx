@@ -46,12 +46,12 @@ export const latexSearch: Extension = [
 export function openSearch(view: EditorView) {
   const wasOpen = searchPanelOpen(view.state)
   openSearchPanel(view)
-  if (!wasOpen) ask(view, "", "")
+  if (!wasOpen) setQuery(view, "", "")
   return true
 }
 
 /** Literal, because the \t of \textbf and the \n of \newcommand would otherwise mean a tab and a line break. */
-const ask = (view: EditorView, search: string, replace: string) =>
+const setQuery = (view: EditorView, search: string, replace: string) =>
   view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace, literal: true })) })
 
 /** The fields have no state of their own but show the editor's query, so they always match what will be replaced. */
@@ -90,14 +90,14 @@ function SearchControls(props: { view: EditorView; state: EditorState }) {
           placeholder={t("quorvel.latex.search")}
           aria-label={t("quorvel.latex.search")}
           value={query().search}
-          onInput={(event) => ask(props.view, event.currentTarget.value, query().replace)}
+          onInput={(event) => setQuery(props.view, event.currentTarget.value, query().replace)}
           onKeyDown={findOnEnter}
         />
         <TextInput
           placeholder={t("quorvel.latex.replace")}
           aria-label={t("quorvel.latex.replace")}
           value={query().replace}
-          onInput={(event) => ask(props.view, query().search, event.currentTarget.value)}
+          onInput={(event) => setQuery(props.view, query().search, event.currentTarget.value)}
         />
       </div>
       <div data-slot="latex-search-actions">

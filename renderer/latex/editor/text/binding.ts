@@ -23,10 +23,10 @@ export function replaceText(view: EditorView, text: string) {
 
 export function bindSharedText(view: EditorView, shared: Y.Text) {
   // The transaction's origin can't identify our own changes: two tabs with the same file share the text and the origin.
-  let own: Y.Transaction | undefined
+  let ownTransaction: Y.Transaction | undefined
 
   function pull({ transaction, delta }: Y.YTextEvent) {
-    if (transaction === own) return
+    if (transaction === ownTransaction) return
     const edits = undoableEdits(transaction.doc)
     const bringsEdit = edits.length > 0 && transaction.changed.has(edits)
     const bringsOnlyEdit = bringsEdit && edits.length === 1 && hasOneAuthor(transaction)
@@ -47,7 +47,7 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   function push({ changes, startState: { doc: before }, newDoc: after }: Transaction) {
     shared.doc?.transact((transaction) => {
-      own = transaction
+      ownTransaction = transaction
       changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
         // The shared text stores half a surrogate pair as U+FFFD, so such a change must include the other half.
         const head = isInsidePair(before, oldFrom) || isInsidePair(after, from) ? 1 : 0

@@ -15,9 +15,9 @@ export interface UndoState {
   document?: Uint8Array | undefined
 }
 
-const resumed = new Compartment()
+const resumedHistory = new Compartment()
 
-export const undoHistory = [history(), resumed.of([])]
+export const undoHistory = [history(), resumedHistory.of([])]
 
 export const undoStateOf = ({ state }: EditorView, shared?: Y.Text): UndoState => ({
   text: state.doc,
@@ -27,19 +27,21 @@ export const undoStateOf = ({ state }: EditorView, shared?: Y.Text): UndoState =
 
 /** Expects a view that already shows the current text. Without a `previous` state, the view's own history continues. */
 export function resumeHistory(view: EditorView, previous: UndoState | undefined, shared: Y.Text | undefined) {
-  const now = view.state.doc
+  const currentText = view.state.doc
   const edits = shared ? takeUndoableEdits(shared) : []
   if (!previous && edits.length === 0) return
   const { text, history, document } = previous ?? undoStateOf(view)
-  const { start, steps } = revertEdits(edits, now)
+  const { start, steps } = revertEdits(edits, currentText)
 
   let state = EditorState.create({
     doc: text,
     extensions: [undoHistory, historyField.init(() => history), EditorState.lineSeparator.of("\n")]
   })
   if (!start.eq(text)) {
-    const exact = start === now && document && shared ? changesSince(document, shared, text) : undefined
-    const changes = exact?.apply(text).eq(start) ? exact : smallestChange(text.toString(), start.toString())
+    const exactChanges = start === currentText && document && shared ? changesSince(document, shared, text) : undefined
+    const changes = exactChanges?.apply(text).eq(start)
+      ? exactChanges
+      : smallestChange(text.toString(), start.toString())
     state = state.update({ changes, annotations: Transaction.addToHistory.of(false) }).state
   }
   for (const { changes, from } of steps) {
@@ -48,7 +50,7 @@ export function resumeHistory(view: EditorView, previous: UndoState | undefined,
     state = state.update({ changes, annotations: isolateHistory.of("full") }).state
   }
   const result = state.field(historyField)
-  view.dispatch({ effects: resumed.reconfigure(historyField.init(() => result)) })
+  view.dispatch({ effects: resumedHistory.reconfigure(historyField.init(() => result)) })
 }
 
 /** Removes the edits from the list: once an editor has applied them, their positions are outdated. */
@@ -60,21 +62,21 @@ export function takeUndoableEdits({ doc }: Y.Text) {
 }
 
 /** Reverts the edits, newest first, until one no longer fits the text. */
-function revertEdits(edits: readonly UndoableEdit[], now: Text) {
+function revertEdits(edits: readonly UndoableEdit[], currentText: Text) {
   const steps: { changes: ChangeSet; from: number }[] = []
-  let start = now
+  let start = currentText
   for (const { length, replaced } of edits.toReversed()) {
-    const isThere = ({ from, inserted }: (typeof replaced)[number]) =>
+    const isUnchanged = ({ from, inserted }: (typeof replaced)[number]) =>
       start.sliceString(from, from + inserted.length) === inserted
     const [first] = replaced
-    if (!first || start.length !== length || !replaced.every(isThere)) break
-    const back = ChangeSet.of(
+    if (!first || start.length !== length || !replaced.every(isUnchanged)) break
+    const reversal = ChangeSet.of(
       replaced.map(({ from, inserted, removed }) => ({ from, to: from + inserted.length, insert: removed })),
       length,
       "\n"
     )
-    steps.unshift({ changes: back.invert(start), from: first.from })
-    start = back.apply(start)
+    steps.unshift({ changes: reversal.invert(start), from: first.from })
+    start = reversal.apply(start)
   }
   return { start, steps }
 }

@@ -51,7 +51,7 @@ export const isLatex = (fileName: string) => !PLAIN_FILE.test(fileName)
 export const latexHighlighting: Extension = [latexLanguage, colors]
 
 function token(stream: StringStream, scanner: Scanner): Token {
-  if (scanner.verbatimEnd) return verbatim(stream, scanner)
+  if (scanner.verbatimEnd) return readVerbatim(stream, scanner)
   if (stream.sol() && stream.match(/^\s+$/)) return endParagraph(scanner)
   // An unfinished argument must not colour the following lines.
   if (stream.sol()) Object.assign(scanner, { command: "", argumentOf: "", headingDepth: 0 })
@@ -60,7 +60,7 @@ function token(stream: StringStream, scanner: Scanner): Token {
 
   if (argumentOf && stream.match(/^[^{}%\\$]+/)) {
     scanner.argumentOf = stream.peek() === "}" ? argumentOf : ""
-    return argument(stream.current(), argumentOf, scanner)
+    return readArgument(stream.current(), argumentOf, scanner)
   }
   if (argumentOf && stream.eat("}")) return null
   if (command && stream.match(/^\*?(\[[^\]]*\])*\{/)) {
@@ -71,22 +71,22 @@ function token(stream: StringStream, scanner: Scanner): Token {
   if (stream.match(/^%.*/s)) return "remark"
   if (stream.match(/^\\verb\*?([^a-z]).*?\1/i)) return null
 
-  const delimiter = take(stream, scanner.mathEnd === "$" ? /^\$/ : /^(\$\$?|\\[()[\]])/)
+  const delimiter = matchText(stream, scanner.mathEnd === "$" ? /^\$/ : /^(\$\$?|\\[()[\]])/)
   if (delimiter) {
     scanner.mathEnd = delimiter === scanner.mathEnd ? "" : scanner.mathEnd || (MATH_ENDS[delimiter] ?? "")
     return "math"
   }
-  const name = take(stream, /^\\([a-z@]+|\p{L}+|.?)/iu)?.slice(1)
+  const name = matchText(stream, /^\\([a-z@]+|\p{L}+|.?)/iu)?.slice(1)
   if (name === "begin" || name === "end" || HEADING.test(name ?? "") || NAMING.test(name ?? "")) {
     scanner.command = name ?? ""
     return "command"
   }
-  if (name === undefined && scanner.headingDepth > 0) return heading(stream, scanner)
+  if (name === undefined && scanner.headingDepth > 0) return readHeading(stream, scanner)
   if (name === undefined && !stream.match(/^[^\\%$]+/)) stream.next()
   return scanner.mathEnd ? "math" : name === undefined ? null : "command"
 }
 
-function heading(stream: StringStream, scanner: Scanner): Token {
+function readHeading(stream: StringStream, scanner: Scanner): Token {
   const isText = stream.match(/^[^\\%${}]+/)
   const brace = isText ? undefined : stream.next()
   if (brace === "{") scanner.headingDepth++
@@ -95,14 +95,14 @@ function heading(stream: StringStream, scanner: Scanner): Token {
   return isText ? "title" : null
 }
 
-function argument(text: string, command: string, scanner: Scanner): Token {
+function readArgument(text: string, command: string, scanner: Scanner): Token {
   if (command === "begin" && VERBATIM_ENVIRONMENT.test(text)) scanner.verbatimEnd = `\\end{${text}}`
   else if (command === "begin" && MATH_ENVIRONMENT.test(text)) scanner.mathEnd ||= text
   else if (command === "end" && text === scanner.mathEnd) scanner.mathEnd = ""
   return "reference"
 }
 
-function verbatim(stream: StringStream, scanner: Scanner): Token {
+function readVerbatim(stream: StringStream, scanner: Scanner): Token {
   if (stream.skipTo(scanner.verbatimEnd)) scanner.verbatimEnd = ""
   else stream.skipToEnd()
   return null
@@ -114,4 +114,4 @@ function endParagraph(scanner: Scanner) {
   return null
 }
 
-const take = (stream: StringStream, pattern: RegExp) => (stream.match(pattern) ? stream.current() : undefined)
+const matchText = (stream: StringStream, pattern: RegExp) => (stream.match(pattern) ? stream.current() : undefined)

@@ -14,7 +14,7 @@ import {
 } from "@codemirror/state"
 import { Decoration, EditorView, ViewPlugin } from "@codemirror/view"
 
-const hidden = Decoration.replace({})
+const hiddenText = Decoration.replace({})
 
 const hideReturns = ViewPlugin.define(
   (view) => ({
@@ -45,7 +45,7 @@ export function* linesBetween(text: Text, from: number, to: number) {
 
 function visibleReturns({ state: { doc }, viewport }: EditorView) {
   const lines = [...linesBetween(doc, viewport.from, viewport.to)]
-  return Decoration.set(lines.filter(({ text }) => text.endsWith("\r")).map(({ to }) => hidden.range(to - 1, to)))
+  return Decoration.set(lines.filter(({ text }) => text.endsWith("\r")).map(({ to }) => hiddenText.range(to - 1, to)))
 }
 
 /** Moves the cursor behind the CR, where the key's own command continues. An atomic range would misplace clicks. */

@@ -19,7 +19,7 @@ export interface FileCommands {
 /** The root folder of the project is "". */
 export interface FolderCommands {
   create(kind: EntryKind, folder: string): unknown
-  pick(kind: EntryKind, folder: string): unknown
+  chooseFiles(kind: EntryKind, folder: string): unknown
 }
 
 interface MenuProps {
@@ -71,8 +71,10 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
       </Menu.Item>
       <Menu.Separator />
       {/* Not deferred, because browsers open a file picker only during a user gesture. */}
-      <Menu.Item onSelect={() => props.commands.pick("file", props.folder)}>{t("quorvel.latex.uploadFiles")}</Menu.Item>
-      <Menu.Item onSelect={() => props.commands.pick("folder", props.folder)}>
+      <Menu.Item onSelect={() => props.commands.chooseFiles("file", props.folder)}>
+        {t("quorvel.latex.uploadFiles")}
+      </Menu.Item>
+      <Menu.Item onSelect={() => props.commands.chooseFiles("folder", props.folder)}>
         {t("quorvel.latex.uploadFolder")}
       </Menu.Item>
     </SmallMenu>

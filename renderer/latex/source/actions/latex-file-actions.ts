@@ -4,9 +4,9 @@ import { isRecord } from "#common/json.ts"
 import type { LatexEngine } from "#common/latex/engine.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { createErrorReports, unwrapResult } from "#renderer/latex/source/actions/error-reports.ts"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
-import { createErrorReports, unwrapResult } from "#renderer/latex/source/actions/refusal.ts"
-import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import { latexTrash } from "#renderer/latex/source/file/record.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
@@ -96,7 +96,7 @@ export function createLatexFileActions(
 
   async function move(from: string, to: string) {
     // No version check for a shared text, which gets a new version whenever somebody types. It follows its file.
-    const version = file.joined() ? undefined : state.version
+    const version = file.joinedSession() ? undefined : state.version
     const answer = await latex.renameFile(state.projectID, from, to, version).catch(logFailure("rename a LaTeX file"))
     await project.refreshFiles()
     return Boolean(

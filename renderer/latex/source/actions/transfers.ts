@@ -3,7 +3,7 @@
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { LatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
-import { createErrorReports, isDiskFull, unwrapResult } from "#renderer/latex/source/actions/refusal.ts"
+import { createErrorReports, isDiskFull, unwrapResult } from "#renderer/latex/source/actions/error-reports.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
@@ -26,7 +26,7 @@ interface TransferState {
   /** What the create form creates. */
   kind: "file" | "folder"
   /** A new folder, which the tree should expand. */
-  expanded: string
+  folderToExpand: string
   preparing: boolean
   uploading: boolean
   total: number
@@ -53,7 +53,7 @@ export function createLatexTransfers(
   const [transfer, update] = createState<TransferState>({
     query: "",
     kind: "file",
-    expanded: "",
+    folderToExpand: "",
     preparing: false,
     uploading: false,
     total: 0,
@@ -87,7 +87,7 @@ export function createLatexTransfers(
     if (receipt.outcome === "exists") return refuse("fileExists")
     if (receipt.path !== path) throw new Error("Another folder was made")
     if (!(await project.refreshFiles())) return
-    set({ expanded: path })
+    set({ folderToExpand: path })
     setState({ createOpen: false, newPath: "" })
   }
 
@@ -95,18 +95,22 @@ export function createLatexTransfers(
   async function upload(entries: readonly UploadEntry[], isRetry = false) {
     const wanted = entries.filter(({ path }) => !latexUploadJunk(path))
     if (busy() || wanted.length === 0) return
-    await runTransfer(() => sendAll(wanted, isRetry ? transfer.succeeded : 0))
+    await runTransfer(() => uploadAll(wanted, isRetry ? transfer.succeeded : 0))
   }
 
-  async function sendAll(entries: readonly UploadEntry[], earlier: number) {
-    const counts = { total: earlier + entries.length, completed: earlier, succeeded: earlier }
+  async function uploadAll(entries: readonly UploadEntry[], earlierSuccesses: number) {
+    const counts = {
+      total: earlierSuccesses + entries.length,
+      completed: earlierSuccesses,
+      succeeded: earlierSuccesses
+    }
     set({ ...counts, failed: [], notice: "", uploading: true, preparing: false })
     setState({ createOpen: false, renameOpen: false, error: "" })
     const occupied = new Set(state.files.map(({ path }) => path.toLowerCase()))
 
     for (const { path, file } of entries) {
       set({ path })
-      const outcome = await send({ path, file }, occupied).catch((error: unknown) => {
+      const outcome = await uploadEntry({ path, file }, occupied).catch((error: unknown) => {
         if (isDiskFull(error)) refuse("diskFull")
         return logFailure("upload a file")(error)
       })
@@ -121,7 +125,7 @@ export function createLatexTransfers(
     if (files === null) set({ notice: t("quorvel.latex.refreshFilesFailed") })
   }
 
-  async function send(entry: UploadEntry, occupied: Set<string>) {
+  async function uploadEntry(entry: UploadEntry, occupied: Set<string>) {
     const path = latexTransferPath(entry.path)
     if (!path) return "invalid"
     if (occupied.has(path.toLowerCase())) return "exists"

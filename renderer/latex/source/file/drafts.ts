@@ -27,7 +27,7 @@ export function createDrafts(
   let ownKey: string | undefined
   let timer: number | undefined
 
-  function update() {
+  function updateDraft() {
     clearTimeout(timer)
     timer = undefined
     const { path, content, saved, version } = state
@@ -39,19 +39,19 @@ export function createDrafts(
 
   createComputed(
     on([() => state.path, () => state.content, isUnsaved], () => {
-      if (isUnsaved()) timer ??= setTimeout(update, KEEP_AFTER_MS)
-      else update()
+      if (isUnsaved()) timer ??= setTimeout(updateDraft, KEEP_AFTER_MS)
+      else updateDraft()
     })
   )
-  addEventListener("pagehide", update)
+  addEventListener("pagehide", updateDraft)
   onCleanup(() => {
-    removeEventListener("pagehide", update)
-    update()
+    removeEventListener("pagehide", updateDraft)
+    updateDraft()
   })
 
   return {
     /** Returns the draft of the file that is being opened, unless its text has been stored in the meantime. */
-    resume(path: string, stored: StoredText & { hash: string }) {
+    restore(path: string, stored: StoredText & { hash: string }) {
       const draft = readLocal(keyOf(path))
       if (!isDraft(draft) || draft.content === stored.content) return void removeLocal(keyOf(path))
       ownKey = keyOf(path)

@@ -22,7 +22,7 @@ export function latexFile(entry: unknown): FileRecord | undefined {
   const version = versionIn(entry)
   if (!address) return typeof content === "string" && version ? { kind: "text", id, content, version } : undefined
   const url = typeof address === "string" ? URL.parse(address) : null
-  if (!url || !isSafe(url)) return undefined
+  if (!url || !isSafeAddress(url)) return undefined
   return { kind: "asset", id, url: url.href, image: typeof type === "string" && IMAGE.test(type), version }
 }
 
@@ -32,7 +32,7 @@ export function versionIn(answer: unknown) {
   return typeof version === "number" && Number.isSafeInteger(version) && version > 0 ? version : 0
 }
 
-const isSafe = (url: URL) => !url.username && !url.password && isSecure(url)
+const isSafeAddress = (url: URL) => !url.username && !url.password && isSecure(url)
 
 export interface TrashRow {
   id: string

@@ -17,7 +17,7 @@ export function createSharing({ state, setState, t }: TabContext) {
   const session = createMemo(on(admission, (given) => given && acquireSession(given)))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
-  const joined = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
+  const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
   const problem = createMemo(() => {
     const problem = session()?.problem()
     return problem ? translateMessage(t, problem.reason) || t(PROBLEM_TEXTS[problem.kind]) : ""
@@ -26,35 +26,45 @@ export function createSharing({ state, setState, t }: TabContext) {
   createComputed(() => setState({ syncStatus: session()?.status() ?? "idle" }))
 
   createComputed(
-    on([session, () => session()?.hasSynced()], ([live, hasSynced]) => {
-      if (!live) return
-      if (hasSynced) return mergeDraft(live)
-      const timer = setTimeout(giveUp, SYNC_TIMEOUT_MS)
+    on([session, () => session()?.hasSynced()], ([currentSession, hasSynced]) => {
+      if (!currentSession) return
+      if (hasSynced) return mergeDraft(currentSession)
+      const timer = setTimeout(stopSharing, SYNC_TIMEOUT_MS)
       onCleanup(() => clearTimeout(timer))
     })
   )
 
   createComputed(() => {
-    const live = joined()
-    if (live) setState({ content: live.content(), ...(live.isSaved() && { saved: live.content() }) })
+    const currentSession = joinedSession()
+    if (currentSession)
+      setState({
+        content: currentSession.content(),
+        ...(currentSession.isSaved() && { saved: currentSession.content() })
+      })
   })
 
   /** An old draft must not overwrite newer text by others without the user's consent. */
-  function mergeDraft(live: LatexCollaborationSession) {
-    const content = live.content()
+  function mergeDraft(currentSession: LatexCollaborationSession) {
+    const content = currentSession.content()
     batch(() => {
-      if (content === state.saved) live.replace(state.content)
+      if (content === state.saved) currentSession.replace(state.content)
       else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
-      setMergedSession(live)
+      setMergedSession(currentSession)
     })
   }
 
   /** Otherwise the file would stay read-only. Without a session it is saved with version checks. */
-  function giveUp() {
+  function stopSharing() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
     setAdmission(undefined)
   }
 
-  return { session, joined, problem, join: (given: Admission) => setAdmission(given), leave: () => setAdmission() }
+  return {
+    session,
+    joinedSession,
+    problem,
+    join: (given: Admission) => setAdmission(given),
+    leave: () => setAdmission()
+  }
 }

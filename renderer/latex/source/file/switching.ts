@@ -2,7 +2,7 @@
 
 import { createSignal, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
@@ -19,9 +19,9 @@ export function createSwitching(tab: TabContext, file: OpenFile, saver: LatexSav
     if (isLocked() || !tab.hasFile(path)) return
     const isWanted = requests.supersede()
     // A shared text is always up to date. Reopening it would only lose the cursor and the undo history.
-    if (path === state.path && file.joined()) return
+    if (path === state.path && file.joinedSession()) return
     // Text in a shared document needs no question, unless it can't be stored.
-    if (saver.saving() || (file.joined() && file.dirty())) await saver.save()
+    if (saver.saving() || (file.joinedSession() && file.dirty())) await saver.save()
     if (isWanted() && file.dirty() && !(await askToDiscard())) return
     if (isWanted() && !isLocked() && tab.hasFile(path)) await file.open(path)
   }

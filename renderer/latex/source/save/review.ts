@@ -1,7 +1,7 @@
 // Prepares the open file for a review decision, and applies the outcome.
 
 import type { ReviewOutcome } from "#common/latex/records.ts"
-import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
@@ -12,14 +12,14 @@ export function createReviewOperations(
   { state, setState, isCurrent }: TabContext,
   { project, file, ensureSaved }: { project: Project; file: OpenFile; ensureSaved: () => Promise<boolean> }
 ) {
-  let sharedBefore = ""
+  let textBeforeReview = ""
 
   /** A shared text needs no lock: the service merges typing with its own changes. */
   async function prepareReview() {
-    const session = file.joined()
+    const session = file.joinedSession()
     if (!session) return ensureSaved()
     const isStored = (await session.waitForSync()) && (await session.waitForPersistence())
-    sharedBefore = session.content()
+    textBeforeReview = session.content()
     return isStored
   }
 
@@ -41,7 +41,7 @@ export function createReviewOperations(
       return true
     }
     // The outcome lacks what was typed in the meantime, and would overwrite it.
-    if (file.dirty() || (session && session.content() !== sharedBefore)) return false
+    if (file.dirty() || (session && session.content() !== textBeforeReview)) return false
     session?.replace(content)
     setState({ content, saved: content, version })
     return true

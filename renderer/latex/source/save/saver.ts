@@ -1,7 +1,7 @@
 // Saves the open file, and resolves conflicts.
 
 import { batch, createEffect, onCleanup } from "solid-js"
-import type { OpenFile } from "#renderer/latex/source/file/open.ts"
+import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
@@ -11,17 +11,17 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 
 const RETRY_MS = 2000
-const RESOLVED = { conflict: undefined, conflictOpen: false, error: "" }
+const NO_CONFLICT = { conflict: undefined, conflictOpen: false, error: "" }
 
 export function createLatexSaver(tab: TabContext, file: OpenFile) {
   const { state, setState, t } = tab
   const blocked = () =>
     !tab.isCurrent() || !tab.writable() || state.loading || state.composing || Boolean(state.asset ?? state.conflict)
-  const queue = createLatexSaveQueue(tab, file, { blocked, fail })
-  let running: Promise<boolean> | undefined
+  const unsharedSaver = createUnsharedSaver(tab, file, { blocked, fail })
+  let runningSave: Promise<boolean> | undefined
 
   /** Resolves to true if the open text is stored. Concurrent calls share one save. */
-  const save = () => (running ??= run().finally(() => (running = undefined)))
+  const save = () => (runningSave ??= startSave().finally(() => (runningSave = undefined)))
 
   // A session stores its text by itself as soon as the server answers again.
   createEffect(() => {
@@ -35,12 +35,12 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     return false
   }
 
-  async function run() {
+  async function startSave() {
     if (state.conflict) setState({ conflictOpen: true })
     if (blocked() || state.version === 0) return false
     if (!tab.hasFile(state.path)) return fail("saveFailed")
     const session = file.session()
-    return tab.whileSaving(session ? () => awaitStored(session) : queue.save)
+    return tab.whileSaving(session ? () => awaitStored(session) : unsharedSaver.save)
   }
 
   /** Only the server writes a shared text, so saving means waiting for its acknowledgement. */
@@ -49,7 +49,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     if (file.dirty() && (await session.waitForSync())) await session.waitForPersistence()
     if (!isOpen() || state.conflict) return false
     if (file.dirty()) return fail("saveFailed")
-    await file.readVersion()
+    await file.refreshVersion()
     return isOpen()
   }
 
@@ -57,11 +57,11 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   async function loadRemote() {
     if (!tab.writable() || !state.path) return
     // The session's text is newer than any stored version, and never included the local text.
-    if (file.session()) return setState(RESOLVED)
+    if (file.session()) return setState(NO_CONFLICT)
     const isOpen = file.capture()
     const stored = await file.readStored()
     if (!isOpen()) return
-    setState(stored ? { ...RESOLVED, ...stored, saved: stored.content } : { error: t("quorvel.workspace.failed") })
+    setState(stored ? { ...NO_CONFLICT, ...stored, saved: stored.content } : { error: t("quorvel.workspace.failed") })
   }
 
   /** Replaces the stored text with the local one. */
@@ -70,7 +70,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     if (!conflict || !tab.writable()) return false
     batch(() => {
       file.session()?.replace(content)
-      setState({ ...RESOLVED, saved: conflict.content, version: conflict.version })
+      setState({ ...NO_CONFLICT, saved: conflict.content, version: conflict.version })
     })
     return save()
   }
@@ -79,25 +79,25 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   async function ensureSaved() {
     const isUndecided = () => state.composing || state.conflict !== undefined
     if (isUndecided()) return false
-    if ((file.dirty() || running) && !(await save())) return false
+    if ((file.dirty() || runningSave) && !(await save())) return false
     return tab.isCurrent() && !file.dirty() && !isUndecided()
   }
 
-  return { save, saving: () => running !== undefined, ensureSaved, loadRemote, keepLocal }
+  return { save, saving: () => runningSave !== undefined, ensureSaved, loadRemote, keepLocal }
 }
 
 /**
  * Saves a file without a collaboration session. The service checks the version that the edit is based on. `save` repeats
  * until text that was typed during it is stored too.
  */
-function createLatexSaveQueue(
+function createUnsharedSaver(
   tab: TabContext,
   file: OpenFile,
   { blocked, fail }: { blocked: () => boolean; fail: (reason: LatexState["saveFailure"]) => false }
 ) {
   const { state, setState, props } = tab
   /** Texts whose save seemed to fail. Each may have been stored although the answer was lost. */
-  const unanswered = new Set<string>()
+  const possiblyStored = new Set<string>()
 
   async function save() {
     const isOpen = file.capture()
@@ -108,15 +108,15 @@ function createLatexSaveQueue(
       if (written === "disk-full") return isOpen() && fail("diskFull")
       const stored = written ?? (isOpen() ? await file.readStored() : undefined)
       if (!isOpen()) return false
-      if (!written) unanswered.add(content)
+      if (!written) possiblyStored.add(content)
 
       if (!stored || (stored.version === version && stored.content !== content)) return fail("saveFailed")
-      const isOwnText = stored.content === content || stored.content === saved || unanswered.has(stored.content)
+      const isOwnText = stored.content === content || stored.content === saved || possiblyStored.has(stored.content)
       if (!isOwnText) {
         setState({ conflict: stored, conflictOpen: true })
         return false
       }
-      unanswered.clear()
+      possiblyStored.clear()
       setState({ saved: stored.content, version: stored.version })
     }
     return true
@@ -127,8 +127,8 @@ function createLatexSaveQueue(
       .save(state.projectID, state.path, content, version)
       .catch(logFailure("save a LaTeX file"))
     if (answer?.ok === false && answer.code === "disk-full") return answer.code
-    const stored = answer?.ok ? versionIn(answer.value) : 0
-    return stored >= version ? { content, version: stored } : undefined
+    const storedVersion = answer?.ok ? versionIn(answer.value) : 0
+    return storedVersion >= version ? { content, version: storedVersion } : undefined
   }
 
   return { save }

@@ -28,7 +28,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
   const socket = acquireSocket(ticket.url)
   let { token } = ticket
   let isTokenUsed = false
-  let rejoin: number | undefined
+  let rejoinTimer: number | undefined
   let rejoinMs = REJOIN_MS.first
 
   const provider = new Provider({
@@ -63,8 +63,8 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
 
   /** The provider reconnects only the socket. A document that was refused or closed on an open socket must rejoin. */
   function rejoinLater() {
-    clearTimeout(rejoin)
-    rejoin = setTimeout(async () => {
+    clearTimeout(rejoinTimer)
+    rejoinTimer = setTimeout(async () => {
       if (provider.isSynced || socket.status !== "connected") return
       rejoinMs = Math.min(2 * rejoinMs, REJOIN_MS.max)
       await provider.sendToken()
@@ -74,7 +74,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
 
   provider.attach()
   onCleanup(() => {
-    clearTimeout(rejoin)
+    clearTimeout(rejoinTimer)
     provider.destroy()
   })
 }

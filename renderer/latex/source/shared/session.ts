@@ -40,12 +40,12 @@ function createLatexCollaborationSession(admission: Admission) {
   const [hasSynced, setHasSynced] = createSignal(false)
   const [problem, setProblem] = createSignal<Problem>()
   const [hasEnded, setHasEnded] = createSignal(false)
-  const isInStep = () => status() === "synced" && !hasEnded()
+  const isInSync = () => status() === "synced" && !hasEnded()
 
   text.observe((_event, transaction) =>
     batch(() => {
-      const present = setContent(text.toJSON())
-      untrack(() => (transaction.local ? receipts.edited(present) : receipts.received(present)))
+      const currentText = setContent(text.toJSON())
+      untrack(() => (transaction.local ? receipts.edited(currentText) : receipts.received(currentText)))
     })
   )
 
@@ -114,7 +114,7 @@ function createLatexCollaborationSession(admission: Admission) {
       if (hasSynced() && !hasEnded()) document.transact(() => editText(text, next), EDIT_ORIGIN)
     },
 
-    waitForSync: (limitMs = SYNC_TIMEOUT_MS) => waitUntil(isInStep, limitMs),
+    waitForSync: (limitMs = SYNC_TIMEOUT_MS) => waitUntil(isInSync, limitMs),
 
     /** Doesn't time out while the server keeps storing new texts, because the user is still typing then. */
     waitForPersistence(limitMs = SYNC_TIMEOUT_MS) {

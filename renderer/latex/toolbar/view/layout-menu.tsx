@@ -31,8 +31,8 @@ export function createLatexSplitLayoutMenu() {
   }
 
   const enter = () => set(true)
-  const presence = { onPointerEnter: enter, onPointerLeave: leave, onFocusIn: enter, onFocusOut: leave }
-  return { open, close: () => set(false), presence }
+  const hoverHandlers = { onPointerEnter: enter, onPointerLeave: leave, onFocusIn: enter, onFocusOut: leave }
+  return { open, close: () => set(false), hoverHandlers }
 }
 
 export function LatexSplitLayoutMenu(props: {
@@ -57,7 +57,7 @@ export function LatexSplitLayoutMenu(props: {
         aria-label={t("quorvel.latex.splitLayout")}
         onOpenAutoFocus={leaveFocus}
         onCloseAutoFocus={leaveFocus}
-        {...props.menu.presence}
+        {...props.menu.hoverHandlers}
       >
         <For each={LAYOUTS}>
           {({ layout, icon, label }) => (

@@ -45,7 +45,7 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
               <SegmentedControlItem
                 value={mode}
                 aria-label={t(`quorvel.latex.${mode}`)}
-                {...(mode === "split" && { ref: setSplitItem, ...menu.presence })}
+                {...(mode === "split" && { ref: setSplitItem, ...menu.hoverHandlers })}
               >
                 <Icon name={mode} />
               </SegmentedControlItem>

@@ -17,9 +17,9 @@ export function createClassicRoute(record: Readonly<ClassicRecord>) {
   const bundle = useServerBundle({})
   const location = useLocation()
   // An address of the other design redirects at once, so the last directory stays meanwhile.
-  const isPassing = () => /^\/(server|new-session)\b/.test(location.pathname)
+  const isRedirecting = () => /^\/(server|new-session)\b/.test(location.pathname)
   const directory = createMemo<string | undefined>(
-    (last) => decodeSegment(params.dir) ?? (isPassing() ? last : undefined)
+    (last) => decodeSegment(params.dir) ?? (isRedirecting() ? last : undefined)
   )
 
   /** Returns the root of the project that contains a directory, or else the directory itself. */
@@ -28,13 +28,13 @@ export function createClassicRoute(record: Readonly<ClassicRecord>) {
     const storeOf = (directory: string) => sync.child(directory, { bootstrap: false })[0]
     const projects = layout.projects.list()
     // The address contains the server's path of a folder, but the project may have been opened through a symbolic link.
-    const isNamedSo = ({ worktree }: { worktree: string }) => samePath(storeOf(worktree).path.directory, path)
-    const listed = projectForDirectory(path, projects) ?? projects.find(isNamedSo)
+    const isSameFolder = ({ worktree }: { worktree: string }) => samePath(storeOf(worktree).path.directory, path)
+    const listed = projectForDirectory(path, projects) ?? projects.find(isSameFolder)
     if (listed) return listed.worktree
-    const ordered = Object.entries(record.workspaceOrder).find(([root, order]) =>
+    const orderEntry = Object.entries(record.workspaceOrder).find(([root, order]) =>
       [root, ...order].some((other) => samePath(other, path))
     )
-    if (ordered) return ordered[0]
+    if (orderEntry) return orderEntry[0]
     // All folders outside a repository share one record, whose root belongs to none of them.
     return sync.data.project.find(({ id }) => id === storeOf(path).project && id !== "global")?.worktree ?? path
   }

@@ -7,11 +7,11 @@ export function useConversationNavigation() {
   const navigate = useNavigate()
   const workbench = useShellSidebar()
   return {
-    session({ directory, id }: { directory: string; id: string }) {
+    open({ directory, id }: { directory: string; id: string }) {
       workbench?.showConversation({ sessionID: id })
       navigate(legacySessionHref(directory, id))
     },
-    newSession(directory: string, search = "") {
+    openNew(directory: string, search = "") {
       workbench?.showConversation({ directory })
       navigate(legacyNewSessionHref(directory) + search)
     }

@@ -21,7 +21,7 @@ export function followOpenSession(
     return session && !session.parentID ? session.id : undefined
   })
   let scroller: HTMLElement | undefined
-  let shown: string | undefined
+  let scrolledID: string | undefined
 
   createEffect(() => {
     const project = route.project()
@@ -48,10 +48,10 @@ export function followOpenSession(
 
   /** Scrolls only once per session, so that the list then stays where the user scrolls it. */
   function scrollToSession(id: string) {
-    if (!scroller?.isConnected || shown === id) return
+    if (!scroller?.isConnected || scrolledID === id) return
     const row = scroller.querySelector(`[data-session-id="${CSS.escape(id)}"]`)
     if (!row) return
-    shown = id
+    scrolledID = id
     row.scrollIntoView({ block: "nearest" })
   }
 

@@ -34,11 +34,11 @@ export function createProjectNavigation(
   const navigate = useNavigate()
   const { t } = useLanguage()
   const pickDirectory = useDirectoryPicker()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const requests = createFreshness()
   /** The root of the project whose session is being searched. */
   const [opening, setOpening] = createSignal<string>()
-  const listed = (directory: string) => projects.list().find(({ worktree }) => samePath(worktree, directory))
+  const findProject = (directory: string) => projects.list().find(({ worktree }) => samePath(worktree, directory))
 
   async function navigateToProject(directory: string | undefined) {
     if (!directory) return
@@ -50,23 +50,24 @@ export function createProjectNavigation(
     const session = await findSession(bundle, root)
     if (!isWanted()) return
     setOpening()
-    if (session) visit.session(session)
-    else visit.newSession(root)
+    if (session) conversations.open(session)
+    else conversations.openNew(root)
   }
 
   /** Returns the session that was open last, or else the one that changed last. */
   async function findSession(bundle: ServerBundle, root: string) {
     const last = record.lastProjectSession[root]
-    const known = listed(root) ? workspaces.workspaceIds(listed(root)) : [root]
-    const isKnown = !last || known.some((directory) => samePath(directory, last.directory))
-    const directories = isKnown ? known : await listDirectories(bundle, root)
+    const knownDirectories = findProject(root) ? workspaces.workspaceIds(findProject(root)) : [root]
+    const isKnown = !last || knownDirectories.some((directory) => samePath(directory, last.directory))
+    const directories = isKnown ? knownDirectories : await listDirectories(bundle, root)
     if (last) {
       const session = await bundle.sync.session.resolve(last.id).catch(() => undefined)
       if (session && isOpenable(session) && directories.some((path) => samePath(path, session.directory)))
         return session
       update((draft) => delete draft.lastProjectSession[root])
     }
-    const latest = () => latestRootSession(directories.flatMap((path) => bundle.sync.peek(path, unloaded)[0].session))
+    const latest = () =>
+      latestRootSession(directories.flatMap((path) => bundle.sync.peek(path, withoutBootstrap)[0].session))
     const loaded = latest()
     if (loaded) return loaded
     await Promise.all(directories.map((path) => bundle.sync.project.loadSessions(path)))
@@ -76,7 +77,7 @@ export function createProjectNavigation(
   async function listDirectories({ sdk }: ServerBundle, root: string) {
     try {
       const { project } = sdk.createApi(root)
-      const projectID = listed(root)?.id ?? (await project.current()).id
+      const projectID = findProject(root)?.id ?? (await project.current()).id
       const directories = (await project.directories({ projectID })).map(({ directory }) => directory)
       return effectiveWorkspaceOrder(root, directories, record.workspaceOrder[root])
     } catch (error) {
@@ -126,12 +127,12 @@ export function createProjectNavigation(
   }
 
   /** The current project, or the one that is being opened. */
-  const current = () => (opening() ? listed(opening()!) : route.project())
+  const current = () => (opening() ? findProject(opening()!) : route.project())
 
   return {
     current,
     /** The project of the panel. Without a current one, it is the last used one. */
-    shown: () => current() ?? listed(currentBundle().projects.last() ?? "") ?? projects.list()[0],
+    panelProject: () => current() ?? findProject(currentBundle().projects.last() ?? "") ?? projects.list()[0],
     navigateToProject,
     navigateProjectByOffset,
     chooseProject,
@@ -140,7 +141,7 @@ export function createProjectNavigation(
   }
 }
 
-const unloaded = { bootstrap: false }
+const withoutBootstrap = { bootstrap: false }
 
 /** Excludes sub-agents' sessions, which take no prompts. */
 const isOpenable = (session: Session) => !session.parentID && !isArchived(session)

@@ -19,9 +19,9 @@ const REORDER_MS = 60_000
 
 export function createSessionNavigation(route: ClassicRoute, workspaces: WorkspaceList) {
   const bundle = useServerBundle({})
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const notification = useNotification()
-  const { prefetchSession, warm } = createPrefetch(bundle)
+  const { prefetchSession, prefetchNeighbours } = createPrefetch(bundle)
   const [sortNow, setSortNow] = createSignal(Date.now())
   const timer = setInterval(() => setSortNow(Date.now()), REORDER_MS)
   onCleanup(() => clearInterval(timer))
@@ -42,8 +42,8 @@ export function createSessionNavigation(route: ClassicRoute, workspaces: Workspa
   function open(session: Session | undefined) {
     if (!session) return
     prefetchSession(session, "high")
-    warm(navList(), navList().indexOf(session))
-    visit.session(session)
+    prefetchNeighbours(navList(), navList().indexOf(session))
+    conversations.open(session)
   }
 
   function navigateSessionByUnseen(offset: number) {
@@ -52,8 +52,8 @@ export function createSessionNavigation(route: ClassicRoute, workspaces: Workspa
     const from = openIndex()
     // Without an open session, the search starts at the first or the last one, depending on its direction.
     const start = from < 0 && offset < 0 ? 0 : from
-    const ahead = steps.map((step) => list[(start + step + 2 * list.length) % list.length]!)
-    open(ahead.find(({ id }) => notification.session.unseenCount(id) > 0))
+    const candidates = steps.map((step) => list[(start + step + 2 * list.length) % list.length]!)
+    open(candidates.find(({ id }) => notification.session.unseenCount(id) > 0))
   }
 
   return {
@@ -70,10 +70,10 @@ export function createSessionNavigation(route: ClassicRoute, workspaces: Workspa
 const CONCURRENT_PREFETCHES = 2
 const PREFETCHED_MESSAGES = 20
 /** Older requests are dropped from the queue, as the user has moved on. */
-const WAITING_LIMIT = 6
+const MAX_WAITING = 6
 /** The number of sessions per directory that are prefetched on a guess. */
-const GUESS_LIMIT = 10
-const WARM_SPAN = 2
+const MAX_GUESSES = 10
+const PREFETCH_DISTANCE = 2
 
 /** Prefetches the messages of sessions that the user is likely to open next. */
 function createPrefetch(bundle: () => ServerBundle) {
@@ -85,7 +85,7 @@ function createPrefetch(bundle: () => ServerBundle) {
     const { sync } = bundle()
     if (!untrack(() => sync.session.shouldPrefetch(id, PREFETCHED_MESSAGES))) return
     if (priority === "low" && !mayGuess(id, directory)) return
-    waiting = [id, ...waiting.filter((other) => other !== id)].slice(0, WAITING_LIMIT)
+    waiting = [id, ...waiting.filter((other) => other !== id)].slice(0, MAX_WAITING)
 
     async function load() {
       if (!waiting.includes(id)) return
@@ -100,16 +100,16 @@ function createPrefetch(bundle: () => ServerBundle) {
   function mayGuess(id: string, directory: string) {
     const known = guessed.get(pathKey(directory)) ?? new Set()
     guessed.set(pathKey(directory), known)
-    return known.has(id) || (known.size < GUESS_LIMIT && Boolean(known.add(id)))
+    return known.has(id) || (known.size < MAX_GUESSES && Boolean(known.add(id)))
   }
 
   /** Prefetches the neighbors of a list entry, the nearest first. */
-  function warm(sessions: readonly ListedSession[], index: number) {
-    for (let distance = 1; distance <= WARM_SPAN; distance++) {
+  function prefetchNeighbours(sessions: readonly ListedSession[], index: number) {
+    for (let distance = 1; distance <= PREFETCH_DISTANCE; distance++) {
       for (const neighbour of [sessions[index + distance], sessions[index - distance]])
         if (neighbour) prefetchSession(neighbour, distance === 1 ? "high" : "low")
     }
   }
 
-  return { prefetchSession, warm }
+  return { prefetchSession, prefetchNeighbours }
 }

@@ -26,16 +26,16 @@ const plugins = dragPlugins({ x: 0, y: 0.05 })
 
 export default function RowDragging(props: RowDragHandlers & { keys: readonly string[]; list: Element }) {
   const rowOf = (key: string) => [...props.list.children].find((row) => row.getAttribute("data-key") === key)
-  let startedAt = 0
+  let startIndex = 0
 
   function start(drag: RowDrag) {
-    startedAt = props.keys.indexOf(drag.draggable)
+    startIndex = props.keys.indexOf(drag.draggable)
     props.onDragStart(drag)
   }
 
   /** The list was reordered during the drag, so a cancelled drag restores the old order. */
   function end({ draggable }: RowDrag, isCanceled: boolean) {
-    const droppable = props.keys[startedAt]
+    const droppable = props.keys[startIndex]
     if (isCanceled && droppable !== draggable) props.onDragOver({ draggable, droppable })
     props.onDragEnd()
   }

@@ -13,13 +13,13 @@ const RowDragging = lazy(() => import("#renderer/layout/classic/sidebar/row-drag
 export function SortableList(props: SortableListProps) {
   const [list, setList] = createSignal<HTMLUListElement>()
   // The drag library is large, so it is loaded when a pointer first enters the list.
-  const [pointed, setPointed] = createSignal(false)
+  const [hasPointerEntered, setPointerEntered] = createSignal(false)
   return (
     <>
-      <ul ref={setList} data-component="sortable-list" onPointerEnter={() => setPointed(true)}>
+      <ul ref={setList} data-component="sortable-list" onPointerEnter={() => setPointerEntered(true)}>
         <For each={props.keys}>{(key) => <li data-key={key}>{props.children(key)}</li>}</For>
       </ul>
-      <Show when={pointed() && list()}>{(list) => <RowDragging {...props} list={list()} />}</Show>
+      <Show when={hasPointerEntered() && list()}>{(list) => <RowDragging {...props} list={list()} />}</Show>
     </>
   )
 }

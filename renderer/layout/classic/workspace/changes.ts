@@ -26,7 +26,7 @@ export function createWorkspaceChanges(
 ) {
   const currentBundle = useServerBundle({})
   const platform = usePlatform()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const { t } = useLanguage()
   let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))
@@ -34,7 +34,7 @@ export function createWorkspaceChanges(
   const isShown = (bundle: ServerBundle) => isMounted && currentBundle() === bundle
   const isOpen = (directory: string) => samePath(route.directory() ?? "", directory)
 
-  function report(key: "create" | "delete" | "reset", error: unknown) {
+  function showFailure(key: "create" | "delete" | "reset", error: unknown) {
     console.warn(`Could not ${key} a workspace`, error)
     const description = formatServerError(error, t, t("common.requestFailed"))
     showToast({ variant: "error", title: t(`workspace.${key}.failed.title`), description })
@@ -56,11 +56,11 @@ export function createWorkspaceChanges(
           draft.workspaceOrder[root] = [directory, ...others]
         })
       })
-      if (isShown(bundle)) visit.newSession(directory)
+      if (isShown(bundle)) conversations.openNew(directory)
       const outcome = await worktrees.outcome(directory)
       if (outcome?.status === "failed") throw new Error(outcome.message)
     } catch (error) {
-      report("create", error)
+      showFailure("create", error)
     }
   }
 
@@ -69,12 +69,12 @@ export function createWorkspaceChanges(
     const bundle = currentBundle()
     const { sdk, sync } = bundle
     // Its page must not go on reading a folder that is being deleted.
-    if (isOpen(directory)) visit.newSession(root)
+    if (isOpen(directory)) conversations.openNew(root)
     const request = () => sdk.client.worktree.remove({ directory: root, worktreeRemoveInput: { directory } })
     try {
       await sdk.worktrees.change(directory, () => sync.project.changeWorktree(directory, "remove", request))
     } catch (error) {
-      return report("delete", error)
+      return showFailure("delete", error)
     }
     sdk.worktrees.forget(directory)
     clearWorkspaceTerminals(directory, [], platform, sdk.scope)
@@ -85,14 +85,14 @@ export function createWorkspaceChanges(
           sandboxes: withoutPaths(project.sandboxes, [directory])
         }))
       })
-      forget(root, directory)
+      forgetWorkspace(root, directory)
       bundle.projects.remove(directory)
       bundle.projects.open(root)
     })
-    if (isShown(bundle) && isOpen(directory)) visit.newSession(root)
+    if (isShown(bundle) && isOpen(directory)) conversations.openNew(root)
   }
 
-  function forget(root: string, directory: string) {
+  function forgetWorkspace(root: string, directory: string) {
     update((draft) => {
       const last = draft.lastProjectSession[root]
       if (last && samePath(last.directory, directory)) delete draft.lastProjectSession[root]
@@ -115,11 +115,11 @@ export function createWorkspaceChanges(
     try {
       await worktrees.change(directory, () => reset(bundle, root, directory))
     } catch (error) {
-      return report("reset", error)
+      return showFailure("reset", error)
     } finally {
       dismissToast(progress)
     }
-    const start = () => isShown(bundle) && visit.newSession(directory)
+    const start = () => isShown(bundle) && conversations.openNew(directory)
     showToast({
       subjectID: directory,
       variant: "success",
@@ -145,9 +145,9 @@ export function createWorkspaceChanges(
     await sync.project.changeWorktree(directory, "reset", request)
     if ((await sdk.protocol) !== "v1") return
     const time = { archived: Date.now() }
-    const left = sessions?.filter((session) => !isArchived(session)) ?? []
+    const openSessions = sessions?.filter((session) => !isArchived(session)) ?? []
     await Promise.all(
-      left.map(({ id }) =>
+      openSessions.map(({ id }) =>
         sdk.client.session.update({ sessionID: id, directory, time }).catch(warn(`archive the session ${id}`))
       )
     )

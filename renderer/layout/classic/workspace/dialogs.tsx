@@ -53,7 +53,7 @@ interface WorkspaceDialogProps {
 
 function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
   const { t } = useLanguage()
-  const changes = createChanges(() => props.directory)
+  const changes = createChangeCheck(() => props.directory)
   return (
     <ConfirmationDialog
       open
@@ -77,7 +77,7 @@ function DialogDeleteWorkspace(props: WorkspaceDialogProps) {
 function DialogResetWorkspace(props: WorkspaceDialogProps) {
   const sdk = useServerSDK()
   const { t, plural } = useLanguage()
-  const changes = createChanges(() => props.directory)
+  const changes = createChangeCheck(() => props.directory)
   const [sessions] = createResource(
     () => !changes.loading() && props.directory,
     (directory) => countOpenSessions(sdk(), directory)
@@ -110,9 +110,9 @@ function DialogResetWorkspace(props: WorkspaceDialogProps) {
   )
 }
 
-type Changes = ReturnType<typeof createChanges>
+type ChangeCheck = ReturnType<typeof createChangeCheck>
 
-function Status(props: { changes: Changes; children?: JSX.Element }) {
+function Status(props: { changes: ChangeCheck; children?: JSX.Element }) {
   const { t } = useLanguage()
   return (
     <>
@@ -129,7 +129,7 @@ function Status(props: { changes: Changes; children?: JSX.Element }) {
   )
 }
 
-function createChanges(directory: () => string) {
+function createChangeCheck(directory: () => string) {
   const sdk = useServerSDK()
   const { t } = useLanguage()
   const [dirty, { refetch }] = createResource(directory, (path) => isDirty(sdk(), path))

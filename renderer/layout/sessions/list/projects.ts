@@ -47,11 +47,13 @@ export function sidebarProjects(
 function distinctPlace(directory: string, namesakes: readonly string[]) {
   const others = namesakes.filter((other) => other !== directory).map(foldersAbove)
   if (others.length === 0) return ""
-  const own = foldersAbove(directory)
-  const end = (folders: readonly string[], count: number) => folders.slice(-count).join("/")
-  const counts = own.map((_, index) => index + 1)
-  const count = counts.find((count) => others.every((other) => end(other, count) !== end(own, count)))
-  return count ? end(own, count) : getDirectory(directory)
+  const ownFolders = foldersAbove(directory)
+  const lastFolders = (folders: readonly string[], count: number) => folders.slice(-count).join("/")
+  const counts = ownFolders.map((_, index) => index + 1)
+  const count = counts.find((count) =>
+    others.every((other) => lastFolders(other, count) !== lastFolders(ownFolders, count))
+  )
+  return count ? lastFolders(ownFolders, count) : getDirectory(directory)
 }
 
 const foldersAbove = (directory: string) => getDirectory(directory).split(/[/\\]/).filter(Boolean)

@@ -37,20 +37,20 @@ export interface RowsInput {
 /** Each session gets one row: in the archive, or else among the pinned ones, in its section, or in its project. */
 export function sidebarRows(input: RowsInput): SidebarRow[] {
   const { sessions, organization, draft } = input
-  const known = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
+  const sessionsByID = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
   const placed = new Set<string>()
-  const take = (candidates: readonly ListedSession[]) =>
+  const takeUnplaced = (candidates: readonly ListedSession[]) =>
     candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
 
   // The server lists all its sessions, so a missing one was deleted while no window was connected.
-  const arranged = Object.values(organization.archived).flatMap(
-    (stored) => known.get(stored.id) ?? (input.loaded ? [] : stored)
+  const locallyArchived = Object.values(organization.archived).flatMap(
+    (stored) => sessionsByID.get(stored.id) ?? (input.loaded ? [] : stored)
   )
-  const archived = take([...arranged, ...input.archived])
-  const pinned = take(organization.pinned.flatMap((id) => known.get(id) ?? []))
+  const archived = takeUnplaced([...locallyArchived, ...input.archived])
+  const pinned = takeUnplaced(organization.pinned.flatMap((id) => sessionsByID.get(id) ?? []))
   const bySection = Map.groupBy(sessions, ({ id }) => organization.placements[id])
   const sections = organization.sections.flatMap(({ id, name }) =>
-    groupWithHeading({ key: `section:${id}`, kind: "section", name }, take(bySection.get(id) ?? []))
+    groupWithHeading({ key: `section:${id}`, kind: "section", name }, takeUnplaced(bySection.get(id) ?? []))
   )
   const projects = sidebarProjects(sessions, [...input.opened, ...(draft ? [{ worktree: draft.directory }] : [])])
   const archive = groupWithHeading({ key: "archived", kind: "archived" }, archived.sort(compareSessionTime))
@@ -59,7 +59,7 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
     ...groupWithHeading({ key: "pinned", kind: "pinned" }, pinned),
     ...sections,
     heading({ key: "projects", kind: "projects" }),
-    ...projects.flatMap((project) => projectRows(project, take(project.sessions), input)),
+    ...projects.flatMap((project) => projectRows(project, takeUnplaced(project.sessions), input)),
     ...(input.showsArchive ? archive : archive.slice(0, 1))
   ]
 }

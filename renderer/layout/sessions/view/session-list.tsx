@@ -24,7 +24,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   const [menu, setMenu] = createSignal<MenuRequest>()
   const [viewport, setViewport] = createSignal<HTMLElement | null>(null)
 
-  const list = createVirtualizer({
+  const virtualizer = createVirtualizer({
     get count() {
       return props.controller.rows().length
     },
@@ -46,20 +46,23 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   // A project without conversations is listed last, so the row of its first draft may be far below.
   const draftKey = createMemo(() => props.controller.rows().find(({ kind }) => kind === "draft")?.key)
   createEffect(
-    on(draftKey, (draft) => draft && list.scrollToIndex(props.controller.rows().findIndex(({ key }) => key === draft)))
+    on(
+      draftKey,
+      (draft) => draft && virtualizer.scrollToIndex(props.controller.rows().findIndex(({ key }) => key === draft))
+    )
   )
 
-  const inSight = createMemo(() => {
+  const visibleItems = createMemo(() => {
     const rows = props.controller.rows()
-    return list.getVirtualItems().flatMap(({ index, start, size }) => {
+    return virtualizer.getVirtualItems().flatMap(({ index, start, size }) => {
       const row = rows[index]
       return row ? { row, start, size } : []
     })
   })
-  const byKey = createMemo(() => new Map(inSight().map((item) => [item.row.key, item])))
+  const byKey = createMemo(() => new Map(visibleItems().map((item) => [item.row.key, item])))
   const groups = createMemo(() =>
     Map.groupBy(
-      inSight().map(({ row }) => row),
+      visibleItems().map(({ row }) => row),
       ({ group }) => group.key
     )
   )
@@ -90,7 +93,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   return (
     <nav data-slot="list" aria-label={t("quorvel.sessions.list")}>
       <ScrollView viewportRef={setViewport}>
-        <div data-slot="rows" style={{ height: `${list.getTotalSize()}px` }}>
+        <div data-slot="rows" style={{ height: `${virtualizer.getTotalSize()}px` }}>
           <For each={[...groups().keys()]}>{(key) => <Group key={key} />}</For>
         </div>
       </ScrollView>

@@ -32,7 +32,7 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
   }
 
   /** Highlights the first item, like a menu that is opened by its own trigger. */
-  const markFirst = (menu: EventTarget) =>
+  const highlightFirstItem = (menu: EventTarget) =>
     setTimeout(() => menu.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true })))
 
   return (
@@ -42,7 +42,10 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
           actionKeys
           class="qv-session-menu"
           aria-label={t(row.kind === "project" ? "quorvel.projectMenu.actions" : "quorvel.sessionMenu.actions")}
-          on:focus={{ once: true, handleEvent: ({ currentTarget }) => isOpenedByKey && markFirst(currentTarget) }}
+          on:focus={{
+            once: true,
+            handleEvent: ({ currentTarget }) => isOpenedByKey && highlightFirstItem(currentTarget)
+          }}
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
           {row.kind === "project" ? (
@@ -80,13 +83,13 @@ function SessionItems(props: {
 
   async function perform(action: Action) {
     if (controller.menuDisabled()) return
-    const session = row.kind === "session" ? row.session : await controller.draftMenu.resolve(row.draft)
+    const session = row.kind === "session" ? row.session : await controller.draftMenu.promote(row.draft)
     if (session) await action(session)
     focusRow(row.key)
   }
 
   function toggleUnread({ id }: ListedSession) {
-    if (activity.unread(id)) activity.markViewed(id)
+    if (activity.isUnread(id)) activity.markViewed(id)
     else organization.markUnread(id, true)
   }
 
@@ -126,12 +129,12 @@ function SessionItems(props: {
       </Submenu>
       <Menu.Separator />
       <Item shortcut="P" action={({ id }) => organization.togglePin(id)}>
-        {t(organization.pinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
+        {t(organization.isPinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
       </Item>
       <Item shortcut="U" action={toggleUnread}>
-        {t(activity.unread(row.key) ? "quorvel.sessionMenu.read" : "quorvel.sessionMenu.unread")}
+        {t(activity.isUnread(row.key) ? "quorvel.sessionMenu.read" : "quorvel.sessionMenu.unread")}
       </Item>
-      <Item shortcut="R" action={(session) => menu.request("rename", session)}>
+      <Item shortcut="R" action={(session) => menu.openDialog("rename", session)}>
         {t("common.rename")}
       </Item>
       <Item shortcut="F" action={menu.fork}>
@@ -139,24 +142,24 @@ function SessionItems(props: {
       </Item>
       <Menu.Separator />
       <Submenu label={t("quorvel.sessionMenu.move")}>
-        <Item action={({ id }) => organization.move(id, DEFAULT_SECTION)}>
+        <Item action={({ id }) => organization.moveToSection(id, DEFAULT_SECTION)}>
           {t("quorvel.sessionMenu.defaultSection")}
         </Item>
         <For each={organization.sections()}>
           {(section) => (
-            <Item title={section.name} action={({ id }) => organization.move(id, section.id)}>
+            <Item title={section.name} action={({ id }) => organization.moveToSection(id, section.id)}>
               {section.name}
             </Item>
           )}
         </For>
         <Menu.Separator />
-        <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
+        <Item action={(session) => menu.openDialog("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
       </Submenu>
       <Menu.Separator />
       <Item shortcut="A" action={isArchived ? menu.restore : menu.archive}>
         {t(isArchived ? "quorvel.sessionMenu.restore" : "common.archive")}
       </Item>
-      <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>
+      <Item shortcut="D" danger action={(session) => menu.openDialog("delete", session)}>
         {t("common.delete")}
       </Item>
     </>

@@ -42,7 +42,7 @@ export function Row(props: RowProps) {
           <button
             type="button"
             data-slot="note"
-            onClick={() => props.controller.projectState.more(row().project.directory)}
+            onClick={() => props.controller.projectState.showMore(row().project.directory)}
           >
             {t("quorvel.sessions.projectMore")}
           </button>
@@ -71,13 +71,13 @@ function SidebarSessionLink(props: RowProps<"session">) {
   const { t } = useLanguage()
   const title = () => sessionTitle(props.row.session.title) ?? t("quorvel.sessions.new")
 
-  function follow(event: MouseEvent) {
+  function openOnClick(event: MouseEvent) {
     const { controller, row } = props
     if (event.button > 1) return
     // The desktop blocks new windows for the app's own addresses, so the link itself would open nothing.
     event.preventDefault()
-    const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
-    if (isPlain) return void controller.open(row.session)
+    const isPlainClick = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
+    if (isPlainClick) return void controller.open(row.session)
     controller.activity.markViewed(row.key)
     void controller.menu.openWindow(row.session)
   }
@@ -90,19 +90,19 @@ function SidebarSessionLink(props: RowProps<"session">) {
         title={title()}
         aria-current={props.controller.currentID() === props.row.key ? "page" : undefined}
         draggable={false}
-        onClick={follow}
-        onAuxClick={follow}
+        onClick={openOnClick}
+        onAuxClick={openOnClick}
       >
         <span data-slot="title">
           <NumberedName name={title()} />
         </span>
         <Switch>
-          <Match when={props.controller.activity.working(props.row.key)}>
+          <Match when={props.controller.activity.isWorking(props.row.key)}>
             <Status kind="generating">
               <Loader width={14} height={14} />
             </Status>
           </Match>
-          <Match when={props.controller.activity.unread(props.row.key)}>
+          <Match when={props.controller.activity.isUnread(props.row.key)}>
             <Status kind="unread" />
           </Match>
         </Switch>
@@ -125,7 +125,7 @@ function SidebarDraftLink(props: RowProps<"draft">) {
   const tabs = useTabs()
   const { t } = useLanguage()
   const title = () => tabs.info[tabKey(props.row.draft)]?.title || t("quorvel.sessions.draft")
-  function follow(event: MouseEvent) {
+  function openOnClick(event: MouseEvent) {
     event.preventDefault()
     if (event.button === 0) props.controller.openDraft(props.row.draft)
   }
@@ -137,8 +137,8 @@ function SidebarDraftLink(props: RowProps<"draft">) {
         title={title()}
         aria-current={props.controller.sidebar.documentsActive() ? undefined : "page"}
         draggable={false}
-        onClick={follow}
-        onAuxClick={follow}
+        onClick={openOnClick}
+        onAuxClick={openOnClick}
       >
         <span data-slot="title">{title()}</span>
       </a>

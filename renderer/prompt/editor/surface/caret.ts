@@ -19,15 +19,16 @@ export function setEditorCursor(element: HTMLElement, start: number, end = start
 }
 
 /** Moves the selection over adjacent caret anchors, so that no key press is spent on one. */
-export function stepOverCaretAnchors(element: HTMLElement, heading: "forward" | "backward") {
+export function stepOverCaretAnchors(element: HTMLElement, direction: "forward" | "backward") {
   const range = editorSelection(element)
   const selection = getSelection()
   if (!range || !selection) return
-  const behind = (offset: number) => readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
-  if (!behind(range.start) && !behind(range.end)) return
+  const segmentBehindAnchor = (offset: number) =>
+    readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
+  if (!segmentBehindAnchor(range.start) && !segmentBehindAnchor(range.end)) return
   const [anchor, focus] = selection.direction === "backward" ? [range.end, range.start] : [range.start, range.end]
-  const run = heading === "forward" ? behind(focus) : undefined
-  const to: Point = run ? [run.node, run.from] : pointAt(element, focus)
+  const segment = direction === "forward" ? segmentBehindAnchor(focus) : undefined
+  const to: Point = segment ? [segment.node, segment.from] : pointAt(element, focus)
   // Setting the selection ends the current undo step, even if the selection doesn't change.
   if (selection.isCollapsed && selection.focusNode === to[0] && selection.focusOffset === to[1]) return
   selection.setBaseAndExtent(...(anchor === focus ? to : pointAt(element, anchor)), ...to)
@@ -68,8 +69,8 @@ function pointAt(element: HTMLElement, offset: number): Point {
   const segment = segments.find(({ start, text }) => offset <= start + text.length) ?? segments.at(-1)
   if (!segment) return [element, 0]
   const { node, text, start, from } = segment
-  const within = Math.max(0, Math.min(offset - start, text.length))
-  if (node instanceof Text) return [node, from + within]
+  const offsetInSegment = Math.max(0, Math.min(offset - start, text.length))
+  if (node instanceof Text) return [node, from + offsetInSegment]
   const parent = node.parentNode ?? element
-  return [parent, [...parent.childNodes].indexOf(node) + (within > 0 ? 1 : 0)]
+  return [parent, [...parent.childNodes].indexOf(node) + (offsetInSegment > 0 ? 1 : 0)]
 }

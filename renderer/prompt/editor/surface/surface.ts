@@ -36,32 +36,32 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   const inlineParts = () => inlinePartsOf(prompt)
   const caret = () => editorSelection(element)?.end
   /** The prompt that the element shows, and its parts. */
-  let shown: { of: PromptSession; parts: string } | undefined
-  let composed = ""
-  const isShown = () => shown?.of === prompt.capture() && shown.parts === JSON.stringify(inlineParts())
+  let shown: { prompt: PromptSession; parts: string } | undefined
+  let composedText = ""
+  const isShown = () => shown?.prompt === prompt.capture() && shown.parts === JSON.stringify(inlineParts())
 
   // Not an effect, because code that changes the prompt may place the caret immediately afterwards.
   createComputed(
     on([prompt.capture, () => JSON.stringify(inlineParts())], ([next]) => {
-      if (shown?.of !== next) leaveComposition()
-      if (!composing()) show()
+      if (shown?.prompt !== next) leaveComposition()
+      if (!composing()) renderPrompt()
     })
   )
 
   /** Rendering the element again ends the undo history, so this happens only for external changes. */
-  function show() {
+  function renderPrompt() {
     if (isShown()) return
-    shown = { of: prompt.capture(), parts: JSON.stringify(inlineParts()) }
+    shown = { prompt: prompt.capture(), parts: JSON.stringify(inlineParts()) }
     renderPromptInputEditor(element, inlineParts())
     // Moving the element makes the browser discard the undo and redo steps of the earlier content.
     if (element.isConnected) element.parentNode?.moveBefore?.(element, element.nextSibling)
     if (document.activeElement === element) setCaret(store.cursor())
   }
 
-  function read() {
+  function readElement() {
     restoreCaretAnchors(element)
     const parts = parsePromptInputEditor(element)
-    shown = { of: prompt.capture(), parts: JSON.stringify(parts) }
+    shown = { prompt: prompt.capture(), parts: JSON.stringify(parts) }
     store.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
     onInput()
   }
@@ -70,32 +70,32 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   function leaveComposition() {
     if (!composing() || !shown) return
     setComposing(false)
-    const left = createPromptEditorStore(shown.of)
+    const previousStore = createPromptEditorStore(shown.prompt)
     const parts = parsePromptInputEditor(element)
-    const isReplaced = JSON.stringify(inlinePartsOf(shown.of)) !== shown.parts
-    if (isReplaced) left.addText(composed)
-    else left.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
+    const isReplaced = JSON.stringify(inlinePartsOf(shown.prompt)) !== shown.parts
+    if (isReplaced) previousStore.addText(composedText)
+    else previousStore.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
   }
 
   function endComposition({ data }: CompositionEvent) {
     if (!composing()) return
     setComposing(false)
-    if (isShown()) return read()
+    if (isShown()) return readElement()
     // The prompt was replaced meanwhile, so the composed word is added to the new text.
     if (data) store.addText(data)
     shown = undefined
-    show()
+    renderPrompt()
     onInput()
   }
 
-  function beforeKey({ key }: KeyboardEvent) {
+  function prepareCaretForKey({ key }: KeyboardEvent) {
     if (composing()) return
     // The "selectionchange" event is delayed, and the next key may come before it.
-    followCaret()
+    saveCaret()
     stepOverCaretAnchors(element, key === "ArrowRight" || key === "Delete" ? "forward" : "backward")
   }
 
-  function followCaret() {
+  function saveCaret() {
     const offset = caret()
     // Writing before the stored prompt has loaded would replace it.
     if (offset === undefined || composing() || !prompt.ready() || document.activeElement !== element) return
@@ -158,10 +158,10 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     stepOverCaretAnchors(element, "backward")
     // A final line feed starts a new line only if another one follows it.
     const isLast = range.end === editorLength(element) && !element.textContent.endsWith(CARET_ANCHOR)
-    const holder = isLast && text.endsWith("\n") ? [textPart("\n")] : []
-    if (!document.execCommand("insertHTML", false, markupOf([...parts, ...holder]))) return false
+    const extraLineFeed = isLast && text.endsWith("\n") ? [textPart("\n")] : []
+    if (!document.execCommand("insertHTML", false, markupOf([...parts, ...extraLineFeed]))) return false
     setCaret(range.start + text.length)
-    followCaret()
+    saveCaret()
     return true
   }
 
@@ -172,16 +172,16 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     listening.abort()
   })
   element.addEventListener("beforeinput", preventFormatting, options)
-  element.addEventListener("input", () => composing() || read(), options)
+  element.addEventListener("input", () => composing() || readElement(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
-  element.addEventListener("compositionupdate", ({ data }) => (composed = data), options)
+  element.addEventListener("compositionupdate", ({ data }) => (composedText = data), options)
   // In a batch, because code that waits for the end of the composition must find the word in the prompt.
   element.addEventListener("compositionend", (event) => batch(() => endComposition(event)), options)
-  element.addEventListener("keydown", beforeKey, { ...options, capture: true })
+  element.addEventListener("keydown", prepareCaretForKey, { ...options, capture: true })
   element.addEventListener("click", leaveMention, options)
   element.addEventListener("copy", copy, options)
   element.addEventListener("cut", copy, options)
-  document.addEventListener("selectionchange", followCaret, options)
+  document.addEventListener("selectionchange", saveCaret, options)
 
   const handle: EditorHandle = { element, focus, caret, setCaret }
   return { ...handle, composing, insert, selection: () => editorSelection(element) }

@@ -35,7 +35,7 @@ export function PromptInputAddMenu(props: Controlled) {
           variant="ghost"
           aria-label={t("ui.promptInput.add")}
         />
-        <ReturningMenu onClose={props.controller.restoreFocus}>
+        <FocusReturningMenu onClose={props.controller.restoreFocus}>
           <Menu.Item shortcut={command.keybind("file.attach")} onSelect={props.controller.pick}>
             {t("prompt.action.attachFile")}
           </Menu.Item>
@@ -51,7 +51,7 @@ export function PromptInputAddMenu(props: Controlled) {
               </Menu.Item>
             )}
           </For>
-        </ReturningMenu>
+        </FocusReturningMenu>
       </Menu>
     </Hint>
   )
@@ -85,7 +85,7 @@ export function PromptInputSelect(props: {
         >
           {props.currentIcon}
         </Menu.Trigger>
-        <ReturningMenu onClose={props.onClose}>
+        <FocusReturningMenu onClose={props.onClose}>
           <Menu.RadioGroup value={props.current} onChange={(option) => props.onSelect(option)}>
             <For each={props.options}>
               {(option) => (
@@ -102,7 +102,7 @@ export function PromptInputSelect(props: {
               )}
             </For>
           </Menu.RadioGroup>
-        </ReturningMenu>
+        </FocusReturningMenu>
       </Menu>
     </Hint>
   )
@@ -141,7 +141,7 @@ export function PromptInputSubmitButton(props: Controlled) {
 /** Shows that the next input is a shell command, with a button to leave this mode. */
 export function ShellMode(props: Controlled) {
   const { t } = useLanguage()
-  function leave() {
+  function leaveShellMode() {
     props.controller.restoreFocus()
     props.controller.dispatch({ type: "mode.normal" })
   }
@@ -152,7 +152,7 @@ export function ShellMode(props: Controlled) {
           <Icon name="console" size="small" />
           {t("ui.promptInput.shell")}
         </span>
-        <Button variant="ghost-muted" size="compact" onClick={leave}>
+        <Button variant="ghost-muted" size="compact" onClick={leaveShellMode}>
           {t("common.cancel")}
         </Button>
       </div>
@@ -189,8 +189,8 @@ export const Hint = (props: ParentProps<{ title: string; keybind: readonly strin
 )
 
 /** Returns the focus to the editor when the menu closes, unless the user has clicked another control. */
-function ReturningMenu(props: ParentProps<{ onClose: () => void }>) {
-  function closed(event: Event) {
+function FocusReturningMenu(props: ParentProps<{ onClose: () => void }>) {
+  function returnFocus(event: Event) {
     event.preventDefault()
     const focused = document.activeElement
     if (focused === document.body || focused?.closest('[role="menu"], [aria-haspopup]:not([data-expanded])'))
@@ -198,7 +198,7 @@ function ReturningMenu(props: ParentProps<{ onClose: () => void }>) {
   }
   return (
     <Menu.Portal>
-      <Menu.Content style={{ "min-width": "180px" }} onCloseAutoFocus={closed}>
+      <Menu.Content style={{ "min-width": "180px" }} onCloseAutoFocus={returnFocus}>
         {props.children}
       </Menu.Content>
     </Menu.Portal>

@@ -18,7 +18,7 @@ export async function renderBook(archive: Archive) {
   const chapters: string[] = []
   for (const item of spine) {
     const href = manifest.get(item.getAttribute("idref"))
-    if (href) chapters.push(await renderChapter(archive, resolve(packagePath, href.replace(/#.*/s, ""))))
+    if (href) chapters.push(await renderChapter(archive, resolvePath(packagePath, href.replace(/#.*/s, ""))))
   }
   return chapters.map((chapter) => `<section>${chapter}</section>`).join("<hr>")
 }
@@ -27,7 +27,7 @@ async function renderChapter(archive: Archive, path: string) {
   const chapter = await archive.readXML(path)
   for (const image of chapter.querySelectorAll("img")) {
     const source = image.getAttribute("src") ?? ""
-    const name = /^(?![a-z]+:|[/\\]).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolve(path, source)
+    const name = /^(?![a-z]+:|[/\\]).*\.(png|jpe?g|gif|webp)$/i.test(source) && resolvePath(path, source)
     // A missing picture must not make the whole book fail.
     if (name && archive.names.includes(name)) {
       image.setAttribute("src", await toDataURL(await archive.read(name), artifactMime(source)))
@@ -38,5 +38,5 @@ async function renderChapter(archive: Archive, path: string) {
   return body ? document.implementation.createHTMLDocument().importNode(body, true).innerHTML : ""
 }
 
-const resolve = (from: string, reference: string) =>
+const resolvePath = (from: string, reference: string) =>
   zipPath(from.slice(0, from.lastIndexOf("/") + 1), decodePercent(reference))

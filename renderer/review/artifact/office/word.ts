@@ -63,10 +63,11 @@ function showComments(body: Element) {
 /** Word's line spacing is a multiple of the font's line height, CSS's a multiple of the font size. */
 function spaceLines(body: Element) {
   const isChinese = [...body.querySelectorAll("article")].some(({ textContent }) => /\p{Script=Han}/u.test(textContent))
-  const spaced = (css: string) =>
+  const scaleLineHeights = (css: string) =>
     css.replace(/(?<=line-height: )[\d.]+(?=;)/g, (lines) => String(Number(lines) * (isChinese ? 1.3 : 1.15)))
-  for (const sheet of body.querySelectorAll("style")) sheet.textContent = spaced(sheet.textContent)
-  for (const { style } of body.querySelectorAll<HTMLElement>("p[style]")) style.cssText = spaced(style.cssText)
+  for (const sheet of body.querySelectorAll("style")) sheet.textContent = scaleLineHeights(sheet.textContent)
+  for (const { style } of body.querySelectorAll<HTMLElement>("p[style]"))
+    style.cssText = scaleLineHeights(style.cssText)
 }
 
 /** Turns a `div` into a `span`: when the markup is parsed again, a `div` would end the paragraph that aligns it. */

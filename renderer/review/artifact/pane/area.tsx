@@ -73,8 +73,9 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
   const { t } = useI18n()
   const [isLoaded, setLoaded] = createSignal(false)
   const { size, observe } = createElementSize()
-  const room = () => size().width - SCROLL_BAR_WIDTH
-  const fit = () => (props.pageWidth && room() > 0 ? Math.min(1, room() / (props.pageWidth + PAGE_MARGINS)) : 1)
+  const availableWidth = () => size().width - SCROLL_BAR_WIDTH
+  const fittingScale = () =>
+    props.pageWidth && availableWidth() > 0 ? Math.min(1, availableWidth() / (props.pageWidth + PAGE_MARGINS)) : 1
   return (
     <div
       ref={observe}
@@ -90,7 +91,7 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
           setLoaded(true)
           props.onLoad()
         }}
-        style={{ zoom: fit() * props.scale }}
+        style={{ zoom: fittingScale() * props.scale }}
       />
     </div>
   )

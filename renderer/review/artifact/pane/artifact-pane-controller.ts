@@ -54,7 +54,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
     onCleanup(() => preparation.abort())
     update((draft) => Object.assign(draft, { busy: true, error: "" }))
 
-    function arrive(next: Preview) {
+    function onPrepared(next: Preview) {
       if (signal.aborted) return next[Symbol.dispose]?.()
       batch(() => {
         show(next)
@@ -62,7 +62,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
       })
     }
 
-    function refuse(error: unknown) {
+    function onFailed(error: unknown) {
       if (signal.aborted) return
       console.warn(`Could not preview ${path()}`, error)
       show(undefined)
@@ -70,7 +70,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
     }
 
     const request = { path: path(), content: shownContent, page: state.page, readFile: props.readFile, signal }
-    prepare(shownKind, request).then(arrive, refuse)
+    prepare(shownKind, request).then(onPrepared, onFailed)
   }
 
   createComputed(
@@ -90,6 +90,6 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
     fail,
     showSource: (source: boolean) => update((draft) => (draft.source = source)),
     turnPage: (direction: 1 | -1) => update((draft) => (draft.page += direction)),
-    zoom: (percent: number) => update((draft) => (draft.zoom = percent))
+    setZoom: (percent: number) => update((draft) => (draft.zoom = percent))
   }
 }

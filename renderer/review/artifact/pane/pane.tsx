@@ -44,7 +44,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
     return preview?.type === "frame" && preview.textOnly ? ("textOnly" as const) : HINTS[pane.kind() ?? "text"]
   }
 
-  function crashed(error: unknown) {
+  function renderFailure(error: unknown) {
     console.error("Could not draw a preview", error)
     return <Failure code="preview" />
   }
@@ -62,7 +62,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
         <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
           <Show when={shown()} keyed>
             {({ preview, renewed }) => (
-              <ErrorBoundary fallback={crashed}>
+              <ErrorBoundary fallback={renderFailure}>
                 <PreviewArea
                   preview={pane.preview() ?? preview}
                   renewed={renewed}
@@ -124,7 +124,7 @@ function PaneHeader(props: { pane: ArtifactPaneController; path: string | undefi
           />
         </Show>
         <Show when={canZoom()}>
-          <ZoomStepper percent={state().zoom} disabled={state().busy} onChange={props.pane.zoom} />
+          <ZoomStepper percent={state().zoom} disabled={state().busy} onChange={props.pane.setZoom} />
         </Show>
         <Show when={props.hasSource}>
           <SegmentedControl

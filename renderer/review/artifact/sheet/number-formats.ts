@@ -31,10 +31,10 @@ export async function readNumberFormats(bytes: Uint8Array): Promise<NumberFormat
   const archive = await openArchive(bytes)
   if (!archive.names.includes("xl/styles.xml")) return undefined
   const styles = await archive.readXML("xl/styles.xml")
-  const own = new Map(attributes(styles, "numFmts > numFmt", "numFmtId", "formatCode"))
+  const ownFormats = new Map(attributes(styles, "numFmts > numFmt", "numFmtId", "formatCode"))
   const patterns = Array.from(styles.querySelectorAll("cellXfs > xf"), (style) => {
     const id = style.getAttribute("numFmtId") ?? ""
-    const pattern = own.get(id) ?? BUILT_IN[id]
+    const pattern = ownFormats.get(id) ?? BUILT_IN[id]
     return pattern?.toLowerCase() === "general" ? undefined : pattern
   })
 

@@ -6,7 +6,7 @@ const TABLE = "urn:oasis:names:tc:opendocument:xmlns:table:1.0"
 export async function readOpenDocumentSheets(bytes: Uint8Array) {
   const content = await (await openArchive(bytes)).readXML("content.xml")
   return Array.from(content.querySelectorAll("spreadsheet > table"), (table) => {
-    const rows = Array.from(table.querySelectorAll("table-row"), (row) => repeated(row, "rows", cellsOf(row)))
+    const rows = Array.from(table.querySelectorAll("table-row"), (row) => toRun(row, "rows", cellsOf(row)))
     return toSheet(table.getAttributeNS(TABLE, "name") ?? "", expand(rows, MAX_ROWS), String)
   })
 }
@@ -14,12 +14,12 @@ export async function readOpenDocumentSheets(bytes: Uint8Array) {
 function cellsOf(row: Element) {
   const cells = Array.from(row.children, (cell) => {
     const lines = Array.from(cell.querySelectorAll(":scope > p"), (paragraph) => paragraph.textContent)
-    return repeated(cell, "columns", lines.join("\n"))
+    return toRun(cell, "columns", lines.join("\n"))
   })
   return expand(cells, MAX_COLUMNS)
 }
 
-const repeated = <Value>(element: Element, what: "rows" | "columns", value: Value) => ({
+const toRun = <Value>(element: Element, what: "rows" | "columns", value: Value) => ({
   value,
   times: Number(element.getAttributeNS(TABLE, `number-${what}-repeated`)) || 1
 })

@@ -24,10 +24,10 @@ export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
   const [chosen, choose] = createSignal<string>()
   const sheet = createMemo(() => props.sheets.find(({ name }) => name === chosen()) ?? props.sheets[0])
   /** Changes only with the sheet's name, so a sheet that is read again keeps its scroll position. */
-  const turned = createMemo(sheet, undefined, { equals: (last, next) => last?.name === next?.name })
+  const openedSheet = createMemo(sheet, undefined, { equals: (last, next) => last?.name === next?.name })
   return (
     <div data-component="artifact-sheets">
-      <Show when={turned()} keyed>
+      <Show when={openedSheet()} keyed>
         {(first) => (
           <Show when={sheet()?.rows.length} fallback={<p data-slot="empty">{t("quorvel.artifact.emptySheet")}</p>}>
             <Grid sheet={sheet() ?? first} scale={props.scale} />

@@ -39,9 +39,9 @@ export function columnWidths({ rows, spans }: Sheet) {
   const count = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const sample = rows.slice(0, 200)
   // A heading over several columns would widen its first one.
-  const single = (row: string[], index: number) =>
+  const withoutMergedCells = (row: string[], index: number) =>
     spans ? row.map((text, column) => (spans.has(cellKey(index, column)) ? "" : text)) : row
-  const table = sample.flatMap((row, index) => (isTitle(row) ? [] : [single(row, index)]))
+  const table = sample.flatMap((row, index) => (isTitle(row) ? [] : [withoutMergedCells(row, index)]))
   const [first = 0, ...others] = Array.from({ length: count }, (_, column) => columnWidth(table, column))
   const room = others.reduce((sum, width) => sum + width, 0)
   return count === 0 ? [] : [Math.max(first, columnWidth(sample.filter(isTitle), 0) - room), ...others]

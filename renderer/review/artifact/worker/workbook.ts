@@ -20,7 +20,7 @@ serveWorkerJob(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; form
   const file = await rewriteParts(bytes, parts, /worksheets\//, withAddresses)
   let cells = 0
   for (const [name, part] of parts) {
-    if (name.includes("worksheets/")) cells += spannedCells(await part.text())
+    if (name.includes("worksheets/")) cells += countAllocatedCells(await part.text())
     if (cells > MAX_CELLS) throw new Error("size")
   }
   const sheets: Sheet[] = []
@@ -55,7 +55,7 @@ function withAddresses(xml: string) {
 }
 
 /** Counts the cells of the rectangle that the reader allocates: one value in a far corner would take all memory. */
-function spannedCells(xml: string) {
+function countAllocatedCells(xml: string) {
   let [rows, columns] = [0, 1]
   for (const [, letters = "", row, rest] of xml.matchAll(/\sr=["']([A-Z]*)(\d+)["']([^<>]*)>/g)) {
     rows = Math.max(rows, Number(row))

@@ -34,7 +34,7 @@ export function* linesOf(content: Content, split: boolean): Generator<Line> {
     for (const [index, text] of content.contents.split(/\r?\n/).entries()) yield { lineNumber: index + 1, text }
     return
   }
-  const run = (side: SelectionSide, from: number, to: number, firstNumber = from + 1) =>
+  const linesIn = (side: SelectionSide, from: number, to: number, firstNumber = from + 1) =>
     (side === "additions" ? content.additionLines : content.deletionLines)
       .slice(from, to)
       .map((text, offset) => ({ side, lineNumber: firstNumber + offset, text }))
@@ -43,14 +43,14 @@ export function* linesOf(content: Content, split: boolean): Generator<Line> {
     for (const block of hunk.hunkContent) {
       const { additionLineIndex: newAt, deletionLineIndex: oldAt } = block
       const [newCount, oldCount] = block.type === "context" ? [block.lines, 0] : [block.additions, block.deletions]
-      if (!content.isPartial) yield* run("additions", next, newAt)
-      const removed = run("deletions", oldAt, oldAt + oldCount, hunk.deletionStart + oldAt - hunk.deletionLineIndex)
-      const added = run("additions", newAt, newAt + newCount, hunk.additionStart + newAt - hunk.additionLineIndex)
+      if (!content.isPartial) yield* linesIn("additions", next, newAt)
+      const removed = linesIn("deletions", oldAt, oldAt + oldCount, hunk.deletionStart + oldAt - hunk.deletionLineIndex)
+      const added = linesIn("additions", newAt, newAt + newCount, hunk.additionStart + newAt - hunk.additionLineIndex)
       yield* split ? sideBySide(removed, added) : [...removed, ...added]
       next = Math.max(next, newAt + newCount)
     }
   }
-  if (!content.isPartial) yield* run("additions", next, Infinity)
+  if (!content.isPartial) yield* linesIn("additions", next, Infinity)
 }
 
 export function diffHasLine(diff: FileDiffMetadata, { lineNumber, side }: LinePlace) {
@@ -61,13 +61,13 @@ export function diffHasLine(diff: FileDiffMetadata, { lineNumber, side }: LinePl
   )
 }
 
-function createStableFile(given: () => FileText | undefined) {
+function createStableFile(fileText: () => FileText | undefined) {
   const file = createMemo(
     (): FileContents => {
-      const { name = "", contents = "", cacheKey } = given() ?? {}
+      const { name = "", contents = "", cacheKey } = fileText() ?? {}
       // The name decides the language, so equal texts under two names need two cache entries.
-      const remembered = cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }
-      return { name, contents, lang: languageOfFile(name), ...remembered }
+      const cacheOption = cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }
+      return { name, contents, lang: languageOfFile(name), ...cacheOption }
     },
     undefined,
     { equals: (a, b) => a.name === b.name && a.contents === b.contents }

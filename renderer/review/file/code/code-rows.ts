@@ -10,8 +10,8 @@ export function lineOfNode(node: Node) {
 
 /** A diff's rows carry two indexes: first that of the unified layout, then that of the split one. */
 export function indexOfRow(row: HTMLElement, split: boolean) {
-  const [unified, beside = unified] = (row.dataset["lineIndex"] ?? "").split(",")
-  return Number.parseInt((split ? beside : unified) ?? "", 10)
+  const [unifiedIndex, splitIndex = unifiedIndex] = (row.dataset["lineIndex"] ?? "").split(",")
+  return Number.parseInt((split ? splitIndex : unifiedIndex) ?? "", 10)
 }
 
 const sideOf = (row: HTMLElement): SelectionSide =>

@@ -26,13 +26,13 @@ interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnot
 /** The library's annotation, with ours as its metadata. */
 type LibraryAnnotation = Parameters<File<LineAnnotation>["getAnnotationSlotName"]>[0]
 
-export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...given }: CodeViewOptions) {
+export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...settings }: CodeViewOptions) {
   const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
   const lease = virtualize ? acquireVirtualizer(container) : undefined
-  const split = mode === "diff" && given.diffStyle === "split"
+  const split = mode === "diff" && settings.diffStyle === "split"
   const options = {
     ...defaultOptions,
-    ...given,
+    ...settings,
     renderAnnotation,
     onPostRender(_host: HTMLElement, _view: unknown, phase: string) {
       if (phase === "unmount") return
@@ -49,27 +49,27 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     : new Whole(options, getWorkerPool())
   let content: Content | undefined
   /** Maps our annotation elements to the empty elements that the library got instead. */
-  const annotated = new Map<HTMLElement, HTMLElement>()
+  const placeholders = new Map<HTMLElement, HTMLElement>()
 
   /**
    * The library removes its elements from the page whenever the lines change, which would interrupt typing in them. So
    * it gets empty ones, and ours stay beside them in the same slot.
    */
   function renderAnnotation(annotation: LibraryAnnotation) {
-    const element = given.renderAnnotation(annotation.metadata)
+    const element = settings.renderAnnotation(annotation.metadata)
     if (!element) return undefined
     element.slot = view.getAnnotationSlotName(annotation)
     element.style.whiteSpace = "normal"
     if (element.parentNode !== host) host.append(element)
-    const holder = document.createElement("div")
-    annotated.set(element, holder)
-    return holder
+    const placeholder = document.createElement("div")
+    placeholders.set(element, placeholder)
+    return placeholder
   }
 
   function removeStaleAnnotations() {
-    for (const [element, holder] of annotated) {
-      if (host.contains(holder)) continue
-      annotated.delete(element)
+    for (const [element, placeholder] of placeholders) {
+      if (host.contains(placeholder)) continue
+      placeholders.delete(element)
       // Another view that replaces this one may have taken the element over already.
       if (element.parentNode === host) element.remove()
     }

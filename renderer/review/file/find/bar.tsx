@@ -16,27 +16,27 @@ export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
 
   onMount(() => {
     const frame = scrollParent(props.wrapper) ?? props.wrapper
-    const follow = () => setPlace(placeIn(frame))
-    const observer = new ResizeObserver(follow)
+    const updatePlace = () => setPlace(placeIn(frame))
+    const observer = new ResizeObserver(updatePlace)
     observer.observe(frame)
     observer.observe(document.documentElement)
     // The viewer in a card moves when the conversation around it scrolls.
-    document.addEventListener("scroll", follow, { capture: true, passive: true })
+    document.addEventListener("scroll", updatePlace, { capture: true, passive: true })
     onCleanup(() => {
       observer.disconnect()
-      document.removeEventListener("scroll", follow, true)
+      document.removeEventListener("scroll", updatePlace, true)
     })
   })
 
-  const Action = (own: { icon: IconName; label: string; disabled?: boolean; onClick: () => void }) => (
-    <Tooltip value={own.label}>
+  const Action = (action: { icon: IconName; label: string; disabled?: boolean; onClick: () => void }) => (
+    <Tooltip value={action.label}>
       <IconButton
-        icon={own.icon}
+        icon={action.icon}
         iconSize="small"
         variant="ghost"
-        aria-label={own.label}
-        disabled={own.disabled}
-        onClick={() => own.onClick()}
+        aria-label={action.label}
+        disabled={action.disabled}
+        onClick={() => action.onClick()}
       />
     </Tooltip>
   )

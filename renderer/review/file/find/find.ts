@@ -33,14 +33,14 @@ export function createFileFind(
   onCleanup(() => open() && clearMatches(overlay()))
 
   function refresh({ reset = false } = {}) {
-    const drawn = view()
-    if (!open() || !drawn) return
-    if (reset || scanned?.query !== query() || scanned.content !== drawn.content()) {
-      scanned = { content: drawn.content(), query: query(), matches: scan(drawn.lines(), query().trim()) }
+    const codeView = view()
+    if (!open() || !codeView) return
+    if (reset || scanned?.query !== query() || scanned.content !== codeView.content()) {
+      scanned = { content: codeView.content(), query: query(), matches: scan(codeView.lines(), query().trim()) }
     }
     // Expanding folded lines adds matches. The current match stays the same one.
     const current = reset ? undefined : matches()[index()]
-    const shown = setMatches(scanned.matches.filter((match) => !drawn.isFolded(match)))
+    const shown = setMatches(scanned.matches.filter((match) => !codeView.isFolded(match)))
     setIndex(current ? Math.max(0, shown.indexOf(current)) : 0)
     paint()
   }

@@ -49,9 +49,9 @@ function nearestHost() {
     (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
   )
   // Goes up from the focused element, which may be in the viewer or a button beside it.
-  for (let around = document.activeElement; around; around = around.parentElement) {
-    const near = shown.filter((host) => host.element().contains(around) || around.contains(host.element()))
-    if (near.length > 0) return near.find((host) => host === lastUsed) ?? near[0]
+  for (let ancestor = document.activeElement; ancestor; ancestor = ancestor.parentElement) {
+    const nearHosts = shown.filter((host) => host.element().contains(ancestor) || ancestor.contains(host.element()))
+    if (nearHosts.length > 0) return nearHosts.find((host) => host === lastUsed) ?? nearHosts[0]
   }
   return undefined
 }

@@ -17,47 +17,47 @@ interface Selection {
 
 /** Arrow keys move the selection, or extend it with Shift. Enter acts like the end of a drag. */
 export function createLineKeys(view: Accessor<CodeView | undefined>, selection: Selection) {
-  let last: { anchor: LinePlace; head: LinePlace; range: SelectedLineRange | null } | undefined
+  let lastMove: { anchor: LinePlace; head: LinePlace; range: SelectedLineRange | null } | undefined
 
   /** Returns the end that stays and the end that moves. */
-  function ends(range: SelectedLineRange) {
-    if (last && equalSelectedLines(last.range, range)) return last
+  function endsOf(range: SelectedLineRange) {
+    if (lastMove && equalSelectedLines(lastMove.range, range)) return lastMove
     const { start, end, side, endSide = side } = range
     return { anchor: { lineNumber: start, side }, head: { lineNumber: end, side: endSide } }
   }
 
-  function move(drawn: CodeView, offset: number, stretch: boolean) {
-    const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
+  function move(codeView: CodeView, offset: number, isExtending: boolean) {
+    const lines = [...codeView.lines()].filter((line) => !codeView.isFolded(line))
     const range = selection.current()
     // A comment clears the selection. The next one starts where it was.
-    const before = range ? ends(range) : last
-    const row = before && drawn.rowIndex(before.head)
-    const at = before ? lines.findIndex((line) => drawn.rowIndex(line) === row) : -1
+    const before = range ? endsOf(range) : lastMove
+    const row = before && codeView.rowIndex(before.head)
+    const at = before ? lines.findIndex((line) => codeView.rowIndex(line) === row) : -1
     const head = lines[Math.min(Math.max(at + offset, 0), lines.length - 1)]
     if (!head) return
-    const anchor = stretch && range && before ? before.anchor : head
+    const anchor = isExtending && range && before ? before.anchor : head
     selection.select(rangeBetween(anchor, head))
-    last = { anchor, head, range: selection.current() }
-    drawn.scrollToLine(head, () => {}, "nearest")
+    lastMove = { anchor, head, range: selection.current() }
+    codeView.scrollToLine(head, () => {}, "nearest")
   }
 
   /** Replaces the browser's own "select all", which would take only the drawn rows, and everything around them. */
-  function selectAll(drawn: CodeView) {
-    const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
+  function selectAll(codeView: CodeView) {
+    const lines = [...codeView.lines()].filter((line) => !codeView.isFolded(line))
     const first = lines[0]
     const last = lines.findLast(({ text }) => text)
     if (first && last) selection.selectAll(rangeBetween(first, last))
   }
 
   return (event: KeyboardEvent) => {
-    const drawn = view()
+    const codeView = view()
     const range = selection.current()
-    if (!selection.isEnabled() || event.target !== event.currentTarget || event.altKey || !drawn?.isReady()) return
+    if (!selection.isEnabled() || event.target !== event.currentTarget || event.altKey || !codeView?.isReady()) return
     const offset = { ArrowUp: -1, ArrowDown: 1 }[event.key]
     if (event.ctrlKey || event.metaKey) {
       if (latinKey(event) !== "a") return
-      selectAll(drawn)
-    } else if (offset) move(drawn, offset, event.shiftKey)
+      selectAll(codeView)
+    } else if (offset) move(codeView, offset, event.shiftKey)
     else if (event.key === "Enter" && range) selection.end(range)
     else return
     event.preventDefault()

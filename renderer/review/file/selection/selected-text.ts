@@ -13,12 +13,12 @@ export function selectedTextIn(root: ShadowRoot): SelectedText {
   const selection = getSelection()
   const [selected] = selection?.getComposedRanges({ shadowRoots: [root] }) ?? []
   if (!selection || !selected) return { text: "", pieces: [] }
-  const all = new Range()
-  all.setStart(selected.startContainer, selected.startOffset)
-  all.setEnd(selected.endContainer, selected.endOffset)
+  const selectedRange = new Range()
+  selectedRange.setStart(selected.startContainer, selected.startOffset)
+  selectedRange.setEnd(selected.endContainer, selected.endOffset)
   const pieces = [...root.querySelectorAll("[data-line]")].flatMap((row) => {
     const line = lineOfNode(row)
-    return line && all.intersectsNode(row) ? { ...line, ...offsetsIn(row, all) } : []
+    return line && selectedRange.intersectsNode(row) ? { ...line, ...offsetsIn(row, selectedRange) } : []
   })
   return { text: selection.toString(), pieces }
 }

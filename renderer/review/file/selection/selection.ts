@@ -30,8 +30,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   })
 
   function normalize(range: Selected) {
-    const drawn = view()
-    return range && drawn?.isDiff && drawn.isReady() ? fixDiffSelection(range, drawn.rowIndex) : range
+    const codeView = view()
+    return range && codeView?.isDiff && codeView.isReady() ? fixDiffSelection(range, codeView.rowIndex) : range
   }
 
   function remember(range: Selected) {
@@ -54,7 +54,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     selectedText = undefined
   }
 
-  function report(range: Selected) {
+  function changeSelection(range: Selected) {
     remember(range)
     props.onLineSelected?.(lastSelection)
   }
@@ -64,7 +64,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const moved = numberDragMoved
     numberDragMoved = false
     // A click on the only selected line clears it, and the library reports that only at the end.
-    if (!selected && lastSelection) report(null)
+    if (!selected && lastSelection) changeSelection(null)
     lastSelection = selected
     props.onLineSelectionEnd?.(selected)
     if (moved && selected && !isSingleLine(selected))
@@ -80,17 +80,17 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     forgetText()
     textDrag?.abort()
     const { signal } = (textDrag = new AbortController())
-    document.addEventListener("selectionchange", followText, { signal })
+    document.addEventListener("selectionchange", selectLinesOfText, { signal })
     window.addEventListener("pointerup", endTextDrag, { signal })
     window.addEventListener("pointercancel", endTextDrag, { signal })
   }
 
-  function followText() {
-    const drawn = view()
-    const text = drawn && readShadowLineSelection(drawn, anchor)
+  function selectLinesOfText() {
+    const codeView = view()
+    const text = codeView && readShadowLineSelection(codeView, anchor)
     if (!text) return undefined
     const { from, to, isCut } = text
-    const range = drawn.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
+    const range = codeView.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
     partlyDrawnLines = isCut ? normalize(range) : null
     if (!props.enableLineSelection) return undefined
     if (!equalSelectedLines(range, lastSelection)) {
@@ -102,7 +102,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function endTextDrag() {
     textDrag?.abort()
-    const range = followText()
+    const range = selectLinesOfText()
     const root = view()?.root()
     if (!range || !root) return
     if (!partlyDrawnLines) selectedText = { ...selectedTextIn(root), lines: lastSelection }
@@ -112,10 +112,10 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   /** Copies selected text that is only partly in the DOM, or is no longer the browser's selection. */
   function onCopy(event: ClipboardEvent) {
-    const drawn = view()
+    const codeView = view()
     const field = event.target
     const isShown = !props.enableLineSelection || equalSelectedLines(partlyDrawnLines, lastSelection)
-    const text = partlyDrawnLines && isShown && drawn ? textOfLines(partlyDrawnLines, drawn) : selectedText?.text
+    const text = partlyDrawnLines && isShown && codeView ? textOfLines(partlyDrawnLines, codeView) : selectedText?.text
     const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
     if (text === undefined || (isTextField && field.selectionStart !== field.selectionEnd)) return
     event.preventDefault()
@@ -125,7 +125,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function selectAll(range: SelectedLineRange) {
     getSelection()?.removeAllRanges()
-    report(range)
+    changeSelection(range)
     partlyDrawnLines = lastSelection
   }
 
@@ -141,17 +141,17 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     onKeyDown: createLineKeys(view, {
       isEnabled: () => props.enableLineSelection === true,
       current: () => lastSelection,
-      select: report,
+      select: changeSelection,
       selectAll,
       end: (range) => props.onLineSelectionEnd?.(range)
     }),
     reapply: () => apply(lastSelection),
     markText,
     callbacks: {
-      onLineSelectionStart: report,
+      onLineSelectionStart: changeSelection,
       onLineSelectionChange(range: Selected) {
         numberDragMoved = true
-        report(range)
+        changeSelection(range)
       },
       onLineSelectionEnd: endNumberDrag
     }

@@ -45,16 +45,16 @@ export function createConnection(spawn: () => MarkdownWorker) {
     if (!disabled) worker ??= start()
     if (!worker) return giveUp(entry, disabled)
     worker.postMessage(entry.question)
-    if (watchdog === undefined) watch()
+    if (watchdog === undefined) restartWatchdog()
   }
 
   function start() {
     try {
-      const started = spawn()
-      started.onmessage = ({ data }: MessageEvent<WorkerAnswer>) => receive(data)
-      started.onerror = (event) => restart(event.message || "Markdown highlighting worker failed")
-      started.onmessageerror = () => restart("Markdown worker response failed")
-      return started
+      const newWorker = spawn()
+      newWorker.onmessage = ({ data }: MessageEvent<WorkerAnswer>) => receive(data)
+      newWorker.onerror = (event) => restart(event.message || "Markdown highlighting worker failed")
+      newWorker.onmessageerror = () => restart("Markdown worker response failed")
+      return newWorker
     } catch (error) {
       console.error("Could not start the markdown worker", error)
       disabled = new MarkdownWorkerUnavailableError(error instanceof Error ? error.message : String(error))
@@ -63,22 +63,22 @@ export function createConnection(spawn: () => MarkdownWorker) {
   }
 
   function receive(answer: WorkerAnswer) {
-    if (answer.type === "progress") return watch()
+    if (answer.type === "progress") return restartWatchdog()
     // Only failures in a row count: over weeks, low memory or a sleeping laptop may end many workers.
     restarts = 0
     pending.get(answer.id)?.resolve(answer)
     pending.delete(answer.id)
-    watch()
+    restartWatchdog()
   }
 
   function giveUp(entry: Pending, error: Error | undefined) {
     pending.delete(entry.question.id)
     entry.reject(error)
-    if (pending.size === 0) watch()
+    if (pending.size === 0) restartWatchdog()
   }
 
   /** Detects a worker that was terminated or hangs, which sends no event. */
-  function watch() {
+  function restartWatchdog() {
     clearTimeout(watchdog)
     watchdog = pending.size > 0 ? setTimeout(handleSilence, SILENCE_LIMIT_MS, Date.now()) : undefined
   }
@@ -86,7 +86,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
   function handleSilence(since: number) {
     // The laptop was asleep, so the worker has not had its time yet.
     const hasSlept = Date.now() - since > SILENCE_LIMIT_MS * 2
-    if (hasSlept) watch()
+    if (hasSlept) restartWatchdog()
     else restart("Markdown worker does not answer")
   }
 
@@ -101,7 +101,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
       if (entry.repeated) giveUp(entry, disabled ?? new Error(reason))
       else send(Object.assign(entry, { repeated: true }))
     }
-    watch()
+    restartWatchdog()
   }
 
   return { ask, dispose }

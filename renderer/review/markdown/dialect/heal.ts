@@ -25,7 +25,7 @@ function healInline(paragraph: string) {
     healed += text
     before = text.slice(-1) || before
   }
-  for (let found = find(rest); found; found = find(rest)) {
+  for (let found = findMark(rest); found; found = findMark(rest)) {
     const mark = found[0]
     show(rest.slice(0, found.index))
     rest = rest.slice(found.index)
@@ -38,38 +38,38 @@ function healInline(paragraph: string) {
   return open.length > 0 ? healed.trimEnd() + open.toReversed().join("") : healed
 }
 
-function find(text: string) {
+function findMark(text: string) {
   marks.lastIndex = 0
   return marks.exec(text)
 }
 
 const heldBack = { shown: "", rest: "" }
-const passed = (text: string, length: number) => ({ shown: text.slice(0, length), rest: text.slice(length) })
+const splitAt = (text: string, length: number) => ({ shown: text.slice(0, length), rest: text.slice(length) })
 
 /** Opens or closes emphasis. `open` is the stack of its delimiters. */
 function readDelimiter(run: string, before: string, text: string, open: string[]) {
   const after = text.charAt(run.length)
   const inWord = run.startsWith("_") ? /[\p{L}\d]/u.test(before) : run === "*" && /\w/.test(before) && /\w/.test(after)
-  let left = run
+  let remaining = run
   if (before.trim() && !(inWord && /[\p{L}\d]/u.test(after))) {
-    for (let last = open.at(-1); last && left.startsWith(last); last = open.at(-1)) {
-      left = left.slice(last.length)
+    for (let last = open.at(-1); last && remaining.startsWith(last); last = open.at(-1)) {
+      remaining = remaining.slice(last.length)
       open.pop()
     }
   }
-  if (left && !after) return { shown: run.slice(left.length), rest: "" }
-  if (left && after.trim() && !inWord) open.push(...(left.match(/..?/g) ?? []))
-  return passed(text, run.length)
+  if (remaining && !after) return { shown: run.slice(remaining.length), rest: "" }
+  if (remaining && after.trim() && !inWord) open.push(...(remaining.match(/..?/g) ?? []))
+  return splitAt(text, run.length)
 }
 
 /** Reads the code, formula, link or tag at the start of the text. */
 function readSpan(mark: string, text: string) {
   if (mark.startsWith("`")) return readCode(mark, text)
   if (mark === "[" || mark === "![") return readLink(mark, text)
-  if (mark === "<") return /^<\/?[a-z]+(?:\s[^=]*=.*)?$/.test(text) ? heldBack : passed(text, 1)
+  if (mark === "<") return /^<\/?[a-z]+(?:\s[^=]*=.*)?$/.test(text) ? heldBack : splitAt(text, 1)
   const formula = readFormula(text)
-  if (formula) return passed(text, formula.raw.length)
-  return unfinishedFormula.test(text) ? heldBack : passed(text, mark.length)
+  if (formula) return splitAt(text, formula.raw.length)
+  return unfinishedFormula.test(text) ? heldBack : splitAt(text, mark.length)
 }
 
 /** Matches an incomplete formula, which can't be typeset. After a single "$" it must look like TeX: it may be money. */
@@ -78,17 +78,17 @@ const unfinishedFormula =
 
 function readCode(ticks: string, text: string) {
   const end = text.indexOf(ticks, ticks.length)
-  if (end >= 0) return passed(text, end + ticks.length)
+  if (end >= 0) return splitAt(text, end + ticks.length)
   const code = text.slice(ticks.length).replace(/`+$/, "")
-  if (code.includes("\n")) return passed(text, ticks.length)
+  if (code.includes("\n")) return splitAt(text, ticks.length)
   return code ? { shown: ticks + code + ticks, rest: "" } : heldBack
 }
 
 function readLink(mark: string, text: string) {
   const finished = /^!?\[[^\]\n]*\]\([^)\n]*\)/.exec(text)
-  if (finished) return passed(text, finished[0].length)
+  if (finished) return splitAt(text, finished[0].length)
   const label = /^!?\[([^\]\n]*)(?:\]\([^)\n]*)?$/.exec(text)?.[1]
-  if (label === undefined) return passed(text, mark.length)
+  if (label === undefined) return splitAt(text, mark.length)
   return mark === "![" || label.startsWith("@") ? heldBack : { shown: "", rest: label }
 }
 

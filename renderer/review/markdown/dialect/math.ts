@@ -75,14 +75,14 @@ export function replaceFormulas(text: string, replace: (raw: string) => string) 
 
 /** Whether the text between two single dollar signs is a formula. `next` is the character after the second one. */
 function isTeX(content: string, next: string) {
-  const marked = /[\\^_=<>+]/.test(content)
+  const hasMathSign = /[\\^_=<>+]/.test(content)
   const paddedStart = /^\s/.test(content)
   const paddedEnd = /\s$/.test(content)
-  if (paddedStart || paddedEnd) return paddedStart && paddedEnd && (marked || /^\s[a-z]\s$/i.test(content))
+  if (paddedStart || paddedEnd) return paddedStart && paddedEnd && (hasMathSign || /^\s[a-z]\s$/i.test(content))
   // Rejects $5-$6 and $HOME/$USER, but not $\pm$0.3.
   if (/\d/.test(next) && !content.startsWith("\\")) return false
   if (/\w/.test(next) && /[/:]$/.test(content)) return false
-  return marked || !/[\p{Script=Han}，。；、]/u.test(content)
+  return hasMathSign || !/[\p{Script=Han}，。；、]/u.test(content)
 }
 
 function readBlockFormula(source: string): Formula | undefined {

@@ -26,16 +26,16 @@ const FORMULA_REACH = 8
 export function project(previous: ProjectionState | undefined, source: string, live: boolean): ProjectionState {
   const text = source.includes("\r") ? source.replace(/\r\n?/g, "\n") : source
   const known = previous && beginsWith(text, previous.text) ? previous : undefined
-  if (live) return extend(known ?? emptyState, text)
-  return known ? finish(extend(known, text)) : { ...emptyState, ...completedProjection(text) }
+  if (live) return extendProjection(known ?? emptyState, text)
+  return known ? finishProjection(extendProjection(known, text)) : { ...emptyState, ...completedProjection(text) }
 }
 
-function extend(previous: ProjectionState, text: string): ProjectionState {
+function extendProjection(previous: ProjectionState, text: string): ProjectionState {
   const suffix = text.slice(previous.text.length)
   const tail = previous.blocks.at(-1)
   if (tail?.mode === "code" && !tail.complete && tail.raw.includes("\n") && !closesFence(tail.raw, suffix)) {
     const raw = tail.raw + suffix
-    return { ...previous, text, blocks: previous.blocks.with(-1, { ...tail, raw, src: openCode(raw) }) }
+    return { ...previous, text, blocks: previous.blocks.with(-1, { ...tail, raw, src: codeSoFar(raw) }) }
   }
 
   const settled = settledCount(previous.blocks)
@@ -50,19 +50,19 @@ function extend(previous: ProjectionState, text: string): ProjectionState {
   let blocks = previous.blocks.slice(0, settled)
   if (linesOf(definitions) !== linesOf(previous.definitions)) {
     blocks = blocks.map((block) =>
-      block.mode === "code" ? block : reuse(block, proseBlock(block.raw, "full", definitions))
+      block.mode === "code" ? block : reuseIfEqual(block, proseBlock(block.raw, "full", definitions))
     )
   }
   for (const [index, { token, raw }] of pieces.entries()) {
     const last = index === pieces.length - 1
     const block =
       token?.type === "code" ? codeBlock(token, raw, last) : proseBlock(raw, last ? "live" : "full", definitions)
-    blocks.push(reuse(previous.blocks[blocks.length], block))
+    blocks.push(reuseIfEqual(previous.blocks[blocks.length], block))
   }
   return { text, blocks, definitions }
 }
 
-function finish(streamed: ProjectionState): ProjectionState {
+function finishProjection(streamed: ProjectionState): ProjectionState {
   const tail = streamed.blocks.at(-1)
   if (!tail || tail.complete) return streamed
   const finished =
@@ -103,13 +103,13 @@ function proseBlock(raw: string, mode: "full" | "live", definitions: ProjectionS
 
 function codeBlock(token: Token, raw: string, last: boolean): ProjectedBlock {
   const language = fenceLanguage("lang" in token ? token.lang : undefined)
-  if (last && isOpen(raw)) return { mode: "code", raw, src: openCode(raw), language }
+  if (last && isFenceOpen(raw)) return { mode: "code", raw, src: codeSoFar(raw), language }
   return { mode: "code", raw, src: "text" in token ? token.text : "", language, complete: true }
 }
 
 const fenceOf = (raw: string) => /^[ \t]{0,3}(`{3,}|~{3,})/.exec(raw)?.[1]
 
-function isOpen(raw: string) {
+function isFenceOpen(raw: string) {
   const fence = fenceOf(raw)
   if (!fence) return false
   const text = raw.trimEnd()
@@ -124,7 +124,7 @@ function closesFence(raw: string, suffix: string) {
 }
 
 /** Returns the code so far, without a last line that may be the start of the closing fence. */
-function openCode(raw: string) {
+function codeSoFar(raw: string) {
   const first = raw.indexOf("\n")
   const last = raw.lastIndexOf("\n")
   if (first < 0) return ""
@@ -136,7 +136,7 @@ function openCode(raw: string) {
 const linesOf = (definitions: ProjectionState["definitions"]) =>
   Array.from(definitions.values(), ({ line }) => line).join("\n")
 
-const reuse = (known: ProjectedBlock | undefined, next: ProjectedBlock) =>
+const reuseIfEqual = (known: ProjectedBlock | undefined, next: ProjectedBlock) =>
   known?.mode === next.mode && known.raw === next.raw && known.src === next.src && known.complete === next.complete
     ? known
     : next

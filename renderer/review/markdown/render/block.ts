@@ -2,8 +2,8 @@ import { escapeHTML } from "#renderer/review/markdown/html.ts"
 import {
   type Conversion,
   type HighlightToken,
-  plainTokens,
-  type ProjectedBlock
+  type ProjectedBlock,
+  toPlainTokens
 } from "#renderer/review/markdown/protocol.ts"
 
 export interface RenderResult {
@@ -41,7 +41,7 @@ export interface CodeBlock {
 
 export const markdownBlockKey = (owner: string, index: number, { mode }: ProjectedBlock) => `${owner}:${index}:${mode}`
 
-export const plainProse = (key: string, raw: string): ProseBlock => ({
+export const toPlainProse = (key: string, raw: string): ProseBlock => ({
   mode: "full",
   key,
   raw,
@@ -50,7 +50,7 @@ export const plainProse = (key: string, raw: string): ProseBlock => ({
   formulas: {}
 })
 
-export const plainCode = (
+export const toPlainCode = (
   key: string,
   { raw, src, language = "text", complete = false }: ProjectedBlock
 ): CodeBlock => ({
@@ -61,5 +61,5 @@ export const plainCode = (
   complete,
   generation: 0,
   stable: [],
-  unstable: plainTokens(src)
+  unstable: toPlainTokens(src)
 })

@@ -17,7 +17,7 @@ purifier.setConfig({
 
 const allowedClass = /^(shiki|Kestrune|formula|task-(open|done)|language-\S+)$/
 const allowedStyle = /^(color|background-color|fill|stroke|font-(family|size|style|weight))$/
-const animatable =
+const animatableAttributes =
   /^(r|[rc]?[xy]|[xy][12]|width|height|d|points|opacity|fill(-opacity)?|stroke(-width|-opacity)?|transform)$/i
 
 export function sanitizeMarkdown(html: string) {
@@ -25,11 +25,11 @@ export function sanitizeMarkdown(html: string) {
   const body: unknown = purifier.sanitize(html)
   if (!(body instanceof Element)) return ""
   const idPrefix = `markdown-${checksum(html)}-`
-  for (const element of body.querySelectorAll("*")) restrict(element, idPrefix)
+  for (const element of body.querySelectorAll("*")) restrictElement(element, idPrefix)
   return body.innerHTML
 }
 
-function restrict(element: Element, idPrefix: string) {
+function restrictElement(element: Element, idPrefix: string) {
   const classes = [...element.classList]
   element.classList.remove(...classes.filter((name) => !allowedClass.test(name)))
   if (element.classList.length === 0) element.removeAttribute("class")
@@ -43,16 +43,19 @@ function restrict(element: Element, idPrefix: string) {
 
 function restrictStyle(element: HTMLElement | SVGElement) {
   if (!element.hasAttribute("style")) return
-  const allowed = [...element.style]
+  const allowedStyles = [...element.style]
     .map((name) => [name, element.style.getPropertyValue(name)] as const)
     .filter(([name, value]) => allowedStyle.test(name) && value && !mayLoad(value))
-  if (allowed.length === 0) return element.removeAttribute("style")
-  element.setAttribute("style", allowed.map((declaration) => declaration.join(":")).join(";"))
+  if (allowedStyles.length === 0) return element.removeAttribute("style")
+  element.setAttribute("style", allowedStyles.map((declaration) => declaration.join(":")).join(";"))
 }
 
 /** Markers and gradients need ids. The prefix keeps them from shadowing globals or clashing with other drawings. */
 function restrictDrawing(element: SVGElement, idPrefix: string) {
-  if (element instanceof SVGAnimationElement && !animatable.test(element.getAttribute("attributeName") ?? "")) {
+  if (
+    element instanceof SVGAnimationElement &&
+    !animatableAttributes.test(element.getAttribute("attributeName") ?? "")
+  ) {
     return element.remove()
   }
   for (const name of element.getAttributeNames()) {
@@ -91,9 +94,9 @@ function restrictImage(image: HTMLImageElement) {
   const placeholder = image.ownerDocument.createElement("span")
   const url = URL.parse(address)
   const picture = linkedFile(address)
-  const marks = { slot: "markdown-image", alt: image.alt }
-  if (url && /^https?:$/.test(url.protocol)) Object.assign(placeholder.dataset, { ...marks, address: url.href })
-  else if (picture) Object.assign(placeholder.dataset, { ...marks, picture })
+  const imageData = { slot: "markdown-image", alt: image.alt }
+  if (url && /^https?:$/.test(url.protocol)) Object.assign(placeholder.dataset, { ...imageData, address: url.href })
+  else if (picture) Object.assign(placeholder.dataset, { ...imageData, picture })
   else placeholder.textContent = image.alt || address
   image.replaceWith(placeholder)
 }

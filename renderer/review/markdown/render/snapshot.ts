@@ -6,10 +6,10 @@ import { isExpected } from "#renderer/review/markdown/client/errors.ts"
 import type { Conversion, MarkdownProjection, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
 import {
   markdownBlockKey,
-  plainCode,
-  plainProse,
   type RenderedBlock,
-  type RenderResult
+  type RenderResult,
+  toPlainCode,
+  toPlainProse
 } from "#renderer/review/markdown/render/block.ts"
 import { sanitizeMarkdown } from "#renderer/review/markdown/render/sanitize.ts"
 
@@ -19,10 +19,10 @@ const conversions = createLRUCache<Conversion>(500)
 /** Returns the whole text at once: converted if that is cached, or else as it was written. */
 export function initialResult(text: string, owner: string): RenderResult {
   if (!text) return { text, blocks: [] }
-  const known = conversions.get(text)
+  const cached = conversions.get(text)
   const key = `${owner}:initial`
-  if (!known) return { text, blocks: [plainProse(key, text)] }
-  return { text, blocks: [{ ...known, mode: "full", key, raw: text }], isFinal: true }
+  if (!cached) return { text, blocks: [toPlainProse(key, text)] }
+  return { text, blocks: [{ ...cached, mode: "full", key, raw: text }], isFinal: true }
 }
 
 /** Whether a first grammar or formula was loaded, which takes a second. */
@@ -41,58 +41,60 @@ export async function draftResult(text: string, owner: string): Promise<RenderRe
 /** Renders the projections of one growing text. */
 export function createSnapshotRenderer(owner: string) {
   // Not the page's cache: an answer with more blocks than it holds would be converted again with every delta.
-  const rendered = new WeakMap<ProjectedBlock, RenderedBlock>()
+  const renderedBlocks = new WeakMap<ProjectedBlock, RenderedBlock>()
   const codeKeys = new Set<string>()
 
   /** Never rejects: a block that can't be converted is shown as it was written. */
-  async function render({ text, blocks: projected }: MarkdownProjection): Promise<RenderResult> {
+  async function render({ text, blocks: projectedBlocks }: MarkdownProjection): Promise<RenderResult> {
     if (!text) return { text, blocks: [] }
     const blocks: RenderedBlock[] = []
-    const missing: Promise<unknown>[] = []
-    projected.forEach((block, index) => {
-      const known = rendered.get(block)
-      if (known) blocks[index] = known
+    const pendingRenders: Promise<unknown>[] = []
+    projectedBlocks.forEach((block, index) => {
+      const cached = renderedBlocks.get(block)
+      if (cached) blocks[index] = cached
       else
-        missing.push(renderBlock(block, markdownBlockKey(owner, index, block)).then((made) => (blocks[index] = made)))
+        pendingRenders.push(
+          renderBlock(block, markdownBlockKey(owner, index, block)).then((result) => (blocks[index] = result))
+        )
     })
-    await Promise.all(missing)
-    for (const key of codeKeys) if (key !== blocks.at(-1)?.key) release(key)
+    await Promise.all(pendingRenders)
+    for (const key of codeKeys) if (key !== blocks.at(-1)?.key) disposeCode(key)
     return { text, blocks }
   }
 
   async function renderBlock(block: ProjectedBlock, key: string) {
     const { mode, raw } = block
     try {
-      const made: RenderedBlock =
+      const result: RenderedBlock =
         mode === "code" ? await highlight(block, key) : { ...(await convert(block)), mode, key, raw }
-      rendered.set(block, made)
-      return made
+      renderedBlocks.set(block, result)
+      return result
     } catch (error) {
-      const what = mode === "code" ? "Markdown highlighting worker failed" : "Could not convert markdown"
-      if (!isExpected(error)) console.error(what, error)
-      return mode === "code" ? plainCode(key, block) : plainProse(key, raw)
+      const message = mode === "code" ? "Markdown highlighting worker failed" : "Could not convert markdown"
+      if (!isExpected(error)) console.error(message, error)
+      return mode === "code" ? toPlainCode(key, block) : toPlainProse(key, raw)
     }
   }
 
   async function highlight(block: ProjectedBlock, key: string) {
-    const plain = plainCode(key, block)
+    const plainBlock = toPlainCode(key, block)
     codeKeys.add(key)
-    const state = await markdownClient.highlightStreamingCode(key, block.src, plain.language, plain.complete)
+    const state = await markdownClient.highlightStreamingCode(key, block.src, plainBlock.language, plainBlock.complete)
     // The label keeps the language as it was written, even if there is no grammar for it.
-    return { ...plain, ...state, language: plain.language }
+    return { ...plainBlock, ...state, language: plainBlock.language }
   }
 
-  function release(key: string) {
+  function disposeCode(key: string) {
     codeKeys.delete(key)
     markdownClient.dispose(key)
   }
 
-  return { render, dispose: () => codeKeys.forEach(release) }
+  return { render, dispose: () => codeKeys.forEach(disposeCode) }
 }
 
 async function convert({ mode, src }: ProjectedBlock) {
-  const known = conversions.get(src)
-  if (known) return known
+  const cached = conversions.get(src)
+  if (cached) return cached
   const { html, formulas } = await markdownClient.parseMarkdown(src)
   isWarm ||= html.includes("<pre") || Object.keys(formulas).length > 0
   if (Object.keys(formulas).length > 0) await import("./formula.css")

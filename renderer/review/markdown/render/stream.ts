@@ -8,15 +8,15 @@ import {
   beginsWith,
   completedProjection,
   type MarkdownProjection,
-  plainTokens,
-  type ProjectedBlock
+  type ProjectedBlock,
+  toPlainTokens
 } from "#renderer/review/markdown/protocol.ts"
 import {
   markdownBlockKey,
-  plainCode,
-  plainProse,
   type RenderedBlock,
-  type RenderResult
+  type RenderResult,
+  toPlainCode,
+  toPlainProse
 } from "#renderer/review/markdown/render/block.ts"
 import { createSnapshotRenderer, draftResult, initialResult } from "#renderer/review/markdown/render/snapshot.ts"
 
@@ -27,7 +27,7 @@ interface Submission {
   brokenOff: boolean
 }
 
-type Show = (blocks: readonly RenderedBlock[]) => void
+type ShowBlocks = (blocks: readonly RenderedBlock[]) => void
 
 /** A render normally takes a few milliseconds. Plain text shown before that would only flicker. */
 const PLAIN_TEXT_DELAY_MS = 40
@@ -36,10 +36,10 @@ const FIRST_PLAIN_TEXT_DELAY_MS = 300
 
 /** By cache key. A streamed answer that scrolls out of the list and back is formatted at once, at its former height. */
 const lastStreamed = createLRUCache<RenderResult>(20)
-let generations = 0
+let generationCount = 0
 
 /** A text that doesn't continue the previous one starts a new generation, and the old one's results are dropped. */
-export function createMarkdownRenderQueue(show: Show) {
+export function createMarkdownRenderQueue(show: ShowBlocks) {
   let current: { last: Submission; generation: ReturnType<typeof createGeneration> } | undefined
 
   function submit(next: Submission) {
@@ -54,68 +54,68 @@ export function createMarkdownRenderQueue(show: Show) {
   return { submit, dispose: () => current?.generation.dispose() }
 }
 
-function createGeneration(first: Submission, show: Show) {
-  const key = `markdown-${++generations}`
+function createGeneration(firstSubmission: Submission, show: ShowBlocks) {
+  const key = `markdown-${++generationCount}`
   const renderer = createSnapshotRenderer(key)
-  const renders = createLatestQueue(render, () => {})
-  let result = rememberedResult(first) ?? initialResult(first.text, key)
-  let newest: MarkdownProjection | undefined
-  let streamed = false
-  let disposed = false
+  const renderQueue = createLatestQueue(render, () => {})
+  let result = rememberedResult(firstSubmission) ?? initialResult(firstSubmission.text, key)
+  let newestProjection: MarkdownProjection | undefined
+  let wasStreamed = false
+  let isDisposed = false
   /** Whether the screen shows plain text that `result` doesn't contain yet. */
-  let ahead = false
+  let isPendingShown = false
   let timer: number | undefined
 
   async function submit({ text, live, brokenOff }: Submission) {
-    const unfinished = live || brokenOff
-    streamed ||= unfinished
-    if (!streamed && result.isFinal && result.text === text) return
-    const projection = streamed ? await project(key, text, unfinished) : completedProjection(text)
-    if (!projection || disposed) return
-    newest = projection
-    renders.send({ key, projection, isFinal: !unfinished })
-    if (ahead) showPending()
+    const isUnfinished = live || brokenOff
+    wasStreamed ||= isUnfinished
+    if (!wasStreamed && result.isFinal && result.text === text) return
+    const projection = wasStreamed ? await projectText(key, text, isUnfinished) : completedProjection(text)
+    if (!projection || isDisposed) return
+    newestProjection = projection
+    renderQueue.send({ key, projection, isFinal: !isUnfinished })
+    if (isPendingShown) showPending()
     else timer ??= setTimeout(showPending, isFormatted(result) ? PLAIN_TEXT_DELAY_MS : FIRST_PLAIN_TEXT_DELAY_MS)
   }
 
   async function render({ projection, isFinal }: { key: string; projection: MarkdownProjection; isFinal: boolean }) {
     const rendered = await renderer.render(projection)
-    if (disposed) return
+    if (isDisposed) return
     result = { ...rendered, isFinal: isFinal && rendered.blocks.every(isConverted) }
-    if (streamed && first.cacheKey) lastStreamed.set(first.cacheKey, result)
+    if (wasStreamed && firstSubmission.cacheKey) lastStreamed.set(firstSubmission.cacheKey, result)
     clearTimeout(timer)
-    const caughtUp = projection === newest
-    if (ahead && !caughtUp) return showPending()
-    ahead = false
-    timer = caughtUp ? undefined : setTimeout(showPending, PLAIN_TEXT_DELAY_MS)
+    const isNewest = projection === newestProjection
+    if (isPendingShown && !isNewest) return showPending()
+    isPendingShown = false
+    timer = isNewest ? undefined : setTimeout(showPending, PLAIN_TEXT_DELAY_MS)
     show(result.blocks)
   }
 
   async function showDraft(text: string) {
     // The full render will fail too, and log the error.
     const draft = await draftResult(text, key).catch(() => undefined)
-    if (!draft || disposed || isFormatted(result)) return
+    if (!draft || isDisposed || isFormatted(result)) return
     result = draft
     show(result.blocks)
   }
 
   function showPending() {
-    ahead = true
-    show(newest ? pendingBlocks(result, newest, key) : result.blocks)
+    isPendingShown = true
+    show(newestProjection ? pendingBlocks(result, newestProjection, key) : result.blocks)
   }
 
   function dispose() {
-    disposed = true
+    isDisposed = true
     clearTimeout(timer)
-    renders.dispose(key)
+    renderQueue.dispose(key)
     renderer.dispose()
-    if (streamed) markdownClient.dispose(key)
+    if (wasStreamed) markdownClient.dispose(key)
   }
 
-  const heldBack = first.live && first.text !== "" && !isFormatted(result)
-  if (heldBack) timer = setTimeout(showPending, FIRST_PLAIN_TEXT_DELAY_MS)
-  else if (!isFormatted(result)) void showDraft(first.text)
-  show(heldBack ? [] : result.blocks)
+  const waitsForRender = firstSubmission.live && firstSubmission.text !== "" && !isFormatted(result)
+  if (waitsForRender) timer = setTimeout(showPending, FIRST_PLAIN_TEXT_DELAY_MS)
+  else if (!isFormatted(result)) void showDraft(firstSubmission.text)
+  show(waitsForRender ? [] : result.blocks)
   return { submit, dispose }
 }
 
@@ -125,12 +125,12 @@ const isFormatted = ({ blocks }: RenderResult) => blocks.some((block) => block.m
 const isConverted = (block: RenderedBlock) => (block.mode === "code" ? block.generation > 0 : !block.plain)
 
 function rememberedResult({ text, cacheKey, live }: Submission) {
-  const known = cacheKey ? lastStreamed.get(cacheKey) : undefined
-  return known && (live ? beginsWith(text, known.text) : text === known.text) ? known : undefined
+  const lastResult = cacheKey ? lastStreamed.get(cacheKey) : undefined
+  return lastResult && (live ? beginsWith(text, lastResult.text) : text === lastResult.text) ? lastResult : undefined
 }
 
 /** Returns undefined if a newer version has superseded this one, or the text as a single block if the worker fails. */
-async function project(key: string, text: string, live: boolean) {
+async function projectText(key: string, text: string, live: boolean) {
   try {
     return await markdownClient.projectMarkdown(key, text, live)
   } catch (error) {
@@ -146,20 +146,20 @@ function pendingBlocks(result: RenderResult, projection: MarkdownProjection, own
   if (result.text === projection.text) return result.blocks
   return projection.blocks.map((block, index) => {
     const current = result.blocks[index]
-    const extended = current && beginsWith(block.raw, current.raw) && extend(current, block)
+    const extended = current && beginsWith(block.raw, current.raw) && extendBlock(current, block)
     if (extended) return extended
     const key = markdownBlockKey(owner, index, block)
-    return block.mode === "code" ? plainCode(key, block) : plainProse(key, block.raw)
+    return block.mode === "code" ? toPlainCode(key, block) : toPlainProse(key, block.raw)
   })
 }
 
-function extend(current: RenderedBlock, { mode, raw, src }: ProjectedBlock): RenderedBlock | undefined {
+function extendBlock(current: RenderedBlock, { mode, raw, src }: ProjectedBlock): RenderedBlock | undefined {
   if (raw === current.raw) return current
   if (current.mode !== "code") {
     if (mode === "code" || current.plain) return undefined
     return { ...current, raw, tail: raw.slice(current.raw.length).trimEnd() }
   }
-  const shown = [...current.stable, ...current.unstable].map(([text]) => text).join("")
-  if (mode !== "code" || !beginsWith(src, shown)) return undefined
-  return { ...current, raw, unstable: [...current.unstable, ...plainTokens(src.slice(shown.length))] }
+  const shownCode = [...current.stable, ...current.unstable].map(([text]) => text).join("")
+  if (mode !== "code" || !beginsWith(src, shownCode)) return undefined
+  return { ...current, raw, unstable: [...current.unstable, ...toPlainTokens(src.slice(shownCode.length))] }
 }

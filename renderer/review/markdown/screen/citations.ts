@@ -9,17 +9,17 @@ import {
   codesOfMarker
 } from "#renderer/review/citation/source.ts"
 
-const CITATION_HOST = '[data-slot="markdown-citation"]'
-const PASSAGES = "p, li, td"
+const CITATION_HOST_SELECTOR = '[data-slot="markdown-citation"]'
+const PASSAGE_SELECTOR = "p, li, td"
 
 /** Inserts an empty host element for each citation, and returns the cited sources in the order of the text. */
 export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
   if (sources.length === 0) return []
   if (content.textContent.includes("[@")) for (const node of textNodes(content)) splitAtMarkers(node, sources)
-  for (const passage of content.querySelectorAll(PASSAGES)) {
-    if (!passage.closest("pre, code") && !passage.querySelector(PASSAGES)) appendMatches(passage, sources)
+  for (const passage of content.querySelectorAll(PASSAGE_SELECTOR)) {
+    if (!passage.closest("pre, code") && !passage.querySelector(PASSAGE_SELECTOR)) appendMatches(passage, sources)
   }
-  return citedIn(content, sources)
+  return findCitedSources(content, sources)
 }
 
 export function sourceOfHost({ dataset }: HTMLElement, sources: readonly CitationSource[]) {
@@ -43,16 +43,16 @@ function appendMatches(passage: Element, sources: readonly CitationSource[]) {
   const text = textNodes(passage).map((node) => node.data)
   const links = [...passage.querySelectorAll("a")].filter((link) => !link.closest("code"))
   const addresses = links.map((link) => citationURL(link.href))
-  const found = sources.filter(({ earlier }) => !earlier)
-  const linked = found.filter(({ url }) => url && addresses.includes(url))
-  const marked = citedIn(passage, sources)
-  for (const source of new Set([...citationMatches(text.join(""), found), ...linked])) {
-    if (!marked.includes(source)) passage.append(createHost({ source: citationIdentity(source) }))
+  const currentSources = sources.filter(({ earlier }) => !earlier)
+  const linkedSources = currentSources.filter(({ url }) => url && addresses.includes(url))
+  const alreadyCited = findCitedSources(passage, sources)
+  for (const source of new Set([...citationMatches(text.join(""), currentSources), ...linkedSources])) {
+    if (!alreadyCited.includes(source)) passage.append(createHost({ source: citationIdentity(source) }))
   }
 }
 
-const citedIn = (parent: ParentNode, sources: readonly CitationSource[]) =>
-  [...parent.querySelectorAll<HTMLElement>(CITATION_HOST)].flatMap((host) => sourceOfHost(host, sources) ?? [])
+const findCitedSources = (parent: ParentNode, sources: readonly CitationSource[]) =>
+  [...parent.querySelectorAll<HTMLElement>(CITATION_HOST_SELECTOR)].flatMap((host) => sourceOfHost(host, sources) ?? [])
 
 function textNodes(parent: Node) {
   const walker = document.createTreeWalker(parent, NodeFilter.SHOW_TEXT)
@@ -63,8 +63,8 @@ function textNodes(parent: Node) {
   return nodes
 }
 
-function createHost(marks: { cite: string } | { source: string }) {
+function createHost(citation: { cite: string } | { source: string }) {
   const host = document.createElement("span")
-  Object.assign(host.dataset, { slot: "markdown-citation" }, marks)
+  Object.assign(host.dataset, { slot: "markdown-citation" }, citation)
   return host
 }

@@ -1,7 +1,7 @@
 // Builds code blocks, and updates those that are still growing.
 
 import { CODE_CLASS } from "#renderer/review/markdown/html.ts"
-import { type HighlightToken, plainTokens } from "#renderer/review/markdown/protocol.ts"
+import { type HighlightToken, toPlainTokens } from "#renderer/review/markdown/protocol.ts"
 import type { CodeBlock } from "#renderer/review/markdown/render/block.ts"
 import { cutLongText } from "#renderer/review/markdown/screen/long-text.ts"
 
@@ -20,7 +20,7 @@ export function ensureCodeWrapper(pre: Element) {
 
 export function divideCode(code: Element) {
   const tokens = [...code.childNodes].flatMap((node) =>
-    node instanceof Text ? plainTokens(node.data).flatMap(cutLongToken).map(createToken) : node
+    node instanceof Text ? toPlainTokens(node.data).flatMap(cutLongToken).map(createToken) : node
   )
   code.replaceChildren()
   appendInPieces(code, tokens)
@@ -33,14 +33,14 @@ export function updateCodeBlock(element: HTMLElement, block: CodeBlock, previous
     code.className = `language-${block.language}`
     applyCodeMetadata(element.querySelector("div"), block.language)
   }
-  const grown = previous?.key === block.key && previous.generation === block.generation
-  const settled = grown && previous.stable.length <= block.stable.length ? previous.stable.length : 0
-  const shown = previous ? tokensFrom(previous, settled) : []
-  const wanted = tokensFrom(block, settled)
-  let same = 0
-  while (same < shown.length && sameToken(shown[same], wanted[same])) same++
-  for (let surplus = shown.length - same; surplus > 0; surplus--) removeLastToken(code)
-  appendInPieces(code, wanted.slice(same).map(createToken))
+  const isExtended = previous?.key === block.key && previous.generation === block.generation
+  const settledCount = isExtended && previous.stable.length <= block.stable.length ? previous.stable.length : 0
+  const shownTokens = previous ? tokensFrom(previous, settledCount) : []
+  const newTokens = tokensFrom(block, settledCount)
+  let sameCount = 0
+  while (sameCount < shownTokens.length && sameToken(shownTokens[sameCount], newTokens[sameCount])) sameCount++
+  for (let surplus = shownTokens.length - sameCount; surplus > 0; surplus--) removeLastToken(code)
+  appendInPieces(code, newTokens.slice(sameCount).map(createToken))
 }
 
 /**
@@ -67,13 +67,14 @@ function appendInPieces(code: Element, tokens: Iterable<Node>) {
  * piece is drawn.
  */
 function widthOfLines(text: string) {
-  let [letters, wide] = [0, 0]
+  let [letters, wideLetters] = [0, 0]
   for (const line of text.replaceAll("\t", "    ").split("\n")) {
     const wideInLine = line.match(/[\u2e80-\ud7ff\uf900-\uff60]/g)?.length ?? 0
     const lettersInLine = line.length - wideInLine
-    if (lettersInLine * 0.6 + wideInLine > letters * 0.6 + wide) [letters, wide] = [lettersInLine, wideInLine]
+    if (lettersInLine * 0.6 + wideInLine > letters * 0.6 + wideLetters)
+      [letters, wideLetters] = [lettersInLine, wideInLine]
   }
-  return `calc(${letters}ch + ${wide}em)`
+  return `calc(${letters}ch + ${wideLetters}em)`
 }
 
 const countLineBreaks = ({ textContent }: Node) => (textContent ?? "").split("\n").length - 1
@@ -93,8 +94,11 @@ function createCode(element: HTMLElement) {
 }
 
 function applyCodeMetadata(wrapper: HTMLElement | null, language: string | undefined) {
-  const named = language === "text" ? undefined : language
-  for (const [name, value] of Object.entries({ "data-language": named, "data-code-kind": named && codeKind(named) })) {
+  const knownLanguage = language === "text" ? undefined : language
+  for (const [name, value] of Object.entries({
+    "data-language": knownLanguage,
+    "data-code-kind": knownLanguage && codeKind(knownLanguage)
+  })) {
     if (value) wrapper?.setAttribute(name, value)
     else wrapper?.removeAttribute(name)
   }

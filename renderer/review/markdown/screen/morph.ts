@@ -6,7 +6,7 @@ export function morphChildren(shown: Node, next: Node) {
   let current = shown.firstChild
   for (const wanted of Array.from(next.childNodes)) {
     if (!current) shown.appendChild(wanted)
-    else current = morph(current, wanted).nextSibling
+    else current = morphNode(current, wanted).nextSibling
   }
   while (current) {
     const surplus = current
@@ -16,13 +16,13 @@ export function morphChildren(shown: Node, next: Node) {
 }
 
 /** Elements whose content the view fills in. */
-export const HOSTS =
+export const HOST_SELECTOR =
   '[data-formula], [data-slot="markdown-copy-button"], [data-slot="markdown-citation"], [data-slot="markdown-image"]'
 
-const hostMarks = ["data-slot", "data-formula", "data-cite", "data-source", "data-address", "data-picture"]
+const hostAttributes = ["data-slot", "data-formula", "data-cite", "data-source", "data-address", "data-picture"]
 
 /** Returns the node that is in the page afterwards. */
-function morph(shown: ChildNode, next: ChildNode) {
+function morphNode(shown: ChildNode, next: ChildNode) {
   if (shown instanceof Text && next instanceof Text) {
     if (!next.data.startsWith(shown.data)) shown.data = next.data
     // Assigning `data` would collapse a selection in it.
@@ -33,7 +33,7 @@ function morph(shown: ChildNode, next: ChildNode) {
     shown.replaceWith(next)
     return next
   }
-  if (shown.matches(HOSTS) || shown.isEqualNode(next)) return shown
+  if (shown.matches(HOST_SELECTOR) || shown.isEqualNode(next)) return shown
   // The reader decides whether a `details` element is open.
   for (const name of shown.getAttributeNames())
     if (!next.hasAttribute(name) && name !== "open") shown.removeAttribute(name)
@@ -43,4 +43,5 @@ function morph(shown: ChildNode, next: ChildNode) {
 }
 
 const isSameKind = (shown: Element, next: Element) =>
-  shown.nodeName === next.nodeName && hostMarks.every((name) => shown.getAttribute(name) === next.getAttribute(name))
+  shown.nodeName === next.nodeName &&
+  hostAttributes.every((name) => shown.getAttribute(name) === next.getAttribute(name))

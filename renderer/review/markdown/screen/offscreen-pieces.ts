@@ -3,28 +3,28 @@
 
 import { createLRUCache } from "#renderer/review/lru-cache.ts"
 
-const PIECES = 'p:has(> [data-formula]), .formula, [data-code-kind="prose"] pre > code > span'
+const PIECE_SELECTOR = 'p:has(> [data-formula]), .formula, [data-code-kind="prose"] pre > code > span'
 /** Texts with fewer pieces are always laid out in full. */
 const MIN_PIECES = 50
 
 /** Keyed by the text. */
 const drawnHeights = createLRUCache<{ width: number; heights: readonly number[] }>(20)
 
-const piecesOf = (root: HTMLElement) => [...root.querySelectorAll<HTMLElement>(PIECES)]
+const piecesOf = (root: HTMLElement) => [...root.querySelectorAll<HTMLElement>(PIECE_SELECTOR)]
 
 /** Must run before the root is in the page. Returns a function that stops observing it. */
 export function skipOffscreenPieces(root: HTMLElement, text: string) {
-  const before = drawnHeights.get(text)
-  const pieces = before ? piecesOf(root) : []
-  if (!before || pieces.length !== before.heights.length) return undefined
+  const lastDrawn = drawnHeights.get(text)
+  const pieces = lastDrawn ? piecesOf(root) : []
+  if (!lastDrawn || pieces.length !== lastDrawn.heights.length) return undefined
   pieces.forEach(({ style }, index) => {
     style.contentVisibility = "auto"
-    style.containIntrinsicHeight = `auto ${before.heights[index]}px`
+    style.containIntrinsicHeight = `auto ${lastDrawn.heights[index]}px`
     // Leaves room for focus rings.
     style.overflowClipMargin = "4px"
   })
   const observer = new ResizeObserver(() => {
-    if (root.clientWidth === before.width) return
+    if (root.clientWidth === lastDrawn.width) return
     // At another width the text wraps differently, so the stored heights are wrong.
     for (const { style } of pieces) style.contentVisibility = ""
     observer.disconnect()

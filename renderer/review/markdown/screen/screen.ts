@@ -7,10 +7,10 @@ import { placeCitations } from "#renderer/review/markdown/screen/citations.ts"
 import { divideCode, ensureCodeWrapper, updateCodeBlock } from "#renderer/review/markdown/screen/code.ts"
 import { markInlineCode } from "#renderer/review/markdown/screen/inline-code.ts"
 import { divideLongTexts } from "#renderer/review/markdown/screen/long-text.ts"
-import { HOSTS, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
+import { HOST_SELECTOR, morphChildren } from "#renderer/review/markdown/screen/morph.ts"
 import { rememberHeights, skipOffscreenPieces } from "#renderer/review/markdown/screen/offscreen-pieces.ts"
 
-interface Shown {
+interface ShownBlock {
   element: HTMLElement
   block?: RenderedBlock
   cited: readonly CitationSource[]
@@ -23,43 +23,43 @@ interface ScreenHooks {
   /** Fills the host of a button, citation or image. Returns the function that unmounts the content. */
   mount(host: HTMLElement): () => void
   /** Receives the cited sources in the order of their numbers, whenever that may have changed. */
-  cite(sources: readonly CitationSource[]): void
+  setCited(sources: readonly CitationSource[]): void
 }
 
 export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
-  const shown: Shown[] = []
+  const entries: ShownBlock[] = []
   let shownSources: readonly CitationSource[] = []
   let stopWatching: (() => void) | undefined
-  const text = () => shown.map(({ block }) => block?.raw).join("")
+  const text = () => entries.map(({ block }) => block?.raw).join("")
 
   function update(blocks: readonly RenderedBlock[], sources: readonly CitationSource[]) {
-    const isFirst = shown.length === 0 && blocks.length > 0
+    const isFirst = entries.length === 0 && blocks.length > 0
     const newSources = sources !== shownSources
     shownSources = sources
-    let renumber = false
+    let mustRenumber = false
     blocks.forEach((block, index) => {
-      const entry = (shown[index] ??= appendEntry())
+      const entry = (entries[index] ??= appendEntry())
       if (entry.block === block && !newSources) return
-      renumber ||= entry.cited.length > 0
+      mustRenumber ||= entry.cited.length > 0
       updateBlock(entry, block)
-      renumber ||= entry.cited.length > 0
+      mustRenumber ||= entry.cited.length > 0
     })
-    for (const surplus of shown.splice(blocks.length)) {
-      renumber ||= surplus.cited.length > 0
+    for (const surplus of entries.splice(blocks.length)) {
+      mustRenumber ||= surplus.cited.length > 0
       surplus.element.remove()
       unmountAll(surplus)
     }
-    if (renumber) hooks.cite([...new Set(shown.flatMap((entry) => entry.cited))])
+    if (mustRenumber) hooks.setCited([...new Set(entries.flatMap((entry) => entry.cited))])
     if (isFirst) stopWatching = skipOffscreenPieces(root, text())
   }
 
-  function appendEntry(): Shown {
+  function appendEntry(): ShownBlock {
     const element = root.appendChild(document.createElement("div"))
     element.dataset["markdownBlock"] = ""
     return { element, cited: [], hosts: new Map() }
   }
 
-  function updateBlock(entry: Shown, block: RenderedBlock) {
+  function updateBlock(entry: ShownBlock, block: RenderedBlock) {
     const { element, block: previous } = entry
     entry.block = block
     Object.assign(element.dataset, { markdownKey: block.key, markdownHash: checksum(block.raw) ?? "" })
@@ -79,14 +79,14 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
     if (block.mode !== "code" || previous?.mode !== "code") fillHosts(entry, block)
   }
 
-  function fillHosts({ element, hosts }: Shown, block: RenderedBlock) {
+  function fillHosts({ element, hosts }: ShownBlock, block: RenderedBlock) {
     for (const [host, unmount] of hosts) {
       if (element.contains(host)) continue
       unmount?.()
       hosts.delete(host)
     }
     const formulas = block.mode === "code" ? {} : block.formulas
-    for (const host of element.querySelectorAll<HTMLElement>(HOSTS)) {
+    for (const host of element.querySelectorAll<HTMLElement>(HOST_SELECTOR)) {
       if (hosts.has(host)) continue
       const formula = host.dataset["formula"]
       if (formula !== undefined) host.innerHTML = (Object.hasOwn(formulas, formula) && formulas[formula]) || ""
@@ -97,13 +97,13 @@ export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
   function dispose() {
     stopWatching?.()
     rememberHeights(root, text())
-    shown.splice(0).forEach(unmountAll)
+    entries.splice(0).forEach(unmountAll)
   }
 
   return { update, dispose }
 }
 
-const unmountAll = ({ hosts }: Shown) => hosts.forEach((unmount) => unmount?.())
+const unmountAll = ({ hosts }: ShownBlock) => hosts.forEach((unmount) => unmount?.())
 
 /** Builds the block's elements outside the page. */
 function buildProse({ html, tail }: ProseBlock) {

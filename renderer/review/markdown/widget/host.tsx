@@ -62,22 +62,22 @@ function MarkdownCopyButton(props: { host: HTMLElement }) {
 }
 
 /** Addresses that the user has loaded. Such an image stays when its row scrolls out and back. */
-const allowed = new Set<string>()
+const allowedAddresses = new Set<string>()
 
 /** Requests nothing before a click. */
 function RemoteImage(props: { address: string; alt: string }) {
   const { t } = useI18n()
   const [state, setState] = createSignal<"held" | "shown" | "failed">(
-    allowed.has(untrack(() => props.address)) ? "shown" : "held"
+    allowedAddresses.has(untrack(() => props.address)) ? "shown" : "held"
   )
 
   function load() {
-    allowed.add(props.address)
+    allowedAddresses.add(props.address)
     setState("shown")
   }
 
   function fail() {
-    allowed.delete(props.address)
+    allowedAddresses.delete(props.address)
     setState("failed")
   }
 

@@ -24,20 +24,20 @@ const sizes = createLRUCache<Size>(200)
 
 /** A picture of the project with its caption, which is a link to the file. */
 export function ProjectPicture(props: { path: string; alt: string }) {
-  const read = useContext(PictureReader)
+  const readFile = useContext(PictureReader)
   const openFile = useContext(FileOpener)
   const [source, setSource] = createSignal<string>()
   const [size, setSize] = createSignal(untrack(() => sizes.get(props.path)))
 
   onMount(async () => {
     const { path } = props
-    const isShown = read && artifactKind(path) === "image"
-    const address = isShown && (await readPicture(path, read).catch(logFailure(`read the picture ${path}`)))
+    const isShown = readFile && artifactKind(path) === "image"
+    const address = isShown && (await readPicture(path, readFile).catch(logFailure(`read the picture ${path}`)))
     if (address) setSource(address)
     else setSize(undefined)
   })
 
-  function place({ naturalWidth, naturalHeight }: Size) {
+  function setPictureSize({ naturalWidth, naturalHeight }: Size) {
     setSize(sizes.set(props.path, { naturalWidth, naturalHeight }))
   }
 
@@ -52,7 +52,9 @@ export function ProjectPicture(props: { path: string; alt: string }) {
       <Show when={source() || size()}>
         <span data-slot="project-picture-frame" style={frameOf(size())}>
           <Show when={source()}>
-            {(address) => <Picture src={address()} alt="" onLoad={place} onError={() => setSource(undefined)} />}
+            {(address) => (
+              <Picture src={address()} alt="" onLoad={setPictureSize} onError={() => setSource(undefined)} />
+            )}
           </Show>
         </span>
       </Show>

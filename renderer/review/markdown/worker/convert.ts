@@ -3,7 +3,7 @@ import { checksum } from "#renderer/kit/checksum.ts"
 import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/dialect.ts"
 import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
 import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/markdown/html.ts"
-import { type Conversion, plainTokens } from "#renderer/review/markdown/protocol.ts"
+import { type Conversion, toPlainTokens } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
 interface Options {
@@ -16,57 +16,61 @@ interface Options {
 }
 
 /** The HTML of code, formulas and checkboxes. It is made before the rest, because some libraries load on demand. */
-const prepared = new WeakMap<object, string>()
+const preparedHTML = new WeakMap<object, string>()
 
 export async function convertMarkdown(text: string, options: Options = {}): Promise<Conversion> {
   const { isDraft = false, isStandalone = false, onProgress } = options
   const tokens = parser.lexer(text)
   const formulas: Record<string, string> = {}
-  const all: Token[] = []
-  parser.walkTokens(tokens, (token) => void all.push(token))
-  for (const token of all) {
+  const allTokens: Token[] = []
+  parser.walkTokens(tokens, (token) => void allTokens.push(token))
+  for (const token of allTokens) {
     if (isTable(token)) alignNumericColumns(token)
     if (token.type === "code") {
       onProgress?.()
       const language = fenceLanguage(token.lang) ?? "text"
-      const name = isStandalone ? ` data-language="${escapeHTML(language)}"` : ""
-      prepared.set(token, `<pre class="${CODE_CLASS}"${name}>${await codeHTML(token.text, language, isDraft)}</pre>`)
+      const languageAttribute = isStandalone ? ` data-language="${escapeHTML(language)}"` : ""
+      preparedHTML.set(
+        token,
+        `<pre class="${CODE_CLASS}"${languageAttribute}>${await codeHTML(token.text, language, isDraft)}</pre>`
+      )
     }
-    if (token.type === "checkbox" && isStandalone) prepared.set(token, token["checked"] ? "☑ " : "☐ ")
+    if (token.type === "checkbox" && isStandalone) preparedHTML.set(token, token["checked"] ? "☑ " : "☐ ")
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
     if (isDraft) {
-      prepared.set(token, escapeHTML(token.raw.trim()))
+      preparedHTML.set(token, escapeHTML(token.raw.trim()))
       continue
     }
     const { typesetFormula } = await import("#renderer/review/markdown/worker/formula.ts")
     const key = `${checksum(token.raw.trim())}`
     const formula = typesetFormula(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
     formulas[key] = formula
-    prepared.set(token, `<span data-formula="${key}">${isStandalone ? formula : ""}</span>`)
+    preparedHTML.set(token, `<span data-formula="${key}">${isStandalone ? formula : ""}</span>`)
   }
   return { html: parser.parser(tokens).replaceAll(CELL_BAR, "|"), formulas }
 }
 
-const rendering: MarkedExtension = {
+const markedExtension: MarkedExtension = {
   extensions: [
-    { name: "inlineMath", renderer: (token) => prepared.get(token) },
-    { name: "blockMath", renderer: (token) => `<div class="formula">${prepared.get(token)}</div>` }
+    { name: "inlineMath", renderer: (token) => preparedHTML.get(token) },
+    { name: "blockMath", renderer: (token) => `<div class="formula">${preparedHTML.get(token)}</div>` }
   ],
   renderer: {
-    code: (token) => prepared.get(token) ?? false,
-    checkbox: (token) => prepared.get(token) ?? `<span class="${token.checked ? "task-done" : "task-open"}"></span>`,
+    code: (token) => preparedHTML.get(token) ?? false,
+    checkbox: (token) =>
+      preparedHTML.get(token) ?? `<span class="${token.checked ? "task-done" : "task-open"}"></span>`,
     link({ href, tokens }) {
       return isLink(href) || linkedFile(href) ? false : this.parser.parseInline(tokens)
     }
   }
 }
 
-const parser = createDialect(rendering)
+const parser = createDialect(markedExtension)
 
 async function codeHTML(code: string, language: string, isDraft: boolean) {
   const { stable } = await highlightWhole(code, isDraft ? "text" : language).catch((error: unknown) => {
     console.warn("Could not highlight code", error)
-    return { stable: plainTokens(code) }
+    return { stable: toPlainTokens(code) }
   })
   const spans = stable.map(([text, style]) =>
     style ? `<span style="${style}">${escapeHTML(text)}</span>` : escapeHTML(text)

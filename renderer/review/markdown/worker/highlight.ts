@@ -17,24 +17,25 @@ type Tokenizer = (
   state: GrammarState | undefined
 ) => { lines: HighlightToken[][]; state: GrammarState | undefined }
 
-export async function highlightWhole(code: string, requested: string): Promise<Highlighting> {
-  const { stable, unstable, language } = (await highlightMore(undefined, code, requested)).highlighting
+export async function highlightWhole(code: string, requestedLanguage: string): Promise<Highlighting> {
+  const { stable, unstable, language } = (await continueHighlighting(undefined, code, requestedLanguage)).highlighting
   return { language, reset: true, stable: [...stable, ...unstable], unstable: [] }
 }
 
-export async function highlightMore(previous: CodeStream | undefined, code: string, requested: string) {
-  const { language, tokenize } = await chooseLanguage(languageNamed(requested.toLowerCase()))
-  const known = previous?.language === language && beginsWith(code, previous.source) ? previous : undefined
-  const start = known?.source.length ?? 0
+export async function continueHighlighting(previous: CodeStream | undefined, code: string, requestedLanguage: string) {
+  const { language, tokenize } = await chooseLanguage(languageNamed(requestedLanguage.toLowerCase()))
+  const continued = previous?.language === language && beginsWith(code, previous.source) ? previous : undefined
+  const start = continued?.source.length ?? 0
   const end = code.lastIndexOf("\n") + 1
-  const finished = end > start ? tokenize(code.slice(start, end - 1), known?.state) : { lines: [], state: known?.state }
+  const finishedPart =
+    end > start ? tokenize(code.slice(start, end - 1), continued?.state) : { lines: [], state: continued?.state }
   const highlighting: Highlighting = {
     language,
-    reset: !known,
-    stable: finished.lines.flatMap((line) => [...line.filter(hasText), lineBreak]),
-    unstable: tokenize(code.slice(end), finished.state).lines.flat().filter(hasText)
+    reset: !continued,
+    stable: finishedPart.lines.flatMap((line) => [...line.filter(hasText), lineBreak]),
+    unstable: tokenize(code.slice(end), finishedPart.state).lines.flat().filter(hasText)
   }
-  const stream: CodeStream = { language, source: code.slice(0, end), state: finished.state }
+  const stream: CodeStream = { language, source: code.slice(0, end), state: finishedPart.state }
   return { highlighting, stream }
 }
 
@@ -42,9 +43,9 @@ async function chooseLanguage(language: string): Promise<{ language: string; tok
   const tokenize =
     language !== "text" &&
     (await (await import("#renderer/review/markdown/worker/highlighter.ts")).loadTokenizer(language))
-  return tokenize ? { language, tokenize } : { language: "text", tokenize: plain }
+  return tokenize ? { language, tokenize } : { language: "text", tokenize: tokenizePlain }
 }
 
-const plain: Tokenizer = (code) => ({ lines: code.split("\n").map((line) => [[line, ""]]), state: undefined })
+const tokenizePlain: Tokenizer = (code) => ({ lines: code.split("\n").map((line) => [[line, ""]]), state: undefined })
 const lineBreak: HighlightToken = ["\n", ""]
 const hasText = ([text]: HighlightToken) => text !== ""

@@ -32,18 +32,18 @@ export async function loadTokenizer(lang: string) {
       ...options,
       ...(state && { grammarState: state })
     })
-    return { lines: tokens.map((line) => joinAlike(line.map(styled))), state: grammarState }
+    return { lines: tokens.map((line) => joinSameStyle(line.map(toHighlightToken))), state: grammarState }
   }
 }
 
-function styled({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken {
-  const colored = color && color !== foreground
-  const style = [colored && `color:${color}`, fontStyle > 0 && fontStyle & BOLD && "font-weight:600"]
+function toHighlightToken({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken {
+  const isColored = color && color !== foreground
+  const style = [isColored && `color:${color}`, fontStyle > 0 && fontStyle & BOLD && "font-weight:600"]
   return [content, style.filter(Boolean).join(";")]
 }
 
 /** Joins neighbors of the same color, as each token costs the page an element. Spaces take the color before them. */
-function joinAlike(line: readonly HighlightToken[]) {
+function joinSameStyle(line: readonly HighlightToken[]) {
   const joined: HighlightToken[] = []
   for (const [text, style] of line) {
     const last = joined.at(-1)

@@ -10,37 +10,43 @@ import type {
   WorkerRequest
 } from "#renderer/review/markdown/protocol.ts"
 import { convertMarkdown } from "#renderer/review/markdown/worker/convert.ts"
-import { type CodeStream, highlightMore, highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
+import { type CodeStream, continueHighlighting, highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
 const projections = new Map<string, ProjectionState>()
 /** Wrapped in objects, so that a request that ends after "dispose" writes into one that is no longer used. */
 const streams = new Map<string, { stream?: CodeStream }>()
 
-const post = (answer: WorkerAnswer) => postMessage(answer)
-const highlights = createLatestQueue<HighlightRequest>(answer, ({ id }) => post({ type: "superseded", id }))
+const postAnswer = (answer: WorkerAnswer) => postMessage(answer)
+const highlightQueue = createLatestQueue<HighlightRequest>(answerRequest, ({ id }) =>
+  postAnswer({ type: "superseded", id })
+)
 
 addEventListener("message", ({ data: request }: MessageEvent<WorkerRequest>) => {
-  if (request.type === "highlight") return highlights.send(request)
-  if (request.type !== "dispose") return void answer(request)
-  highlights.dispose(request.key)
+  if (request.type === "highlight") return highlightQueue.send(request)
+  if (request.type !== "dispose") return void answerRequest(request)
+  highlightQueue.dispose(request.key)
   streams.delete(request.key)
   projections.delete(request.key)
 })
 
-async function answer(request: WorkerQuestion) {
+async function answerRequest(request: WorkerQuestion) {
   const { id } = request
-  const onProgress = () => post({ type: "progress", id })
+  const onProgress = () => postAnswer({ type: "progress", id })
   try {
-    if (request.type === "project") post({ type: "project", id, ...runProject(request) })
+    if (request.type === "project") postAnswer({ type: "project", id, ...updateProjection(request) })
     else if (request.type === "parse")
-      post({ type: "parse", id, ...(await convertMarkdown(request.text, { isDraft: request.isDraft, onProgress })) })
-    else post({ type: "highlight", id, ...(await highlight(request)) })
+      postAnswer({
+        type: "parse",
+        id,
+        ...(await convertMarkdown(request.text, { isDraft: request.isDraft, onProgress }))
+      })
+    else postAnswer({ type: "highlight", id, ...(await highlight(request)) })
   } catch (error) {
-    post({ type: "error", id, message: error instanceof Error ? error.message : String(error) })
+    postAnswer({ type: "error", id, message: error instanceof Error ? error.message : String(error) })
   }
 }
 
-function runProject({ key, text, live }: ProjectRequest) {
+function updateProjection({ key, text, live }: ProjectRequest) {
   const previous = projections.get(key)
   const next = project(previous, text, live)
   projections.set(key, next)
@@ -53,9 +59,9 @@ async function highlight({ key, text, language, complete }: HighlightRequest) {
     streams.delete(key)
     return highlightWhole(text, language)
   }
-  const box = streams.get(key) ?? {}
-  streams.set(key, box)
-  const { highlighting, stream } = await highlightMore(box.stream, text, language)
-  box.stream = stream
+  const entry = streams.get(key) ?? {}
+  streams.set(key, entry)
+  const { highlighting, stream } = await continueHighlighting(entry.stream, text, language)
+  entry.stream = stream
   return highlighting
 }

@@ -15,7 +15,7 @@ import { translateRevertWarning } from "#renderer/session/actions/revert/warning
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
-interface Move {
+interface MoveOptions {
   server: TargetServer
   session: SessionAddress
   /** The first message to hide. If undefined, all messages are restored. */
@@ -26,14 +26,14 @@ interface Move {
 }
 
 /** Updates the page at once, and rolls back if the server refuses. Never rejects. */
-export function moveRevertPoint(move: Move, t: Translator["t"]) {
+export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
   const { server, session, messageID } = move
   const sessions = server.sync.session
   const { sessionID } = session
-  const before = snapshot(sessions.get(sessionID)?.revert)
-  let release = () => {}
+  const previousRevert = snapshot(sessions.get(sessionID)?.revert)
+  let releaseRevertPoint = () => {}
 
-  const warn = (reason: unknown) =>
+  const showWarning = (reason: unknown) =>
     showToast({
       variant: "error",
       title: t("session.revert.warning"),
@@ -44,37 +44,37 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
   async function request() {
     // When a revert ends, its record is removed. A warning then arrives only as an event.
     const stopListening = server.sdk.event.listen(({ details: { type, properties } }) => {
-      if (!messageID && type === "session.error" && properties.sessionID === sessionID) warn(properties.error)
+      if (!messageID && type === "session.error" && properties.sessionID === sessionID) showWarning(properties.error)
     })
     try {
       await requestRevert(server, session, messageID).catch(async (error: unknown) => {
         // The server may have moved the point nevertheless, if some files could not be restored or only the response
         // was lost.
-        const record = await reread()
+        const record = await reloadSession()
         if (!record || record.revert?.messageID !== messageID) throw error
-        if (serverErrorBody(error) && !record.revert?.warning) warn(error)
+        if (serverErrorBody(error) && !record.revert?.warning) showWarning(error)
       })
-      const record = await reread()
-      release()
+      const record = await reloadSession()
+      releaseRevertPoint()
       if (record) roll(sessions, sessionID, record.revert)
     } finally {
-      release()
+      releaseRevertPoint()
       stopListening()
     }
   }
 
-  const reread = () =>
+  const reloadSession = () =>
     sessions.resolve(sessionID, { force: true }).catch(logFailure("read the session after its revert"))
 
   return runPromptRollbackMutation({
     capturePrompt: () => move.prompt,
     optimistic(prompt) {
-      release = holdRevertPoint(sessions, sessionID, messageID)
+      releaseRevertPoint = holdRevertPoint(sessions, sessionID, messageID)
       move.updatePrompt(prompt)
     },
     request,
     complete: move.onMoved,
-    rollback: () => roll(sessions, sessionID, before),
+    rollback: () => roll(sessions, sessionID, previousRevert),
     fail(error) {
       console.warn("The revert point did not move", error)
       const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
@@ -98,10 +98,10 @@ const holdRevertPoint = (sessions: ServerSession, sessionID: string, messageID: 
 
 function roll(sessions: ServerSession, sessionID: string, revert: SessionRevert | undefined) {
   sessions.update(({ info }) => {
-    const known = info[sessionID]
-    if (!known) return
-    const { revert: _, ...record } = snapshot(known)
-    overwrite(known, revert ? { ...record, revert: snapshot(revert) } : record)
+    const storedSession = info[sessionID]
+    if (!storedSession) return
+    const { revert: _, ...record } = snapshot(storedSession)
+    overwrite(storedSession, revert ? { ...record, revert: snapshot(revert) } : record)
   })
 }
 

@@ -8,7 +8,7 @@ import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
-import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
+import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
 import { useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { arePromptsEqual, clonePromptParts, promptLength, promptName, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
@@ -28,7 +28,7 @@ import { textOf } from "#renderer/timeline/tool/call.ts"
 
 type Kind = "revert" | "restore"
 
-interface Move {
+interface RunningMove {
   kind: Kind
   /** Resolves when the server has moved the revert point, or has refused. Files may still be restored then. */
   outcome: Promise<boolean>
@@ -36,7 +36,7 @@ interface Move {
 }
 
 /** The running operation of each session. Kept here because it continues after its page is closed. */
-const [moves, updateMoves] = createState<Record<string, Move>>({})
+const [moves, updateMoves] = createState<Record<string, RunningMove>>({})
 
 export function createRevertActions(input: {
   setActiveMessage: (messageID: string | undefined) => void
@@ -47,15 +47,15 @@ export function createRevertActions(input: {
   const sync = useSync()
   const server = useTargetServer()
   const prompt = usePrompt()
-  const keepTyped = useKeepTyped()
+  const keepUnsentPrompt = useKeepUnsentPrompt()
   const { t } = useLanguage()
   const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
 
   const sessionID = () => params.id ?? ""
-  const staged = () => sync().data.info[sessionID()]?.revert
-  const moving = () => moves[sessionID()]
-  const turns = createMemo(
+  const stagedRevert = () => sync().data.info[sessionID()]?.revert
+  const runningMove = () => moves[sessionID()]
+  const turnIDs = createMemo(
     () => {
       const { messages } = readConversation(sync().data, sessionID())
       return messages.flatMap((each) => (each.role === "user" ? each.id : []))
@@ -65,8 +65,8 @@ export function createRevertActions(input: {
   )
   /** The number of turns before the revert point. -1 if the revert point isn't loaded. */
   const boundary = createMemo(() => {
-    const point = staged()?.messageID
-    return point ? turns().indexOf(point) : turns().length
+    const revertMessageID = stagedRevert()?.messageID
+    return revertMessageID ? turnIDs().indexOf(revertMessageID) : turnIDs().length
   })
 
   const partsOf = (messageID: string | undefined) => (messageID && sync().data.part[messageID]) || []
@@ -91,8 +91,9 @@ export function createRevertActions(input: {
 
   /** Keeps the typed text for the history, unless an earlier revert has put it into the editor. */
   function keepTypedText(state: PromptState) {
-    const typed = clonePromptParts(state.current())
-    if (state.dirty() && !turns().some((id) => arePromptsEqual(typed, promptOf(id)))) keepTyped(typed)
+    const typedPrompt = clonePromptParts(state.current())
+    if (state.dirty() && !turnIDs().some((id) => arePromptsEqual(typedPrompt, promptOf(id))))
+      keepUnsentPrompt(typedPrompt)
   }
 
   function showInEditor(state: PromptState, messageID: string | undefined) {
@@ -105,14 +106,14 @@ export function createRevertActions(input: {
     state.set(parts, promptLength(parts))
   }
 
-  /** Moves the revert point, so that the first `kept` turns remain. */
-  async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
+  /** Moves the revert point, so that the first `keptCount` turns remain. */
+  async function move(kind: Kind, keptCount: number, { keepPrompt = false, follow = false } = {}) {
     const session = { sessionID: sessionID(), directory: sdk().directory }
     const owner = ownership.capture()
-    const messageID = turns()[kept]
-    const lastKept = turns()[kept - 1]
-    const earlierID = staged()?.messageID
-    if (moving()) return
+    const messageID = turnIDs()[keptCount]
+    const lastKeptID = turnIDs()[keptCount - 1]
+    const earlierID = stagedRevert()?.messageID
+    if (runningMove()) return
     const outcome = Promise.withResolvers<boolean>()
     const finished = Promise.withResolvers<void>()
     updateMoves((draft) => (draft[session.sessionID] = { kind, outcome: outcome.promise, finished: finished.promise }))
@@ -126,7 +127,7 @@ export function createRevertActions(input: {
         updatePrompt: (state) => keepPrompt || showInEditor(state, messageID),
         onMoved() {
           outcome.resolve(true)
-          if (follow) owner.run(() => input.setActiveMessage(lastKept))
+          if (follow) owner.run(() => input.setActiveMessage(lastKeptID))
         }
       },
       t
@@ -139,37 +140,37 @@ export function createRevertActions(input: {
   }
 
   /** Whether the app was killed while files were being restored. Reverting to the same point again completes that. */
-  const isCutOff = () => boundary() >= 0 && staged()?.warning?.includes(REVERT_PHRASES.cutOff) === true
+  const wasInterrupted = () => boundary() >= 0 && stagedRevert()?.warning?.includes(REVERT_PHRASES.cutOff) === true
   const hasTurns = () => boundary() > 0
-  const canUndo = () => hasTurns() || isCutOff()
-  const canRedo = () => staged() !== undefined && boundary() >= 0
+  const canUndo = () => hasTurns() || wasInterrupted()
+  const canRedo = () => stagedRevert() !== undefined && boundary() >= 0
 
   async function undo() {
-    if (canUndo()) await move("revert", boundary() - (isCutOff() ? 0 : 1), { follow: true })
+    if (canUndo()) await move("revert", boundary() - (wasInterrupted() ? 0 : 1), { follow: true })
   }
 
   async function redo() {
     // A redo may follow while the undo is still running.
     const session = sessionID()
-    if (moving()?.kind === "revert") await moving()?.finished
+    if (runningMove()?.kind === "revert") await runningMove()?.finished
     if (session !== sessionID()) return
     const nextBoundary = boundary() + 1
-    if (canRedo()) await move("restore", nextBoundary, { keepPrompt: nextBoundary < turns().length, follow: true })
+    if (canRedo()) await move("restore", nextBoundary, { keepPrompt: nextBoundary < turnIDs().length, follow: true })
   }
 
   async function revert(target: { sessionID: string; messageID: string }) {
-    const index = turns().indexOf(target.messageID)
+    const index = turnIDs().indexOf(target.messageID)
     if (target.sessionID === sessionID() && index >= 0) await move("revert", index)
   }
 
   /** Restores this message and all earlier ones. */
   async function restore(messageID: string) {
-    const index = turns().indexOf(messageID)
+    const index = turnIDs().indexOf(messageID)
     if (index >= 0) await move("restore", index + 1)
   }
 
   const revertedTurns = createMemo(() =>
-    (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
+    (canRedo() ? turnIDs().slice(boundary()) : []).map((id) => ({
       id,
       // A compaction is a turn without a text by the user.
       text: partsOf(id).some(({ type }) => type === "compaction")
@@ -182,14 +183,14 @@ export function createRevertActions(input: {
       return revertedTurns()
     },
     get restoring() {
-      return moving()?.kind === "restore"
+      return runningMove()?.kind === "restore"
     },
     get disabled() {
-      return moving()?.kind === "revert"
+      return runningMove()?.kind === "revert"
     },
     get warning() {
       // While files are being restored, the record already contains the warning for the case that the app is killed.
-      const warning = !moving() && staged()?.warning
+      const warning = !runningMove() && stagedRevert()?.warning
       return warning ? translateRevertWarning(warning, t) : undefined
     },
     onRestore: restore
@@ -204,12 +205,12 @@ export function createRevertActions(input: {
     revert,
     restore,
     revertDock: () => (revertedTurns().length > 0 ? dock : undefined),
-    pendingMove: () => moving()?.outcome
+    pendingMove: () => runningMove()?.outcome
   }
 }
 
 /** The id prefix of restored comments, which distinguishes them from comments written since. */
-const RETURNED = "returned:"
+const RESTORED_PREFIX = "returned:"
 
 /** Restores the comments of a reverted message, both in their files and in the prompt. */
 function useRestoreComments() {
@@ -220,12 +221,12 @@ function useRestoreComments() {
   return (parts: readonly Part[]) =>
     batch(() => {
       for (const { path, commentID = "" } of context.items()) {
-        if (!commentID.startsWith(RETURNED)) continue
+        if (!commentID.startsWith(RESTORED_PREFIX)) continue
         context.removeComment(path, commentID)
         comments.remove(path, commentID)
       }
       for (const { path, selection, anchor, comment, preview, origin } of messageComments(parts)) {
-        const commentID = RETURNED + crypto.randomUUID()
+        const commentID = RESTORED_PREFIX + crypto.randomUUID()
         context.add({ type: "file", path, selection, anchor, comment, commentID, commentOrigin: origin, preview })
         if (selection)
           comments.add({

@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** The costs of a draft. */
-const NOTHING: SessionBill = {
+const DRAFT_BILL: SessionBill = {
   sessionID: "",
   total: { coins: null, model: null, products: null, incomplete: false },
   entries: [],
@@ -37,58 +37,58 @@ export const { provider: SessionBillingProvider, useOptional: useSessionBilling 
 function createSessionBilling(props: Props) {
   const { billing } = usePlatform()
   const [report, setReport] = createSignal<SessionBill>()
-  const [failed, setFailed] = createSignal(false)
+  const [hasFailed, setFailed] = createSignal(false)
   /** Discards responses for a previous session or account. */
   const freshness = createFreshness()
-  let isAsking = false
+  let isRequesting = false
   let isDisposed = false
   let failures = 0
   let timer: number | undefined
 
-  function schedule(delayMs: number) {
+  function scheduleRefresh(delayMs: number) {
     clearTimeout(timer)
     timer = setTimeout(refresh, delayMs)
   }
 
   async function refresh(): Promise<void> {
     const { sessionID } = props
-    if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
+    if (isDisposed || isRequesting || !sessionID || !billing || document.hidden) return
     const isFresh = freshness.capture()
-    isAsking = true
+    isRequesting = true
     await props.completeTurn(sessionID).catch(logFailure("load the rest of a turn"))
     const answer = await billing
       .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
       .catch(logFailure("ask what the session has cost"))
-    isAsking = false
+    isRequesting = false
     if (!isFresh()) return refresh()
     failures = answer?.ok ? 0 : Math.min(failures + 1, MAX_DOUBLINGS)
     setReport(answer?.ok ? answer.value : undefined)
     setFailed(!answer?.ok)
-    schedule(POLL_MS * 2 ** failures)
+    scheduleRefresh(POLL_MS * 2 ** failures)
   }
 
-  function startOver() {
+  function restartPolling() {
     freshness.invalidate()
     setReport(undefined)
     setFailed(false)
-    schedule(SETTLE_MS)
+    scheduleRefresh(SETTLE_MS)
   }
 
   if (billing) {
     const sessionID = createMemo(() => props.sessionID)
-    const finished = createMemo(
+    const finishedCount = createMemo(
       () => props.messages.filter((each) => each.role === "assistant" && each.time.completed).length
     )
-    createEffect(on(sessionID, startOver))
-    createEffect(on(finished, () => schedule(SETTLE_MS)))
+    createEffect(on(sessionID, restartPolling))
+    createEffect(on(finishedCount, () => scheduleRefresh(SETTLE_MS)))
 
     let userID: string | undefined
     const unsubscribe = billing.subscribeAccount((account) => {
-      if (account?.userID !== userID) startOver()
+      if (account?.userID !== userID) restartPolling()
       userID = account?.userID
     })
     // Polling stops while the page is hidden, so it has to be started again.
-    const resume = () => schedule(SETTLE_MS)
+    const resume = () => scheduleRefresh(SETTLE_MS)
     document.addEventListener("visibilitychange", resume)
     onCleanup(() => {
       isDisposed = true
@@ -98,5 +98,5 @@ function createSessionBilling(props: Props) {
     })
   }
 
-  return { report: () => (props.sessionID ? report() : NOTHING), failed, refresh }
+  return { report: () => (props.sessionID ? report() : DRAFT_BILL), hasFailed, refresh }
 }

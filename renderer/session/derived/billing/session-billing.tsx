@@ -26,7 +26,7 @@ export function SessionBillingSummary() {
   const { t } = useLanguage()
   function total() {
     const report = billing?.report()
-    if (!report) return billing?.failed() ? "—" : t("quorvel.billing.pending")
+    if (!report) return billing?.hasFailed() ? "—" : t("quorvel.billing.pending")
     // Without any charge there is no amount to confirm.
     const isFree = report.entries.length === 0 && !report.total.incomplete
     return isFree

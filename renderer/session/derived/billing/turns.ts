@@ -4,7 +4,7 @@ import type { Message, Part } from "#common/message.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 
 // The main process rejects the whole request if it contains an invalid id.
-const ID_FORM = /^[\w-]{1,128}$/
+const ID_PATTERN = /^[\w-]{1,128}$/
 
 /**
  * Lists the turns with the messages and cloud tasks that may have been charged. A task is assigned to the first turn
@@ -12,7 +12,7 @@ const ID_FORM = /^[\w-]{1,128}$/
  */
 export function billingTurns(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
   const turns = new Map<string, { id: string; taskIDs: string[]; messageIDs: string[] }>()
-  const taken = new Set<string>()
+  const assignedTasks = new Set<string>()
   for (const message of messages) {
     if (message.role === "user") {
       turns.set(message.id, { id: message.id, taskIDs: [], messageIDs: [] })
@@ -21,8 +21,8 @@ export function billingTurns(messages: readonly Message[], parts: Readonly<Recor
     const turn = turns.get(message.parentID)
     turn?.messageIDs.push(message.id)
     for (const task of (parts[message.id] ?? []).flatMap(taskOf)) {
-      if (!taken.has(task)) turn?.taskIDs.push(task)
-      taken.add(task)
+      if (!assignedTasks.has(task)) turn?.taskIDs.push(task)
+      assignedTasks.add(task)
     }
   }
   return [...turns.values()].slice(-BILLING_LIMITS.turns).map(({ id, taskIDs, messageIDs }) => ({
@@ -36,5 +36,5 @@ function taskOf(part: Part) {
   const tool = finishedTool(part)
   const output = tool?.output.includes('"task_id"') && tool.json()
   const id = isRecord(output) && output["task_id"]
-  return typeof id === "string" && ID_FORM.test(id) ? [id] : []
+  return typeof id === "string" && ID_PATTERN.test(id) ? [id] : []
 }

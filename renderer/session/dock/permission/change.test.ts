@@ -24,5 +24,7 @@ test.for<[string[], (string | undefined)[]]>([
   ]
 ])("the highlighted changes in %j are %j", ([lines, expected]) => {
   const shown = changeLines(["--- a", "+++ a", "@@ -1 +1 @@", ...lines].join("\n"))
-  expect(shown.map(({ text, differs }) => differs && text.slice(differs.start, differs.end))).toEqual(expected)
+  expect(
+    shown.map(({ text, changedRange }) => changedRange && text.slice(changedRange.start, changedRange.end))
+  ).toEqual(expected)
 })

@@ -4,7 +4,7 @@ export interface ChangeLine {
   kind: "file" | "gap" | "added" | "removed" | "same"
   text: string
   /** The range that differs from the matching removed or added line. */
-  differs?: { start: number; end: number }
+  changedRange?: { start: number; end: number }
 }
 
 /** Returns the lines of a patch without its headers. File names are included only if there are several files. */
@@ -14,7 +14,7 @@ export function changeLines(patch: unknown) {
   let isInHunk = false
   for (const line of patch.split(/\r?\n/)) {
     const file = /^Index: (.*)/.exec(line)?.[1]
-    const kind = isInHunk && MARKS[line.charAt(0)]
+    const kind = isInHunk && KINDS_BY_MARK[line.charAt(0)]
     if (file) lines.push({ kind: "file", text: file })
     else if (kind) lines.push({ kind, text: line.slice(1) })
     else if (isInHunk && line.startsWith("@@")) lines.push({ kind: "gap", text: "⋯" })
@@ -36,14 +36,14 @@ function markDifferences(lines: readonly ChangeLine[]) {
 }
 
 function markPair(removed: ChangeLine, added: ChangeLine) {
-  const old = Array.from(removed.text)
-  const next = Array.from(added.text)
-  const head = sharedStart(old, next)
-  const tail = sharedStart(old.slice(head.length).reverse(), next.slice(head.length).reverse())
+  const oldCharacters = Array.from(removed.text)
+  const newCharacters = Array.from(added.text)
+  const head = sharedStart(oldCharacters, newCharacters)
+  const tail = sharedStart(oldCharacters.slice(head.length).reverse(), newCharacters.slice(head.length).reverse())
   const startLength = head.join("").length
   const endLength = tail.join("").length
   if (startLength + endLength > 0)
-    for (const line of [removed, added]) line.differs = { start: startLength, end: line.text.length - endLength }
+    for (const line of [removed, added]) line.changedRange = { start: startLength, end: line.text.length - endLength }
 }
 
 function sharedStart(a: readonly string[], b: readonly string[]) {
@@ -51,4 +51,4 @@ function sharedStart(a: readonly string[], b: readonly string[]) {
   return end < 0 ? a : a.slice(0, end)
 }
 
-const MARKS: Record<string, ChangeLine["kind"]> = { "+": "added", "-": "removed", " ": "same" }
+const KINDS_BY_MARK: Record<string, ChangeLine["kind"]> = { "+": "added", "-": "removed", " ": "same" }

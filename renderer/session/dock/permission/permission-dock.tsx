@@ -147,7 +147,7 @@ function Change(props: { lines: readonly ChangeLine[] }) {
 
 const Line = (props: ChangeLine) => (
   <div data-line={props.kind}>
-    <Show when={props.differs} fallback={props.text} keyed>
+    <Show when={props.changedRange} fallback={props.text} keyed>
       {({ start, end }) => (
         <>
           {props.text.slice(0, start)}

@@ -1,17 +1,17 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
-import { agentToolPermissions, programPattern } from "#common/agent-tools.ts"
+import { agentToolPermissions, programPatternPrefix } from "#common/agent-tools.ts"
 import { isRecord, recordOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import { textOf } from "#renderer/timeline/tool/call.ts"
-import { args, describeCall, inputLabel } from "#renderer/timeline/tool/info.ts"
+import { describeCall, inputChips, inputLabel } from "#renderer/timeline/tool/info.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 const MAX_INPUT_LENGTH = 10_000
 
 /** The permissions that have a sentence of their own. The last four aren't those of a tool. */
-const DESCRIBED = [
+const DESCRIBED_PERMISSIONS = [
   ...agentToolPermissions,
   "doom_loop",
   "external_directory",
@@ -22,20 +22,21 @@ const DESCRIBED = [
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
-  const known = DESCRIBED.find((name) => name === request.permission) ?? describeProductRequest(request)?.purpose
-  return known && (`session.permission.wants.${known}` as const)
+  const purpose =
+    DESCRIBED_PERMISSIONS.find((name) => name === request.permission) ?? describeProductRequest(request)?.purpose
+  return purpose && (`session.permission.wants.${purpose}` as const)
 }
 
 /** Shows a command as a whole, because its patterns lack the pipes and redirections. */
 export function permissionSubjects(request: PermissionRequest, title?: string) {
-  const product = describeProductRequest(request, title)
-  if (product) return product.subjects
+  const productRequest = describeProductRequest(request, title)
+  if (productRequest) return productRequest.subjects
   const { permission, patterns, metadata } = request
-  const named = patterns.filter((pattern) => pattern !== "*")
+  const namedPatterns = patterns.filter((pattern) => pattern !== "*")
   const { command, description, filepath } = metadata
   if (permission === "bash" && typeof command === "string") return [command]
   const detail = { external_directory: command ?? filepath, task: description }[permission]
-  return [...new Set([...named, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
+  return [...new Set([...namedPatterns, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
 }
 
 /** Describes the call that the agent keeps repeating: the title of its card, and what it is about. */
@@ -43,7 +44,7 @@ export function repeatedCall({ metadata }: PermissionRequest, i18n: UiI18n) {
   const tool = textOf(metadata["tool"])
   const input = recordOf(metadata["input"])
   const { title, subtitle } = describeCall(i18n, tool, input, metadata)
-  const details = subtitle === undefined ? [inputLabel(input), ...args(input)] : [subtitle]
+  const details = subtitle === undefined ? [inputLabel(input), ...inputChips(input)] : [subtitle]
   return [ToolRendererRegistry.find(tool)?.label?.(input, i18n) ?? title, ...details].filter(
     (text) => text !== undefined
   )
@@ -56,7 +57,7 @@ export const programsOfFolder = ({ metadata: { programs } }: PermissionRequest) 
 /** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */
 export function permissionScope({ always: rules, patterns }: PermissionRequest) {
   // The request lists the programs of the folder on their own.
-  const always = rules.filter((rule) => !rule.startsWith(programPattern))
+  const always = rules.filter((rule) => !rule.startsWith(programPatternPrefix))
   if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
   const names = always.filter((rule) => !patterns.includes(rule))
   if (names.length === 0) return { key: "session.permission.always.same", names } as const
@@ -92,8 +93,8 @@ const PURPOSES = [
 ] as const
 
 /** Both can send the user's data to the site. */
-const BROWSER_DETAILS = ["url", "text"]
-const DETAILS = [
+const BROWSER_DETAIL_FIELDS = ["url", "text"]
+const DETAIL_FIELDS = [
   "title",
   "source",
   "path",
@@ -108,10 +109,10 @@ const DETAILS = [
 
 /** Returns undefined if another tool asks. `title` is the title of the tool's card. */
 function describeProductRequest({ permission, patterns, metadata }: PermissionRequest, title?: string) {
-  const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
+  const purpose = PURPOSES.find(([pattern]) => pattern.test(`${permission} ${patterns.join()}`))?.[1]
   if (!purpose) return undefined
   const parameters = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
-  const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
+  const details = (purpose === "productBrowser" ? BROWSER_DETAIL_FIELDS : DETAIL_FIELDS)
     .flatMap((name) => parameters[name])
     .filter((value) => typeof value === "string")
     // The pattern of the browser is the site, so the address of its home page would repeat it.

@@ -70,9 +70,9 @@ function CustomField(props: Props) {
   let field!: HTMLTextAreaElement
   onMount(() => field.focus())
 
-  function close(how: () => void) {
+  function close(action: () => void) {
     const { onCustomClosed } = props
-    how()
+    action()
     onCustomClosed()
   }
 

@@ -5,7 +5,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { flushPersisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
+import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
 import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
@@ -30,15 +30,15 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   const sdk = useSDK()
   const sync = useSync()
   const platform = usePlatform()
-  const keepTyped = useKeepTyped()
+  const keepUnsentPrompt = useKeepUnsentPrompt()
   const { t } = useLanguage()
   const { id, sessionID, questions } = untrack(() => props.request)
   const { scope, directory } = untrack(sdk)
   // The state is stored, so that it survives a reload or a visit to another session, and is the same in all windows.
   const target = Persist.shared(Persist.serverSession(scope, directory, sessionID, `question:${id}`))
   const choices = questions.map(emptyChoice)
-  const unanswered: QuestionState = { tab: 0, choices, editing: false, minimized: false, answered: false }
-  const [state, update] = persisted(target, unanswered, platform)
+  const initialState: QuestionState = { tab: 0, choices, editing: false, minimized: false, answered: false }
+  const [state, update] = persisted(target, initialState, platform)
   const setAnswered = (answered: boolean) => update((draft) => (draft.answered = answered))
 
   const { sending, reply, reject } = createQuestionReply({
@@ -57,9 +57,9 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     // The question is still open: the user has only switched to another session.
     if (sync().data.question[sessionID]?.some((request) => request.id === id)) return
     const isAnswered = state.answered
-    const typed = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
+    const typedText = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
     removePersisted(target, platform)
-    if (typed && !isAnswered) keepTyped([textPart(typed)])
+    if (typedText && !isAnswered) keepUnsentPrompt([textPart(typedText)])
   })
 
   const questionAt = (index: number) => props.request.questions[index] ?? NO_QUESTION
@@ -67,25 +67,25 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   const question = () => questionAt(state.tab)
   const choice = () => choiceAt(state.tab)
   const isLast = () => state.tab >= state.choices.length - 1
-  const canGoOn = () => !sending() && !isMissing(choice(), question())
+  const canContinue = () => !sending() && !lacksAnswer(choice(), question())
 
   function edit(editing: boolean, change: (choice: Choice, question: QuestionInfo) => void) {
     if (sending()) return
-    const asked = question()
+    const currentQuestion = question()
     update((draft) => {
       Object.assign(draft, { editing, answered: false })
-      change(draft.choices[draft.tab] ?? emptyChoice(), asked)
+      change(draft.choices[draft.tab] ?? emptyChoice(), currentQuestion)
     })
   }
 
-  const jump = (tab: number) => sending() || update((draft) => Object.assign(draft, { tab, editing: false }))
+  const goToQuestion = (tab: number) => sending() || update((draft) => Object.assign(draft, { tab, editing: false }))
   const openCustom = () => edit(true, pickCustom)
 
   async function next() {
-    if (!canGoOn()) return
-    if (!isLast()) return void jump(state.tab + 1)
-    const skipped = state.choices.findIndex((each, index) => isMissing(each, questionAt(index)))
-    if (skipped >= 0) return void jump(skipped)
+    if (!canContinue()) return
+    if (!isLast()) return void goToQuestion(state.tab + 1)
+    const skippedIndex = state.choices.findIndex((each, index) => lacksAnswer(each, questionAt(index)))
+    if (skippedIndex >= 0) return void goToQuestion(skippedIndex)
     setAnswered(true)
     // Other windows must know that it was answered before the question disappears, or they would restore the typed
     // answer.
@@ -99,16 +99,16 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     question,
     choice,
     isLast,
-    canGoOn,
+    canContinue,
     answered: (index: number) => answerOf(choiceAt(index)).length > 0,
-    pick: (label: string) => edit(false, (draft, asked) => pick(draft, asked, label)),
+    pick: (label: string) => edit(false, (draft, currentQuestion) => pick(draft, currentQuestion, label)),
     openCustom,
     toggleCustom: () =>
       question().multiple && choice().customOn ? edit(false, (draft) => (draft.customOn = false)) : openCustom(),
     typeCustom: (text: string) => edit(true, (draft) => (draft.custom = text)),
     closeCustom: () => edit(false, (draft) => (draft.customOn = draft.custom.trim() !== "")),
     toggleMinimized: () => update((draft) => (draft.minimized = !draft.minimized)),
-    jump,
+    goToQuestion,
     next,
     reject
   }
@@ -125,8 +125,10 @@ interface Choice {
 const emptyChoice = (): Choice => ({ picked: [], custom: "", customOn: false })
 
 function answerOf({ picked, custom, customOn }: Choice) {
-  const own = customOn ? custom.trim() : ""
-  return own && !picked.some((label) => label.trim() === own) ? [...picked, own] : [...picked]
+  const customAnswer = customOn ? custom.trim() : ""
+  return customAnswer && !picked.some((label) => label.trim() === customAnswer)
+    ? [...picked, customAnswer]
+    : [...picked]
 }
 
 function pick(choice: Choice, question: QuestionInfo, label: string) {
@@ -141,4 +143,5 @@ function pickCustom(choice: Choice, question: QuestionInfo) {
 }
 
 /** A question without custom answers needs a selection, because the server would take an empty answer as a yes. */
-const isMissing = (choice: Choice, question: QuestionInfo) => question.custom === false && answerOf(choice).length === 0
+const lacksAnswer = (choice: Choice, question: QuestionInfo) =>
+  question.custom === false && answerOf(choice).length === 0

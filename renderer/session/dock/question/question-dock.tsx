@@ -6,7 +6,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
-import { FoldButton, useFold } from "#renderer/session/dock/fold.tsx"
+import { FoldButton, useFoldProgress } from "#renderer/session/dock/fold.tsx"
 import { QuestionOptions } from "#renderer/session/dock/question/options.tsx"
 import { createQuestionController } from "#renderer/session/dock/question/question-controller.ts"
 import "./question-dock.css"
@@ -24,7 +24,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
   const { t } = useLanguage()
   const controller = createQuestionController(props)
   const { state, sending, question } = controller
-  const hidden = useFold(() => state.minimized)
+  const foldProgress = useFoldProgress(() => state.minimized)
   let root!: HTMLDivElement
 
   const rows = () => [...root.querySelectorAll<HTMLElement>('button[data-slot="question-option"]')]
@@ -65,7 +65,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
                 aria-current={index === state.tab ? "step" : undefined}
                 aria-label={t("ui.tool.questions.numbered", { number: index + 1 })}
                 disabled={sending()}
-                onClick={() => controller.jump(index)}
+                onClick={() => controller.goToQuestion(index)}
               />
             )}
           </Index>
@@ -87,7 +87,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
       </Button>
       <div data-slot="question-footer-actions">
         <Show when={state.tab > 0}>
-          <Button size="small" disabled={sending()} onClick={() => controller.jump(state.tab - 1)}>
+          <Button size="small" disabled={sending()} onClick={() => controller.goToQuestion(state.tab - 1)}>
             {t("ui.common.back")}
           </Button>
         </Show>
@@ -95,7 +95,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
           size="small"
           variant={controller.isLast() ? "contrast" : "neutral"}
           aria-keyshortcuts="Meta+Enter Control+Enter"
-          disabled={!controller.canGoOn()}
+          disabled={!controller.canContinue()}
           onClick={onFirstClick(controller.next)}
         >
           {t(controller.isLast() ? "ui.common.submit" : "ui.common.next")}
@@ -115,7 +115,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
         onKeyDown={onKeyDown}
       >
         <p data-slot="question-text">{question().question}</p>
-        <div data-slot="question-options" inert={state.minimized} style={{ "--hidden": hidden() }}>
+        <div data-slot="question-options" inert={state.minimized} style={{ "--hidden": foldProgress() }}>
           <p data-slot="question-hint">{t(question().multiple ? "ui.question.multiHint" : "ui.question.singleHint")}</p>
           <QuestionOptions controller={controller} onCustomClosed={() => focusRow(Infinity)} />
         </div>

@@ -27,7 +27,7 @@ export function createPromptProjectController(input: {
   const { t } = useLanguage()
   const [open, setIsOpen] = createSignal(false)
   const [search, setText] = createSignal("")
-  const [wanted, setActive] = createSignal<string>()
+  const [wantedKey, setActive] = createSignal<string>()
   let returnsFocus = true
   let interruptsWriting = false
 
@@ -47,7 +47,7 @@ export function createPromptProjectController(input: {
   }
 
   const keys = createMemo(() => [...(showManaged() ? [MANAGED_KEY] : []), ...projects().map(projectKey), ADD_KEY])
-  const active = createMemo(() => keys().find((key) => key === wanted()) ?? keys()[0] ?? ADD_KEY)
+  const active = createMemo(() => keys().find((key) => key === wantedKey()) ?? keys()[0] ?? ADD_KEY)
 
   function setOpen(next: boolean) {
     batch(() => {
@@ -74,7 +74,7 @@ export function createPromptProjectController(input: {
   }
 
   /** Closes the menu without returning the focus to its button. */
-  function leave() {
+  function closeWithoutFocus() {
     returnsFocus = false
     setOpen(false)
   }
@@ -84,7 +84,7 @@ export function createPromptProjectController(input: {
       onDone()
       action?.()
     })
-    leave()
+    closeWithoutFocus()
   }
 
   const dismiss = () => (interruptsWriting ? choose() : setOpen(false))
@@ -94,7 +94,7 @@ export function createPromptProjectController(input: {
     setOpen,
     openFromText,
     dismiss,
-    leave,
+    closeWithoutFocus,
     returnsFocus: () => returnsFocus,
     search,
     setSearch,
@@ -119,14 +119,14 @@ export function createPromptProjectController(input: {
 
 /** Searches paths only if no name matches, because every path contains the name of the home folder. */
 function searchProjects(projects: readonly PromptProject[], search: string) {
-  const named = projects.filter((project) => includesWords(displayName(project), search))
-  return named.length > 0 ? named : projects.filter(({ worktree }) => includesWords(worktree, search))
+  const matchesByName = projects.filter((project) => includesWords(displayName(project), search))
+  return matchesByName.length > 0 ? matchesByName : projects.filter(({ worktree }) => includesWords(worktree, search))
 }
 
 function includesWords(text: string, search: string) {
-  const fold = (value: string) => value.normalize("NFKC").toLowerCase()
-  const words = fold(search).split(/\s+/)
-  return words.every((word) => fold(text).includes(word))
+  const foldCase = (value: string) => value.normalize("NFKC").toLowerCase()
+  const words = foldCase(search).split(/\s+/)
+  return words.every((word) => foldCase(text).includes(word))
 }
 
 function projectOfDraft({ available, directory, server }: PromptProjectControls) {

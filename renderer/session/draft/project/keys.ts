@@ -51,7 +51,7 @@ function leaveBackwards(controller: PromptProjectController) {
     !element.closest('[role="menu"], [data-focus-trap], [inert]') &&
     !element.matches('[tabindex="-1"], [data-action="prompt-project"]') &&
     element.checkVisibility({ visibilityProperty: true })
-  controller.leave()
+  controller.closeWithoutFocus()
   const elements = [...document.querySelectorAll<HTMLElement>(FOCUSABLE)]
   elements.findLast(isReachable)?.focus()
 }

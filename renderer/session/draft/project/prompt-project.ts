@@ -33,40 +33,42 @@ export function createPromptProjectControls() {
   const prompt = usePrompt()
   const navigate = useNavigate()
   const pickDirectory = useDirectoryPicker()
-  const current = () => serverSDK().server
-  const hasSeveral = () => servers.list().length > 1
-  const targetOf = (serverKey: string | undefined) => (serverKey ? servers.find(serverKey) : current())
+  const currentServer = () => serverSDK().server
+  const hasSeveralServers = () => servers.list().length > 1
+  const targetOf = (serverKey: string | undefined) => (serverKey ? servers.find(serverKey) : currentServer())
 
-  const opened = createMemo(() =>
-    (hasSeveral() ? servers.list() : [current()]).flatMap((connection) => {
-      const tag = hasSeveral() && { server: { key: ServerConnection.key(connection), name: serverName(connection) } }
+  const listedProjects = createMemo(() =>
+    (hasSeveralServers() ? servers.list() : [currentServer()]).flatMap((connection) => {
+      const serverTag = hasSeveralServers() && {
+        server: { key: ServerConnection.key(connection), name: serverName(connection) }
+      }
       const isLocal = ServerConnection.builtin(connection)
       return global
         .ensureServerCtx(connection)
         .projects.list()
-        .map((project) => ({ project: { ...project, ...tag }, isLocal }))
+        .map((project) => ({ project: { ...project, ...serverTag }, isLocal }))
     })
   )
   const placements = createWorkspacePlacements(() => [
-    ...opened().flatMap(({ project, isLocal }) => (isLocal ? [project.worktree] : [])),
-    ...(ServerConnection.builtin(current()) ? [sdk().directory] : [])
+    ...listedProjects().flatMap(({ project, isLocal }) => (isLocal ? [project.worktree] : [])),
+    ...(ServerConnection.builtin(currentServer()) ? [sdk().directory] : [])
   ])
-  const managed = createManagedChoice(() => placements.isManaged(sdk().directory))
+  const managedChoice = createManagedChoice(() => placements.isManaged(sdk().directory))
 
   function select(worktree: string, serverKey?: string) {
     const target = targetOf(serverKey)
     const draft = draftID()
-    if (!target || managed()?.pending) return
+    if (!target || managedChoice()?.pending) return
     const { projects } = global.ensureServerCtx(target)
     projects.open(worktree)
     projects.touch(worktree)
     if (draft)
       return tabs.updateDraft(draft, { server: ServerConnection.key(target), directory: worktree, worktree: undefined })
     const place = { server: ServerConnection.key(target), directory: worktree }
-    const isHere = place.server === ServerConnection.key(current()) && samePath(worktree, sdk().directory)
-    const unsent = prompt.capture()
-    if (!isHere && hasPromptContent(unsent))
-      return void movePromptToDraft(tabs, unsent, place, servers.scope(place.server))
+    const isHere = place.server === ServerConnection.key(currentServer()) && samePath(worktree, sdk().directory)
+    const unsentPrompt = prompt.capture()
+    if (!isHere && hasPromptContent(unsentPrompt))
+      return void movePromptToDraft(tabs, unsentPrompt, place, servers.scope(place.server))
     servers.setActive(place.server)
     navigate(legacyNewSessionHref(worktree))
   }
@@ -77,20 +79,20 @@ export function createPromptProjectControls() {
     void pickDirectory({
       server,
       title,
-      onSelect(picked) {
-        const [directory] = [picked].flat()
+      onSelect(pickedPaths) {
+        const [directory] = [pickedPaths].flat()
         if (directory) select(directory, serverKey)
       }
     })
   }
 
   const controls = createMemo(() => ({
-    available: opened().flatMap(({ project, isLocal }): PromptProject[] =>
+    available: listedProjects().flatMap(({ project, isLocal }): PromptProject[] =>
       !isLocal || placements.isUserFolder(project.worktree) ? [project] : []
     ),
     directory: sdk().directory,
-    server: hasSeveral() ? ServerConnection.key(current()) : undefined,
-    managed: managed(),
+    server: hasSeveralServers() ? ServerConnection.key(currentServer()) : undefined,
+    managed: managedChoice(),
     select,
     add
   }))

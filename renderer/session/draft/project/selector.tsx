@@ -40,7 +40,7 @@ export function PromptProjectSelector(props: Props) {
           // an option.
           onFocus={focusSearch}
           on:keydown={{ capture: true, handleEvent: (event) => isSearchText(event) && focusSearch() }}
-          onInteractOutside={(event) => isTrigger(event.target) || props.controller.leave()}
+          onInteractOutside={(event) => isTrigger(event.target) || props.controller.closeWithoutFocus()}
           onCloseAutoFocus={(event) => props.controller.returnsFocus() || event.preventDefault()}
         >
           <div data-slot="project-search">
@@ -137,7 +137,7 @@ function ProjectOptions(props: Props) {
       value={projectKey(project)}
       title={project.worktree}
       onSelect={() => props.controller.select(project)}
-      {...highlighted(props.controller, projectKey(project))}
+      {...optionProps(props.controller, projectKey(project))}
     >
       <ProjectName project={project} />
     </Menu.RadioItem>
@@ -149,7 +149,7 @@ function ProjectOptions(props: Props) {
         <Menu.RadioItem
           value={MANAGED_KEY}
           onSelect={props.controller.selectManaged}
-          {...highlighted(props.controller, MANAGED_KEY)}
+          {...optionProps(props.controller, MANAGED_KEY)}
         >
           <Icon name="comment" />
           {t("quorvel.mode.managed")}
@@ -187,14 +187,14 @@ function AddAction(props: Props) {
     <Show
       when={props.controller.servers().length > 1}
       fallback={
-        <Menu.Item onSelect={() => props.controller.add()} {...highlighted(props.controller, ADD_KEY)}>
+        <Menu.Item onSelect={() => props.controller.add()} {...optionProps(props.controller, ADD_KEY)}>
           <Label />
         </Menu.Item>
       }
     >
       <Menu.Sub>
         <Menu.SubTrigger
-          {...highlighted(props.controller, ADD_KEY)}
+          {...optionProps(props.controller, ADD_KEY)}
           // The menu opens a submenu only for a focused entry, so the default behaviour isn't prevented here.
           onPointerMove={() => props.controller.setActive(ADD_KEY)}
         >
@@ -223,7 +223,7 @@ const ProjectName = (props: { project: Pick<PromptProject, "name" | "worktree" |
   </>
 )
 
-const highlighted = (controller: PromptProjectController, key: string) => ({
+const optionProps = (controller: PromptProjectController, key: string) => ({
   id: key,
   "data-option-key": key,
   get "data-active"() {

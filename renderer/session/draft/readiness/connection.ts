@@ -5,10 +5,10 @@ export const checkDraftConnection = createDraftConnectionCache()
 
 export function createDraftConnectionCache(ttlMs = CONNECTION_TTL_MS) {
   // Replaced as a whole, so that an older check that is still running can't write into the new entry.
-  let known: { scope: string; succeeded?: number; pending?: ReturnType<ConnectionCheck> | undefined } | undefined
+  let cached: { scope: string; succeeded?: number; pending?: ReturnType<ConnectionCheck> | undefined } | undefined
 
-  function connect(scope: string, check: ConnectionCheck): ReturnType<ConnectionCheck> {
-    const entry = (known = known?.scope === scope ? known : { scope })
+  function checkCached(scope: string, check: ConnectionCheck): ReturnType<ConnectionCheck> {
+    const entry = (cached = cached?.scope === scope ? cached : { scope })
     if (Date.now() - (entry.succeeded ?? -Infinity) < ttlMs) return Promise.resolve({ ok: true })
     entry.pending ??= Promise.resolve()
       .then(check)
@@ -20,5 +20,5 @@ export function createDraftConnectionCache(ttlMs = CONNECTION_TTL_MS) {
     return entry.pending
   }
 
-  return Object.assign(connect, { clear: () => void (known = undefined) })
+  return Object.assign(checkCached, { clear: () => void (cached = undefined) })
 }

@@ -35,47 +35,49 @@ interface Operation {
 
 export function createSessionPreparation(options: PreparationOptions) {
   const { timeoutMs = TIMEOUT_MS, connectionTTLMs = CONNECTION_TTL_MS } = options
-  let current: { controller: AbortController; ended: Promise<void> } | undefined
-  let unfinished: Operation | undefined
+  let currentRun: { controller: AbortController; ended: Promise<void> } | undefined
+  let unfinishedOperation: Operation | undefined
   let connection: { scope: string; time: number } | undefined
 
   /** Concurrent callers share one run. Never rejects: errors are reported through `update`. */
   function run(selected?: string) {
-    if (current) return current.ended
+    if (currentRun) return currentRun.ended
     const scope = options.scope()
-    if (unfinished?.scope !== scope || unfinished.selected !== selected)
-      unfinished = { scope, id: crypto.randomUUID(), selected }
+    if (unfinishedOperation?.scope !== scope || unfinishedOperation.selected !== selected)
+      unfinishedOperation = { scope, id: crypto.randomUUID(), selected }
 
     const controller = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<void>()
     const timer = setTimeout(() => controller.abort(new DOMException("准备超时", "TimeoutError")), timeoutMs)
-    current = { controller, ended }
+    currentRun = { controller, ended }
 
     function end(failure?: { cause: unknown }) {
       clearTimeout(timer)
       resolve()
-      if (current?.controller !== controller) return
-      current = undefined
+      if (currentRun?.controller !== controller) return
+      currentRun = undefined
       if (failure) connection = undefined
-      else unfinished = undefined
+      else unfinishedOperation = undefined
       const code = failure && failureCode(failure.cause)
       if (code) console.warn("Could not prepare the conversation", failure.cause)
       options.update("idle", code, failure?.cause)
     }
-    perform(unfinished, controller.signal).then(
+    runSteps(unfinishedOperation, controller.signal).then(
       () => end(),
       (cause: unknown) => end({ cause })
     )
     return ended
   }
 
-  async function perform(operation: Operation, signal: AbortSignal) {
+  async function runSteps(operation: Operation, signal: AbortSignal) {
     const { scope, id, selected } = operation
-    const aborted = new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)))
+    const abortPromise = new Promise<never>((_, reject) =>
+      signal.addEventListener("abort", () => reject(signal.reason))
+    )
 
     // Stops waiting when the run is aborted, because a step may ignore the signal.
-    async function step<Answer>(work: Promise<Answer>) {
-      const answer = await Promise.race([work, aborted])
+    async function runStep<Answer>(work: Promise<Answer>) {
+      const answer = await Promise.race([work, abortPromise])
       signal.throwIfAborted()
       if (options.scope() !== scope) throw new DOMException("账号已切换", "AbortError")
       return answer
@@ -84,24 +86,24 @@ export function createSessionPreparation(options: PreparationOptions) {
     const isConnected = connection?.scope === scope && Date.now() - connection.time < connectionTTLMs
     if (options.check && !isConnected) {
       options.update("connecting")
-      const result = await step(options.check())
+      const result = await runStep(options.check())
       if (result?.ok === false) throw result
       if (result) connection = { scope, time: Date.now() }
     }
     options.update("preparing")
-    operation.directory = await step(options.prepare(id, operation.directory ?? selected, signal))
+    operation.directory = await runStep(options.prepare(id, operation.directory ?? selected, signal))
     options.update("opening")
-    await step(options.commit(operation.directory, id, signal))
+    await runStep(options.commit(operation.directory, id, signal))
   }
 
   function cancel(reset = false) {
-    current?.controller.abort(new DOMException("准备已取消", "AbortError"))
-    current = undefined
-    if (reset) unfinished = connection = undefined
+    currentRun?.controller.abort(new DOMException("准备已取消", "AbortError"))
+    currentRun = undefined
+    if (reset) unfinishedOperation = connection = undefined
     options.update("idle")
   }
 
-  return { run, retry: () => run(unfinished?.selected), cancel }
+  return { run, retry: () => run(unfinishedOperation?.selected), cancel }
 }
 
 /** Returns undefined if the run was cancelled, which isn't a failure. */

@@ -49,7 +49,7 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
     bundle().queryClient.ensureQueryData(bundle().sync.queryOptions.providers(directory))
 
   /** Checks the cloud connection only if the prompt goes to the cloud's models. Other providers work without it. */
-  async function connect() {
+  async function checkCloud() {
     // The default model is known only after the providers have loaded.
     await loadProviders(sdk().directory)
     const provider = untrack(model)?.provider.id
@@ -59,7 +59,7 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
 
   const preparation = createSessionPreparation({
     scope,
-    check: checkConnection && connect,
+    check: checkConnection && checkCloud,
     // Doesn't pass on the abort signal, because other callers share these queries, and a retry after a timeout joins
     // them.
     async prepare(_id, directory = sdk().directory) {
@@ -85,11 +85,11 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
   })
 
   async function beforeSubmit() {
-    const asked = scope()
+    const startScope = scope()
     update((draft) => (draft.waiting = true))
     await run()
     update((draft) => (draft.waiting = false))
-    return !isDisposed && scope() === asked && state.ready && !state.error
+    return !isDisposed && scope() === startScope && state.ready && !state.error
   }
 
   return { state, retry: run, beforeSubmit }

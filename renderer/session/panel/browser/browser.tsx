@@ -48,7 +48,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
     props.panel.setWantsFilter(false)
   })
 
-  function preview(path: string) {
+  function previewResult(path: string) {
     search.highlight(path)
     props.panel.previewFile(path)
   }
@@ -91,7 +91,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
             kinds={props.panel.review.kinds()}
             active={props.active}
             highlighted={search.highlighted()}
-            onFileClick={preview}
+            onFileClick={previewResult}
             onFileDoubleClick={props.panel.openFile}
           />
         </Match>

@@ -13,7 +13,7 @@ export function createFileSearch(onChoose: (path: string) => void) {
   const file = useFile()
   const { workspaceKey } = useSessionLayout()
   const [filter, setFilter] = createSignal("")
-  const [marked, highlight] = createSignal<string>()
+  const [markedPath, highlight] = createSignal<string>()
   const query = createMemo(() => filter().trim())
 
   const search = useQuery(() => ({
@@ -28,14 +28,14 @@ export function createFileSearch(onChoose: (path: string) => void) {
     placeholderData: keepPreviousData
   }))
   const files = createMemo(() => (query() && !search.isPending ? [...(search.data ?? [])] : []))
-  const highlighted = createMemo(() => files().find((path) => path === marked()) ?? files()[0])
+  const highlighted = createMemo(() => files().find((path) => path === markedPath()) ?? files()[0])
 
   /** Called when Enter is pressed while the results still belong to an earlier text: waits for the new ones. */
   async function chooseWhenFound() {
-    const asked = query()
+    const askedQuery = query()
     const { data } = await search.refetch({ cancelRefetch: false })
-    const path = data?.find((path) => path === marked()) ?? data?.[0]
-    if (path && asked === query()) onChoose(path)
+    const path = data?.find((path) => path === markedPath()) ?? data?.[0]
+    if (path && askedQuery === query()) onChoose(path)
   }
 
   function onKeyDown(event: KeyboardEvent) {

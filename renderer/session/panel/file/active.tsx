@@ -10,13 +10,13 @@ export function ActiveFile(props: { panel: PanelController; fallback?: JSX.Eleme
   const file = useFile()
   const { sessionKey } = useSessionLayout()
   // The key includes the session, which has its own comments and scroll position for the same file.
-  const shown = createMemo(() => {
+  const shownFile = createMemo(() => {
     const session = sessionKey()
     const path = file.pathFromTab(props.panel.activeFileTab() ?? "")
     return path ? { session, path } : undefined
   })
   return (
-    <Show when={shown()} keyed fallback={props.fallback}>
+    <Show when={shownFile()} keyed fallback={props.fallback}>
       {({ path }) => (
         <PaneBoundary>
           <SessionFileView path={path} review={props.panel.review} />

@@ -19,7 +19,7 @@ export function createScrollSync(saved: ScrollPosition | undefined, save: (posit
     clearTimeout(timer)
   })
 
-  function record() {
+  function savePosition() {
     frame = 0
     if (!viewport) return
     const line = middleLine(viewport)
@@ -34,9 +34,9 @@ export function createScrollSync(saved: ScrollPosition | undefined, save: (posit
     restoreOffset: () => saved && !saved.line && viewport?.scrollTo(saved.x, saved.y),
     handleScroll() {
       setSavedLine(undefined)
-      frame ||= requestAnimationFrame(record)
+      frame ||= requestAnimationFrame(savePosition)
       clearTimeout(timer)
-      timer = window.setTimeout(record, SETTLE_MS)
+      timer = window.setTimeout(savePosition, SETTLE_MS)
     }
   }
 }

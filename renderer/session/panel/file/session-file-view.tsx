@@ -33,11 +33,11 @@ export function SessionFileView(props: FileViewProps) {
   const comments = useComments()
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const content = createMemo(() => {
-    const read = file.get(props.path)?.content
-    return read && decodeFileText(props.path, read)
+    const loadedContent = file.get(props.path)?.content
+    return loadedContent && decodeFileText(props.path, loadedContent)
   })
   // Code needs no preview, which would show the same lines without the comments.
-  const isOwnPreview = () => isPlain() && content()?.type === "text"
+  const needsNoPreview = () => isPlain() && content()?.type === "text"
   // Loads the file again if its content was evicted from the cache.
   createEffect(() => content() || void file.load(props.path))
 
@@ -53,7 +53,7 @@ export function SessionFileView(props: FileViewProps) {
       <Match when={content()}>
         {(content) => (
           <Show
-            when={!isOwnPreview() && slots.filePresentation}
+            when={!needsNoPreview() && slots.filePresentation}
             keyed
             fallback={<Source {...props} content={content()} />}
           >

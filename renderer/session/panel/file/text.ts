@@ -7,12 +7,12 @@ import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 /** Decodes texts in old Chinese encodings, which arrive as bytes. Returns other content unchanged. */
 export function decodeFileText(path: string, content: FileContent): FileContent {
   const isLarge = content.omittedSize !== undefined || content.content.length > MAX_SHOWN_BYTES
-  if (content.type === "text" || isLarge || !holdsText(path)) return content
+  if (content.type === "text" || isLarge || !isTextFile(path)) return content
   const text = decodeText(artifactBytes(content))
   return text.includes("\0") ? content : { type: "text", content: text }
 }
 
-function holdsText(path: string) {
+function isTextFile(path: string) {
   const kind = artifactKind(path)
   return kind !== undefined && kind !== "image" && !isBinaryDocument(path)
 }

@@ -24,7 +24,7 @@ export function listChanges(
   known: readonly Change[],
   isCommented: (file: string) => boolean = () => false
 ) {
-  const before = new Map(known.map((change) => [change.file, change]))
+  const knownByFile = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
       file: toSessionPath(directories, file),
@@ -34,12 +34,12 @@ export function listChanges(
       patch,
       status
     }
-    const old = before.get(change.file)
+    const previous = knownByFile.get(change.file)
     // Without the lines it is unknown whether a file has changed, because a rewritten paragraph has the same counts.
-    return old && old.patch === patch && !lacksLines(change) ? old : change
+    return previous && previous.patch === patch && !lacksLines(change) ? previous : change
   })
-  const kept = known.filter(({ file }) => isCommented(file))
-  return [...new Map([...changes, ...kept].map((change) => [change.file, change])).values()]
+  const commentedChanges = known.filter(({ file }) => isCommented(file))
+  return [...new Map([...changes, ...commentedChanges].map((change) => [change.file, change])).values()]
 }
 
 /** Whether the server has listed the file without its lines, which it does above its size limits. */
@@ -51,12 +51,12 @@ export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m
 
 /** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
 export function toSessionPath({ directory, worktree }: Directories, file: string) {
-  const here = normalizePath(directory)
+  const sessionDirectory = normalizePath(directory)
   const root = normalizePath(worktree)
-  if (!root || !here.startsWith(`${root}/`)) return file
-  const from = here.slice(root.length + 1).split("/")
+  if (!root || !sessionDirectory.startsWith(`${root}/`)) return file
+  const from = sessionDirectory.slice(root.length + 1).split("/")
   const to = file.split("/")
-  let shared = 0
-  while (shared < from.length && from[shared] === to[shared]) shared++
-  return "../".repeat(from.length - shared) + to.slice(shared).join("/")
+  let sharedCount = 0
+  while (sharedCount < from.length && from[sharedCount] === to[sharedCount]) sharedCount++
+  return "../".repeat(from.length - sharedCount) + to.slice(sharedCount).join("/")
 }

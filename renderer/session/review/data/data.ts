@@ -9,15 +9,15 @@ import { REVIEW_MODES, type ReviewMode } from "#renderer/state/layout/record.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert } from "#renderer/timeline/model/turns.ts"
+import { messagesBeforeRevert } from "#renderer/timeline/model/turns.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
 const WITHOUT_COMMITS: readonly ReviewMode[] = ["turn"]
 /** The default branch has no mode "branch", which compares with the default branch. */
 const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
-/** Reads the changes from Git only while they are `wanted`. */
-export function createSessionReviewData(wanted: Accessor<boolean>, commentedViews: Accessor<readonly string[]>) {
+/** Reads the changes from Git only while `isWanted` returns true. */
+export function createSessionReviewData(isWanted: Accessor<boolean>, commentedViews: Accessor<readonly string[]>) {
   const sdk = useSDK()
   const sync = useSync()
   const { view } = useSessionLayout()
@@ -31,9 +31,9 @@ export function createSessionReviewData(wanted: Accessor<boolean>, commentedView
   // A folder can come under Git while the user is commenting on a turn.
   const defaultMode = () => (turn.isCommented() ? "turn" : modes()[0]!)
   const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? defaultMode())
-  const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
-  const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
-  const listed = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
+  const watchedMode = createMemo(() => (isWanted() ? VCS_MODES[mode()] : undefined))
+  const workingTree = createMemo(on([sdk, watchedMode], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
+  const listedDiffs = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
   /** The mode, or the id of the turn. */
   const source = createMemo(() => (mode() === "turn" ? turn.id() : undefined) ?? mode())
   const viewOf = (path: string) => `${source()}\n${path}`
@@ -41,9 +41,13 @@ export function createSessionReviewData(wanted: Accessor<boolean>, commentedView
   // A new list for each source, so that none keeps the commented files of another.
   const changes = createMemo(
     on(source, () =>
-      createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known, isCommented), [], {
-        equals: sameItems
-      })
+      createMemo<readonly Change[]>(
+        (known) => listChanges(listedDiffs() ?? [], sync().data.path, known, isCommented),
+        [],
+        {
+          equals: sameItems
+        }
+      )
     )
   )
 
@@ -63,7 +67,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>, commentedView
     turnChangedFiles: () => Boolean(turn.diffs()?.length),
     /** Whether the turn may have changed files that were not recorded. */
     lacksTurnRecord: turn.lacksRecord,
-    diffsReady: () => sync().ready && listed() !== undefined,
+    diffsReady: () => sync().ready && listedDiffs() !== undefined,
     failure: () => workingTree()?.failure(),
     refresh: () => void workingTree()?.refresh(),
     loadPatch
@@ -89,9 +93,9 @@ function useShownTurn(commentedViews: Accessor<readonly string[]>) {
 
   const turn = createMemo(() => {
     const revert = sync().session.get(params.id ?? "")?.revert?.messageID
-    const known = messages()
-    if (!known) return undefined
-    const turns = beforeRevert(known, revert).filter((message) => message.role === "user")
+    const allMessages = messages()
+    if (!allMessages) return undefined
+    const turns = messagesBeforeRevert(allMessages, revert).filter((message) => message.role === "user")
     const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length) || lacksRecord(turn)
     return turns.findLast(isCommented) ?? turns.findLast(hasChanges) ?? turns.at(-1) ?? null
   })

@@ -20,12 +20,12 @@ const wholeDiffs = new WeakMap<Change, FileDiffMetadata>()
  */
 export function createShownDiff(review: Review, path: string) {
   const sdk = useSDK()
-  const find = () => review.diffs().find(({ file }) => file === path)
-  const listed = createMemo<Change>((known) => find() ?? known, untrack(find)!)
-  const first = untrack(listed)
-  const [change, setChange] = createSignal(first)
+  const findChange = () => review.diffs().find(({ file }) => file === path)
+  const listedChange = createMemo<Change>((known) => findChange() ?? known, untrack(findChange)!)
+  const firstChange = untrack(listedChange)
+  const [change, setChange] = createSignal(firstChange)
   const [fileDiff, setFileDiff] = createSignal(
-    wholeDiffs.get(first) ?? parseChange({ path, patch: patchHead(first.patch, FIRST_LINES) })
+    wholeDiffs.get(firstChange) ?? parseChange({ path, patch: patchHead(firstChange.patch, FIRST_LINES) })
   )
   const [loading, setLoading] = createSignal(true)
   const [failure, setFailure] = createSignal<unknown>()
@@ -36,17 +36,17 @@ export function createShownDiff(review: Review, path: string) {
     // A file without lines is loaded after every change of the list, so its patch may be the same.
     if (next !== record && !loading() && !failure() && next.patch === change().patch) return
     // If the file can't be read, the changes are shown without the lines between them.
-    let failed: unknown
-    const readFailed = (error: unknown) => void (failed = logLoadFailure(error))
+    let readError: unknown
+    const keepReadError = (error: unknown) => void (readError = logLoadFailure(error))
     const parsed =
       wholeDiffs.get(next) ??
-      (await parseChangeAsync({ path, patch: next.patch, text: await readText(next).catch(readFailed) }, signal))
+      (await parseChangeAsync({ path, patch: next.patch, text: await readText(next).catch(keepReadError) }, signal))
     if (!parsed.isPartial) wholeDiffs.set(next, parsed)
     if (signal.aborted) return
     batch(() => {
       setChange(next)
       setFileDiff(parsed)
-      finish(failed)
+      finishLoading(readError)
     })
   }
 
@@ -57,7 +57,7 @@ export function createShownDiff(review: Review, path: string) {
     return data.omittedSize === undefined ? textOfFile(data) : undefined
   }
 
-  function finish(error: unknown) {
+  function finishLoading(error: unknown) {
     setFailure(() => error)
     setLoading(false)
   }
@@ -68,10 +68,12 @@ export function createShownDiff(review: Review, path: string) {
   }
 
   createEffect(
-    on([listed, attempt], ([record]) => {
-      const replaced = new AbortController()
-      onCleanup(() => replaced.abort())
-      load(record, replaced.signal).catch((error) => replaced.signal.aborted || finish(logLoadFailure(error)))
+    on([listedChange, attempt], ([record]) => {
+      const controller = new AbortController()
+      onCleanup(() => controller.abort())
+      load(record, controller.signal).catch(
+        (error) => controller.signal.aborted || finishLoading(logLoadFailure(error))
+      )
     })
   )
   return { change, fileDiff, loading, failure, retry: () => retry() }

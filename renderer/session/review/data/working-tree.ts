@@ -15,10 +15,10 @@ const REFRESH_PAUSE_MS = 300
 export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
   const [diffs, setDiffs] = createSignal<readonly VcsFileDiff[]>()
   const [failure, setFailure] = createSignal<unknown>()
-  const ending = new AbortController()
-  const { signal } = ending
+  const controller = new AbortController()
+  const { signal } = controller
   let [isReading, isStale] = [false, false]
-  onCleanup(() => ending.abort())
+  onCleanup(() => controller.abort())
 
   /** Runs one request at a time. Events during a request cause one more after a pause. */
   async function refresh() {
@@ -27,13 +27,13 @@ export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
     isReading = true
     while (isStale && !signal.aborted) {
       isStale = false
-      await read()
+      await readChanges()
       await new Promise((resolve) => setTimeout(resolve, REFRESH_PAUSE_MS))
     }
     isReading = false
   }
 
-  async function read() {
+  async function readChanges() {
     try {
       setDiffs((await sdk.api.vcs.diff({ mode, context: CONTEXT_LINES }, { signal })).data)
       setFailure(undefined)
@@ -46,9 +46,9 @@ export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
 
   sdk.event.listen(({ details }) => {
     // Ignores events for Git's own files, because reading the changes may touch them.
-    const isOwn =
+    const isGitFile =
       details.type === "file.watcher.updated" && /(^|[\\/])\.git[\\/](?!.*HEAD$)/.test(details.properties.file)
-    if (CHANGING_EVENTS.has(details.type) && !isOwn) void refresh()
+    if (CHANGING_EVENTS.has(details.type) && !isGitFile) void refresh()
   })
   useServerSDK()().event.listen(({ details }) => details.type === "server.connected" && void refresh())
   // Reads again when the window gets the focus: not every server watches files, and the user may edit them elsewhere.

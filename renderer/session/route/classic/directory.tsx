@@ -10,7 +10,7 @@ export default function ClassicDirectory(route: RouteSectionProps) {
   const params = useParams<{ dir?: string }>()
   const server = useServer()
   return (
-    <DistributionStart serverKey={server.chosen()}>
+    <DistributionStart serverKey={server.chosenKey()}>
       <ModelsProvider directory={() => decodeSegment(params.dir)}>
         <Layout renderAssistantMeta={(message) => <TurnBilling message={message} />}>{route.children}</Layout>
       </ModelsProvider>

@@ -4,7 +4,7 @@ import { Navigate, useNavigate } from "@solidjs/router"
 import { createEffect, on, Show, startTransition } from "solid-js"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
-import { Resolving, type Target, TargetRoute } from "#renderer/session/route/target.tsx"
+import { SessionPlaceholder, type Target, TargetRoute } from "#renderer/session/route/target.tsx"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { type DraftTab, tabHref } from "#renderer/state/tabs/window-tab.ts"
@@ -38,7 +38,7 @@ function SessionRedirect(props: Target) {
       (directory) => directory && goTo(props.serverKey, legacySessionHref(directory, props.sessionID))
     )
   )
-  return <Resolving />
+  return <SessionPlaceholder />
 }
 
 /** Keeps the draft's id in the address, so that its text is shown and the other design can find the draft. */
@@ -46,10 +46,10 @@ export function ClassicDraftRedirect() {
   const tabs = useTabs()
   const query = useQueryText()
   const draft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
-  const promotion = () => tabs.promotedDraft(query("draftId") ?? "")
+  const promotedSession = () => tabs.promotedDraft(query("draftId") ?? "")
   return (
     <Show when={tabs.ready()}>
-      <Show when={draft() as DraftTab | undefined} keyed fallback={<Navigate href={hrefOf(promotion())} />}>
+      <Show when={draft() as DraftTab | undefined} keyed fallback={<Navigate href={hrefOf(promotedSession())} />}>
         {(draft) => <DraftRedirect draft={draft} />}
       </Show>
     </Show>

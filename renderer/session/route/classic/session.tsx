@@ -87,7 +87,7 @@ function ResumeUnsentDraft() {
   const tabs = useTabs()
   const prompt = usePrompt()
   const isNew = () => !params.id && !query("draftId") && !query("prompt")
-  const arrivedAt = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
+  const arrivalDirectory = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
 
   const isUnsentDraftIn = (directory: string, tab: WindowTab) =>
     tab.type === "draft" &&
@@ -97,7 +97,7 @@ function ResumeUnsentDraft() {
 
   // Checks only on arrival, so that the user can empty the prompt.
   createEffect(
-    on(arrivedAt, (directory) => {
+    on(arrivalDirectory, (directory) => {
       const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isUnsentDraftIn(directory, tab))
       if (draft && draft.type === "draft") goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
     })

@@ -18,14 +18,14 @@ export function createScrollPersistence(options: {
   getSnapshot: (key: string) => Readonly<ScrollPositions> | undefined
   onFlush: (key: string, positions: ScrollPositions) => void
 }) {
-  const [unwritten, update] = createState<Record<string, ScrollPositions>>({})
+  const [unwrittenPositions, update] = createState<Record<string, ScrollPositions>>({})
   const timers = new Map<string, number>()
 
-  const scroll = (key: string, tab: string) => unwritten[key]?.[tab] ?? options.getSnapshot(key)?.[tab]
+  const scroll = (key: string, tab: string) => unwrittenPositions[key]?.[tab] ?? options.getSnapshot(key)?.[tab]
 
   function setScroll(key: string, tab: string, position: ScrollPosition) {
-    const known = scroll(key, tab)
-    if (known && (["x", "y", "line", "file"] as const).every((name) => known[name] === position[name])) return
+    const previous = scroll(key, tab)
+    if (previous && (["x", "y", "line", "file"] as const).every((name) => previous[name] === position[name])) return
     update((draft) => (draft[key] = { ...draft[key], [tab]: { ...position } }))
     clearTimeout(timers.get(key))
     timers.set(
@@ -35,7 +35,9 @@ export function createScrollPersistence(options: {
   }
 
   function flush(key: string) {
-    const positions = Object.entries(unwritten[key] ?? {}).map(([tab, position]) => [tab, { ...position }] as const)
+    const positions = Object.entries(unwrittenPositions[key] ?? {}).map(
+      ([tab, position]) => [tab, { ...position }] as const
+    )
     batch(() => {
       drop([key])
       if (positions.length > 0) options.onFlush(key, Object.fromEntries(positions))

@@ -22,7 +22,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   const platform = usePlatform()
   const [previews, updatePreviews] = createState<Record<string, string | undefined>>({})
   const panels = createPanels(storage)
-  const scrolling = createScrollPersistence({
+  const scrollPositions = createScrollPersistence({
     debounceMs: SCROLL_DEBOUNCE_MS,
     getSnapshot: (key) => layout.sessionView[key]?.scroll,
     onFlush: (key, positions) => changeView(key, (view) => (view.scroll = { ...view.scroll, ...positions }))
@@ -30,36 +30,36 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   let activeKey: string | undefined
 
   function onPageHide() {
-    scrolling.flushAll()
+    scrollPositions.flushAll()
     // The stores may have handled this event before, so they must write again.
     flushPersistedAtOnce(platform)
   }
   const listeners = new AbortController()
   addEventListener("pagehide", onPageHide, { signal: listeners.signal })
-  document.addEventListener("visibilitychange", () => document.hidden && scrolling.flushAll(), {
+  document.addEventListener("visibilitychange", () => document.hidden && scrollPositions.flushAll(), {
     signal: listeners.signal
   })
   onCleanup(() => {
     listeners.abort()
-    scrolling.flushAll()
+    scrollPositions.flushAll()
   })
-  createEffect(on(ready, () => activeKey && prune(activeKey)))
+  createEffect(on(ready, () => activeKey && pruneSessions(activeKey)))
 
-  const views = { ...scrolling, read: (key: string) => layout.sessionView[key], change: changeView }
+  const views = { ...scrollPositions, read: (key: string) => layout.sessionView[key], change: changeView }
   const tabLists = {
     read: (key: string) => ({ tabs: layout.sessionTabs[key] ?? { all: [] }, preview: previews[key] }),
     change: changeTabs
   }
 
   /** Marks a session as used when its state is read. */
-  function follow(given: SessionKey) {
-    const key = typeof given === "string" ? () => given : given
-    if (getOwner()) createEffect(on(createMemo(key), touch))
-    else touch(key())
+  function trackUse(givenKey: SessionKey) {
+    const key = typeof givenKey === "string" ? () => givenKey : givenKey
+    if (getOwner()) createEffect(on(createMemo(key), markUsed))
+    else markUsed(key())
     return key
   }
 
-  function touch(key: string) {
+  function markUsed(key: string) {
     if (key === activeKey) return
     activeKey = key
     const now = Date.now()
@@ -71,40 +71,40 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
       draft.sessionView[key] ??= { scroll: {} }
       change(draft.sessionView[key])
     })
-    untrack(() => prune(key))
+    untrack(() => pruneSessions(key))
   }
 
   function changeTabs(key: string, change: (state: SessionTabState) => SessionTabState) {
     const preview = untrack(() => previews[key])
     batch(() =>
       update((draft) => {
-        const known = snapshot(draft.sessionTabs[key]) ?? { all: [] }
-        const next = change({ tabs: known, preview })
-        const same = next.tabs.active === known.active && sameItems(next.tabs.all, known.all)
-        if (!same) draft.sessionTabs[key] = next.tabs
+        const currentTabs = snapshot(draft.sessionTabs[key]) ?? { all: [] }
+        const next = change({ tabs: currentTabs, preview })
+        const isSame = next.tabs.active === currentTabs.active && sameItems(next.tabs.all, currentTabs.all)
+        if (!isSame) draft.sessionTabs[key] = next.tabs
         updatePreviews((previews) => (previews[key] = next.preview))
       })
     )
   }
 
-  function prune(keep: string) {
+  function pruneSessions(keep: string) {
     if (!ready()) return
-    const dropped = pruneSessionKeys({
+    const droppedKeys = pruneSessionKeys({
       keys: Object.keys({ ...layout.sessionView, ...layout.sessionTabs }),
       max: MAX_SESSION_KEYS,
       usedAt: (key) => layout.sessionView[key]?.usedAt,
       keep: (key) => key === keep || key === activeKey || hasTab(key)
     })
-    batch(() => dropped.forEach(drop))
+    batch(() => droppedKeys.forEach(dropSession))
   }
 
-  function drop(key: string) {
+  function dropSession(key: string) {
     update((draft) => {
       delete draft.sessionView[key]
       delete draft.sessionTabs[key]
     })
     updatePreviews((draft) => delete draft[key])
-    scrolling.drop([key])
+    scrollPositions.drop([key])
     removeSessionState(key, platform)
   }
 
@@ -112,7 +112,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   const pendingMessage = {
     set(key: string, messageID: string) {
       const pending = { pendingMessage: messageID, pendingMessageAt: Date.now() }
-      touch(key)
+      markUsed(key)
       changeView(key, (view) => Object.assign(view, pending))
     },
     consume(key: string) {
@@ -128,8 +128,8 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
 
   return {
     pendingMessage,
-    view: (key: SessionKey) => ({ ...sessionViewOf(views, follow(key)), ...panels }),
-    tabs: (key: SessionKey) => sessionTabsOf(tabLists, follow(key))
+    view: (key: SessionKey) => ({ ...sessionViewOf(views, trackUse(key)), ...panels }),
+    tabs: (key: SessionKey) => sessionTabsOf(tabLists, trackUse(key))
   }
 }
 
@@ -176,9 +176,9 @@ function sessionViewOf(store: SessionViewStore, key: Accessor<string>) {
 
   function changeOpen(next: (paths: readonly string[]) => readonly string[]) {
     change((view) => {
-      const known = view.reviewOpen ?? []
-      const paths = [...new Set(next(known))]
-      if (!sameItems(paths, known)) view.reviewOpen = paths
+      const openPaths = view.reviewOpen ?? []
+      const paths = [...new Set(next(openPaths))]
+      if (!sameItems(paths, openPaths)) view.reviewOpen = paths
     })
   }
 

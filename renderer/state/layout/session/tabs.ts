@@ -19,7 +19,7 @@ interface SessionTabStore {
 export function sessionTabsOf(store: SessionTabStore, key: Accessor<string>) {
   const tabs = (): Readonly<SessionTabs> => store.read(key()).tabs
 
-  function apply(operation: (state: SessionTabState, tab: string) => SessionTabState, tab: string) {
+  function changeTab(operation: (state: SessionTabState, tab: string) => SessionTabState, tab: string) {
     const normalized = normalizeSessionTab(key(), tab)
     store.change(key(), (state) => operation(state, normalized))
   }
@@ -50,9 +50,9 @@ export function sessionTabsOf(store: SessionTabStore, key: Accessor<string>) {
     active: () => tabs().active,
     all: () => tabs().all.filter((tab) => tab !== "review"),
     preview: () => store.read(key()).preview,
-    open: (tab: string) => apply(openSessionTab, tab),
-    previewTab: (tab: string) => apply(previewSessionTab, tab),
-    close: (tab: string) => apply(closeSessionTab, tab),
+    open: (tab: string) => changeTab(openSessionTab, tab),
+    previewTab: (tab: string) => changeTab(previewSessionTab, tab),
+    close: (tab: string) => changeTab(closeSessionTab, tab),
     setActive,
     setAll,
     move

@@ -22,21 +22,21 @@ export function createConversations(
   store: () => ServerSession
 ) {
   /** The messages of each session, from the oldest loaded one to the newest. */
-  const loaded = new Map<string, Messages>()
+  const loadedMessages = new Map<string, Messages>()
   const journal = createJournal<ConversationEvent>()
-  const hydrating = new Set<string>()
+  const loadingIDs = new Set<string>()
 
   const messages = (sessionID: string, limit: number, before?: string): Promise<MessagePage> =>
-    journal.during(
+    journal.recordDuring(
       ({ data }) => data.sessionID === sessionID,
       async (events) => {
         const { items, cursor } = await readTurns(sessionID, limit, before)
-        const known = loaded.get(sessionID) ?? []
-        const list = before === undefined ? renew(known, items, events) : [...without(items, known), ...known]
-        loaded.set(sessionID, list)
-        const from = list.findIndex(({ id }) => id === items[0]?.id)
-        const asked = before === undefined && from >= 0 ? list.slice(from) : items
-        const page = convertMessages(sessionID, list, asked)
+        const known = loadedMessages.get(sessionID) ?? []
+        const list = before === undefined ? mergeNewestPage(known, items, events) : [...exclude(items, known), ...known]
+        loadedMessages.set(sessionID, list)
+        const start = list.findIndex(({ id }) => id === items[0]?.id)
+        const requested = before === undefined && start >= 0 ? list.slice(start) : items
+        const page = convertMessages(sessionID, list, requested)
         dropStaleParts(page)
         return { items: page, cursor }
       }
@@ -56,7 +56,10 @@ export function createConversations(
   }
 
   async function message(sessionID: string, messageID: string) {
-    const list = put(loaded.get(sessionID) ?? [], (await api.message({ sessionID, messageID })).data.data)
+    const list = withMessage(
+      loadedMessages.get(sessionID) ?? [],
+      (await api.message({ sessionID, messageID })).data.data
+    )
     const found = normalizeSessionMessages(sessionID, list, new Set([messageID])).find(
       ({ info }) => info.id === messageID
     )
@@ -67,20 +70,20 @@ export function createConversations(
   function follow(event: CurrentEvent) {
     if (!isOfConversation(event)) return
     journal.record(event)
-    const list = loaded.get(event.data.sessionID)
+    const list = loadedMessages.get(event.data.sessionID)
     const reduction = list && reduce(list, event)
     if (!reduction) return
     projectV2(reduction)
     if (reduction.missing !== undefined) void hydrateV2Message(reduction.sessionID, reduction.missing)
   }
 
-  function projectV2({ sessionID, messages: list, touched }: Reduction) {
-    loaded.set(sessionID, list)
-    if (touched.length === 0) return
+  function projectV2({ sessionID, messages: list, changedIDs }: Reduction) {
+    loadedMessages.set(sessionID, list)
+    if (changedIDs.length === 0) return
     const currentIDs = new Set(list.map(({ id }) => id))
-    const projected = normalizeSessionMessages(sessionID, list, new Set(touched))
+    const projected = normalizeSessionMessages(sessionID, list, new Set(changedIDs))
     batch(() => {
-      for (const id of touched.filter((one) => !currentIDs.has(one))) {
+      for (const id of changedIDs.filter((id) => !currentIDs.has(id))) {
         for (const messageID of [id, `${id}:assistant`]) applyToStore("message.removed", { sessionID, messageID })
       }
       for (const { info } of projected) applyToStore("message.updated", { sessionID, info })
@@ -106,41 +109,45 @@ export function createConversations(
   ) => store().apply({ id: "", type, properties } as MessageEvent)
 
   async function hydrateV2Message(sessionID: string, messageID: string) {
-    if (hydrating.has(messageID)) return
-    hydrating.add(messageID)
+    if (loadingIDs.has(messageID)) return
+    loadingIDs.add(messageID)
     try {
-      await journal.during(
+      await journal.recordDuring(
         ({ data }) => data.sessionID === sessionID,
         async (events) => {
           const found = (await api.message({ sessionID, messageID })).data.data
-          const list = loaded.get(sessionID)
+          const list = loadedMessages.get(sessionID)
           if (list)
-            projectV2({ sessionID, messages: put(list, catchUp([found], events)[0] ?? found), touched: [messageID] })
+            projectV2({
+              sessionID,
+              messages: withMessage(list, applyEvents([found], events)[0] ?? found),
+              changedIDs: [messageID]
+            })
         }
       )
     } catch (failure) {
       console.warn("Failed to read a message that the page lacks", messageID, failure)
     } finally {
-      hydrating.delete(messageID)
+      loadingIDs.delete(messageID)
     }
   }
 
-  return { messages, message, follow, forget: (sessionID: string) => void loaded.delete(sessionID) }
+  return { messages, message, follow, forget: (sessionID: string) => void loadedMessages.delete(sessionID) }
 }
 
 const isOfConversation = (event: CurrentEvent): event is Extract<CurrentEvent, ConversationEvent> =>
   event.type.startsWith("session.")
 
-function convertMessages(sessionID: string, list: Messages, asked: Messages) {
-  return normalizeSessionMessages(sessionID, list, new Set(asked.map(({ id }) => id)))
+function convertMessages(sessionID: string, list: Messages, requested: Messages) {
+  return normalizeSessionMessages(sessionID, list, new Set(requested.map(({ id }) => id)))
 }
 
-function without(items: Messages, known: Messages) {
+function exclude(items: Messages, known: Messages) {
   const ids = new Set(known.map(({ id }) => id))
   return items.filter(({ id }) => !ids.has(id))
 }
 
-const put = (list: Messages, message: WireMessage) =>
+const withMessage = (list: Messages, message: WireMessage) =>
   [...list.filter(({ id }) => id !== message.id), message].sort(compareMessages)
 
 const beginsWithTurn = (items: Messages) =>
@@ -149,14 +156,14 @@ const beginsWithTurn = (items: Messages) =>
   )
 
 /** Applies the events that have arrived since the request. */
-const catchUp = (read: Messages, events: readonly ConversationEvent[]) =>
+const applyEvents = (read: Messages, events: readonly ConversationEvent[]) =>
   events.reduce<Messages>((list, event) => reduce(list, event)?.messages ?? list, read)
 
 /** Replaces the newest messages, keeps the older ones, and applies the events that have arrived since the request. */
-function renew(known: Messages, items: Messages, events: readonly ConversationEvent[]) {
-  const from = known.findIndex(({ id }) => id === items[0]?.id)
-  const read = [...known.slice(0, Math.max(from, 0)), ...items]
-  const current = catchUp(read, events)
+function mergeNewestPage(known: Messages, items: Messages, events: readonly ConversationEvent[]) {
+  const start = known.findIndex(({ id }) => id === items[0]?.id)
+  const read = [...known.slice(0, Math.max(start, 0)), ...items]
+  const current = applyEvents(read, events)
   const before = new Map(known.map((message) => [message.id, message]))
   return current.map((message) => withStreamedText(message, before.get(message.id)))
 }
@@ -165,10 +172,10 @@ function renew(known: Messages, items: Messages, events: readonly ConversationEv
 function withStreamedText(message: WireMessage, known: WireMessage | undefined): WireMessage {
   if (message.type !== "assistant" || known?.type !== "assistant" || message.time.completed !== undefined)
     return message
-  return { ...message, content: message.content.map((item, index) => longer(item, known.content[index])) }
+  return { ...message, content: message.content.map((item, index) => keepLongerText(item, known.content[index])) }
 }
 
-function longer(item: WireItem, known: WireItem | undefined): WireItem {
+function keepLongerText(item: WireItem, known: WireItem | undefined): WireItem {
   if (item.type === "tool" || item.type !== known?.type || item.time?.completed !== undefined) return item
   return known.text.length > item.text.length ? { ...item, text: known.text } : item
 }

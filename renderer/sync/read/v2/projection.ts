@@ -14,19 +14,19 @@ interface Choice {
 
 const emptyModel: SessionModel = { id: "", providerID: "" }
 const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
-const nowhere = { cwd: "", root: "" }
+const emptyPath = { cwd: "", root: "" }
 
-/** With `touched`, returns only the messages of these items, and the prompts of their turns. */
+/** With `changedIDs`, returns only the messages of these items, and the prompts of their turns. */
 export function normalizeSessionMessages(
   sessionID: string,
   list: readonly WireMessage[],
-  touched?: ReadonlySet<string>
+  changedIDs?: ReadonlySet<string>
 ): StoredMessage[] {
   let choice: Choice = { agent: "", model: emptyModel }
   let turn: Draft<UserMessage> | undefined
   const drafts: Draft[] = []
   const add = <Info extends Draft["info"]>(item: WireMessage, info: Info, parts: () => readonly Part[]) => {
-    const draft: Draft<Info> = { info, parts, additions: [], isWanted: !touched || touched.has(item.id) }
+    const draft: Draft<Info> = { info, parts, additions: [], isWanted: !changedIDs || changedIDs.has(item.id) }
     drafts.push(draft)
     return draft
   }
@@ -58,7 +58,7 @@ export function normalizeSessionMessages(
       case "assistant": {
         choice = item
         if (!turn) break
-        turn.info = { ...turn.info, ...chosen(choice) }
+        turn.info = { ...turn.info, ...choiceFields(choice) }
         const answer = add(item, assistantMessage(sessionID, turn.info.id, item), () => assistantParts(sessionID, item))
         turn.isWanted ||= answer.isWanted
         break
@@ -68,7 +68,7 @@ export function normalizeSessionMessages(
         const { id: messageID } = turn.info
         const auto = item.reason === "auto"
         turn.additions.push({ id: `${item.id}:compaction`, sessionID, messageID, type: "compaction", auto })
-        turn.isWanted ||= touched?.has(item.id) === true
+        turn.isWanted ||= changedIDs?.has(item.id) === true
         break
       }
       default:
@@ -93,10 +93,10 @@ const modelOf = ({ id: modelID, providerID, variant }: SessionModel) => ({
   modelID,
   ...withoutAbsent({ variant })
 })
-const chosen = ({ agent, model }: Choice) => ({ agent, model: modelOf(model) })
+const choiceFields = ({ agent, model }: Choice) => ({ agent, model: modelOf(model) })
 
 function userMessage(sessionID: string, item: Item<"user" | "synthetic" | "shell">, choice: Choice): UserMessage {
-  return { id: item.id, sessionID, role: "user", time: { created: item.time.created }, ...chosen(choice) }
+  return { id: item.id, sessionID, role: "user", time: { created: item.time.created }, ...choiceFields(choice) }
 }
 
 /**
@@ -153,7 +153,7 @@ function shellMessages(sessionID: string, item: Item<"shell">, choice: Choice) {
     ...modelOf(model),
     mode: agent,
     agent,
-    path: nowhere,
+    path: emptyPath,
     cost: 0,
     tokens: emptyTokens
   }
@@ -196,7 +196,7 @@ function assistantMessage(sessionID: string, parentID: string, item: Item<"assis
     ...modelOf(model),
     mode: agent,
     agent,
-    path: nowhere,
+    path: emptyPath,
     cost,
     tokens,
     ...withoutAbsent({ finish }),
@@ -226,7 +226,7 @@ function reasoningPart(
   messageID: string,
   ordinal: number,
   { text, state: metadata, time }: Extract<WireItem, { type: "reasoning" }>,
-  begun: number
+  startedAt: number
 ): Part {
   return {
     id: sessionMessagePartID(messageID, "reasoning", ordinal),
@@ -235,7 +235,7 @@ function reasoningPart(
     type: "reasoning",
     text,
     ...withoutAbsent({ metadata }),
-    time: { start: time?.created ?? begun, ...withoutAbsent({ end: time?.completed }) }
+    time: { start: time?.created ?? startedAt, ...withoutAbsent({ end: time?.completed }) }
   }
 }
 

@@ -10,7 +10,7 @@ export interface Reduction {
   readonly sessionID: string
   readonly messages: readonly WireMessage[]
   /** The ids of the changed messages. */
-  readonly touched: readonly string[]
+  readonly changedIDs: readonly string[]
   /** The id of a message that must be loaded, because it or a part of its text is missing. */
   readonly missing?: string
 }
@@ -22,14 +22,14 @@ type TextKind = "text" | "reasoning"
 export function reduce(messages: readonly WireMessage[], event: ConversationEvent): Reduction | undefined {
   const { type, data, created: now = Date.now() } = event
   const { sessionID } = data
-  if ("message" in data && data.message) return begin(messages, data.message, sessionID)
+  if ("message" in data && data.message) return addMessage(messages, data.message, sessionID)
 
-  const text = (kind: TextKind, ordinal: number, change: (item: TextItem) => TextItem) =>
+  const updateText = (kind: TextKind, ordinal: number, change: (item: TextItem) => TextItem) =>
     updateContent(messages, answerOf(data), sessionID, kind, ordinal, (item) =>
       item.type === "tool" ? item : change(item)
     )
-  const call = (change: (tool: WireTool) => WireTool) => updateTool(messages, event, sessionID, change)
-  const add = (item: WireItem) =>
+  const updateCall = (change: (tool: WireTool) => WireTool) => updateTool(messages, event, sessionID, change)
+  const addContent = (item: WireItem) =>
     updateAssistant(messages, answerOf(data), sessionID, (answer) => ({
       ...answer,
       content: [...answer.content, item]
@@ -43,7 +43,7 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
     case "session.revert.committed": {
       const last = messages.findIndex(({ id }) => id === data.messageID)
       const remaining = last < 0 ? messages : messages.slice(0, last + 1)
-      return { sessionID, messages: remaining, touched: messages.slice(remaining.length).map(({ id }) => id) }
+      return { sessionID, messages: remaining, changedIDs: messages.slice(remaining.length).map(({ id }) => id) }
     }
     case "session.shell.ended":
       return updateMessage(
@@ -51,14 +51,14 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
         (item) => item.type === "shell" && item.shellID === data.callID,
         (item) =>
           item.type === "shell"
-            ? { ...completed(item, now), status: "exited", output: { output: data.output, truncated: false } }
+            ? { ...withCompletedTime(item, now), status: "exited", output: { output: data.output, truncated: false } }
             : item,
         sessionID
       )
     case "session.step.ended": {
       const { finish, cost, tokens } = data
       return updateAssistant(messages, data.assistantMessageID, sessionID, (answer) => ({
-        ...completed(answer, now),
+        ...withCompletedTime(answer, now),
         finish,
         cost,
         tokens
@@ -66,75 +66,76 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
     }
     case "session.step.failed":
       return updateAssistant(messages, data.assistantMessageID, sessionID, (answer) => ({
-        ...completed(answer, now),
+        ...withCompletedTime(answer, now),
         error: data.error
       }))
     case "session.text.started":
-      return beginText(messages, data, "text") ?? add({ type: "text", text: "", time: { created: now } })
+      return skipKnownText(messages, data, "text") ?? addContent({ type: "text", text: "", time: { created: now } })
     case "session.reasoning.started": {
       const state = withoutAbsent({ state: data.providerMetadata })
       return (
-        beginText(messages, data, "reasoning") ?? add({ type: "reasoning", text: "", ...state, time: { created: now } })
+        skipKnownText(messages, data, "reasoning") ??
+        addContent({ type: "reasoning", text: "", ...state, time: { created: now } })
       )
     }
     case "session.text.delta":
     case "session.reasoning.delta": {
       let hasGap = false
-      const grown = text(type === "session.text.delta" ? "text" : "reasoning", data.ordinal, (item) => {
-        const longer = item.time?.completed === undefined ? appendDelta(item.text, data) : item.text
-        hasGap = longer === undefined
-        return longer === undefined ? item : { ...item, text: longer }
+      const reduction = updateText(type === "session.text.delta" ? "text" : "reasoning", data.ordinal, (item) => {
+        const extendedText = item.time?.completed === undefined ? appendDelta(item.text, data) : item.text
+        hasGap = extendedText === undefined
+        return extendedText === undefined ? item : { ...item, text: extendedText }
       })
-      return hasGap ? { ...grown, missing: data.assistantMessageID } : grown
+      return hasGap ? { ...reduction, missing: data.assistantMessageID } : reduction
     }
     case "session.text.ended":
-      return text("text", data.ordinal, (item) => ({ ...ended(item, now), text: data.text }))
+      return updateText("text", data.ordinal, (item) => ({ ...endText(item, now), text: data.text }))
     case "session.reasoning.ended": {
       const state = withoutAbsent({ state: data.providerMetadata })
-      return text("reasoning", data.ordinal, (item) => ({ ...ended(item, now), text: data.text, ...state }))
+      return updateText("reasoning", data.ordinal, (item) => ({ ...endText(item, now), text: data.text, ...state }))
     }
     case "session.tool.input.started": {
       const { callID: id, name } = data
       if (findTool(messages, data.assistantMessageID, id)) return unchanged(messages, sessionID)
-      return add({ type: "tool", id, name, time: { created: now }, state: { status: "streaming", input: "" } })
+      return addContent({ type: "tool", id, name, time: { created: now }, state: { status: "streaming", input: "" } })
     }
     case "session.tool.input.delta":
     case "session.tool.input.ended":
-      return call((tool) => {
+      return updateCall((tool) => {
         if (tool.state.status !== "streaming") return tool
         const input = type === "session.tool.input.ended" ? data.text : tool.state.input + data.delta
         return { ...tool, state: { status: "streaming", input } }
       })
     case "session.tool.called":
-      return call((tool) => ({
+      return updateCall((tool) => ({
         ...tool,
         time: { ...tool.time, ran: now },
         ...withoutAbsent({ providerState: data.provider?.metadata }),
         state: { status: "running", input: data.input, metadata: {}, content: [] }
       }))
     case "session.tool.progress":
-      return call((tool) => {
+      return updateCall((tool) => {
         const { metadata, content } = data
         return tool.state.status === "running" ? { ...tool, state: { ...tool.state, metadata, content } } : tool
       })
     case "session.tool.success":
     case "session.tool.failed":
-      return call((tool) => settle(tool, event as Settling, now))
+      return updateCall((tool) => finishTool(tool, event as ToolEndEvent, now))
     default:
       return undefined
   }
 }
 
 type TextItem = Exclude<WireItem, WireTool>
-type Settling = Extract<ConversationEvent, { type: "session.tool.success" | "session.tool.failed" }>
+type ToolEndEvent = Extract<ConversationEvent, { type: "session.tool.success" | "session.tool.failed" }>
 
-function settle(tool: WireTool, { type, data }: Settling, now: number): WireTool {
+function finishTool(tool: WireTool, { type, data }: ToolEndEvent, now: number): WireTool {
   const { state } = tool
   if (state.status !== "running" && state.status !== "streaming") return tool
   const shared = state.status === "running" ? state : { input: {}, metadata: {}, content: [] }
   const { input, metadata, content } = shared
   return {
-    ...completed(tool, now),
+    ...withCompletedTime(tool, now),
     ...withoutAbsent({ providerResultState: data.provider?.metadata }),
     state:
       type === "session.tool.failed"
@@ -145,20 +146,20 @@ function settle(tool: WireTool, { type, data }: Settling, now: number): WireTool
 
 const answerOf = (data: ConversationEvent["data"]) => ("assistantMessageID" in data ? data.assistantMessageID : "")
 
-const unchanged = (messages: readonly WireMessage[], sessionID: string, wanted?: string): Reduction => ({
+const unchanged = (messages: readonly WireMessage[], sessionID: string, requiredID?: string): Reduction => ({
   sessionID,
   messages: [...messages],
-  touched: [],
-  ...(wanted !== undefined && !messages.some(({ id }) => id === wanted) && { missing: wanted })
+  changedIDs: [],
+  ...(requiredID !== undefined && !messages.some(({ id }) => id === requiredID) && { missing: requiredID })
 })
 
 /** Adds a message, unless the list is newer than the event and already contains it. */
-const begin = (messages: readonly WireMessage[], message: WireMessage, sessionID: string): Reduction =>
+const addMessage = (messages: readonly WireMessage[], message: WireMessage, sessionID: string): Reduction =>
   messages.some(({ id }) => id === message.id)
     ? unchanged(messages, sessionID)
-    : { sessionID, messages: [...messages, message], touched: [message.id] }
+    : { sessionID, messages: [...messages, message], changedIDs: [message.id] }
 
-function beginText(
+function skipKnownText(
   messages: readonly WireMessage[],
   { sessionID, assistantMessageID, ordinal }: { sessionID: string; assistantMessageID: string; ordinal: number },
   kind: TextKind
@@ -184,7 +185,7 @@ function updateMessage(
   const id = messages.findLast(match)?.id
   if (id === undefined) return unchanged(messages, sessionID)
   const changed = messages.map((message) => (message.id === id && match(message) ? change(message) : message))
-  return { sessionID, messages: changed, touched: [id] }
+  return { sessionID, messages: changed, changedIDs: [id] }
 }
 
 function updateAssistant(
@@ -231,12 +232,15 @@ function updateTool(
   }))
 }
 
-const completed = <Record extends { readonly time: { readonly created: number } }>(record: Record, now: number) => ({
+const withCompletedTime = <Record extends { readonly time: { readonly created: number } }>(
+  record: Record,
+  now: number
+) => ({
   ...record,
   time: { ...record.time, completed: now }
 })
 
-const ended = (item: TextItem, now: number): TextItem => ({
+const endText = (item: TextItem, now: number): TextItem => ({
   ...item,
   time: { created: item.time?.created ?? now, completed: now }
 })

@@ -13,8 +13,9 @@ function createApi(protocol: Protocol, url: string, fetch: Fetch, own?: string) 
   const server = { url }
   return createCompatibleApi({
     protocol: async () => protocol,
-    second: async () => createSecondApi(createSecondClient(server, fetch)),
-    first: (directory) => createSdkForServer({ server, fetch, throwOnError: true, ...(directory && { directory }) }),
+    loadSecondApi: async () => createSecondApi(createSecondClient(server, fetch)),
+    createFirstClient: (directory) =>
+      createSdkForServer({ server, fetch, throwOnError: true, ...(directory && { directory }) }),
     directory: own
   })
 }

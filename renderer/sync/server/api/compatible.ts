@@ -5,13 +5,13 @@ import type { Protocol } from "#renderer/sync/server/protocol.ts"
 /** Creates the API of a directory. Each call waits until the server's generation is known. */
 export function createCompatibleApi(input: {
   protocol: () => Promise<Protocol>
-  first: FirstClients
+  createFirstClient: FirstClients
   /** Only called for a second-generation server. */
-  second: () => Promise<ServerApi>
+  loadSecondApi: () => Promise<ServerApi>
   directory?: string | undefined
 }) {
-  const first = createFirstApi(input.first, input.directory)
-  return lazyApi(async () => ((await input.protocol()) === "v1" ? first : input.second()), first)
+  const first = createFirstApi(input.createFirstClient, input.directory)
+  return lazyApi(async () => ((await input.protocol()) === "v1" ? first : input.loadSecondApi()), first)
 }
 
 /** Has the members of `shape`. It is a plain object, because `await` would call the "then" of a proxy. */

@@ -10,73 +10,74 @@ import { type ClientAt, signInOperations } from "#renderer/sync/server/api/first
 export type FirstClients = (directory?: string) => KestruneClient<true>
 
 export function createFirstApi(clients: FirstClients, directory?: string): ServerApi {
-  const at: ClientAt = (input) => clients(input?.location?.directory ?? input?.directory ?? directory)
+  const clientAt: ClientAt = (input) => clients(input?.location?.directory ?? input?.directory ?? directory)
   return {
-    session: sessionOperations(at),
-    integration: signInOperations(at),
+    session: sessionOperations(clientAt),
+    integration: signInOperations(clientAt),
     permission: {
       async reply(input, options) {
         const { requestID, reply, message } = input
-        await at(input).permission.reply({ requestID, reply, message }, options)
+        await clientAt(input).permission.reply({ requestID, reply, message }, options)
       }
     },
     question: {
       async reply(input, options) {
-        await at(input).question.reply({ requestID: input.requestID, answers: input.answers }, options)
+        await clientAt(input).question.reply({ requestID: input.requestID, answers: input.answers }, options)
       },
       async reject(input, options) {
-        await at(input).question.reject({ requestID: input.requestID }, options)
+        await clientAt(input).question.reject({ requestID: input.requestID }, options)
       }
     },
     project: {
-      current: (input, options) => at(input).project.current({}, options).then(body),
-      directories: (input, options) => at(input).project.directories({ projectID: input.projectID }, options).then(body)
+      current: (input, options) => clientAt(input).project.current({}, options).then(body),
+      directories: (input, options) =>
+        clientAt(input).project.directories({ projectID: input.projectID }, options).then(body)
     },
     file: {
       async list(input, options) {
-        const { data } = await at(input).file.list({ path: input?.path ?? "" }, options)
+        const { data } = await clientAt(input).file.list({ path: input?.path ?? "" }, options)
         return { data: data.map(({ path, type }) => ({ path, type })) }
       },
       async find(input, options) {
         const { query, type, limit } = input
         const dirs = type && (type === "directory" ? "true" : "false")
         // With `dirs` alone, the answer would also contain files.
-        const { data } = await at(input).find.files({ query, dirs, type, limit }, options)
+        const { data } = await clientAt(input).find.files({ query, dirs, type, limit }, options)
         return { data: data.map((path) => ({ path, type: type ?? (/[\\/]$/.test(path) ? "directory" : "file") })) }
       }
     },
     vcs: {
-      status: (input, options) => at(input).vcs.status({}, options),
+      status: (input, options) => clientAt(input).vcs.status({}, options),
       async diff(input, options) {
         const mode = input.mode === "working" ? "git" : input.mode
-        const { data } = await at(input).vcs.diff({ mode, context: input.context, path: input.path }, options)
+        const { data } = await clientAt(input).vcs.diff({ mode, context: input.context, path: input.path }, options)
         return { data: data.map((diff) => ({ patch: "", status: "modified", ...diff })) }
       }
     },
     mcp: {
       async connect(input, options) {
-        await at(input).mcp.connect({ name: input.server }, options)
+        await clientAt(input).mcp.connect({ name: input.server }, options)
       },
       async disconnect(input, options) {
-        await at(input).mcp.disconnect({ name: input.server }, options)
+        await clientAt(input).mcp.disconnect({ name: input.server }, options)
       }
     },
     pty: {
-      list: (input, options) => at(input).pty.list({}, options),
+      list: (input, options) => clientAt(input).pty.list({}, options),
       async create(input, options) {
         const { command, args, cwd, title, env } = input ?? {}
-        const { data } = await at(input).pty.create({ command, args, cwd, title, env }, options)
+        const { data } = await clientAt(input).pty.create({ command, args, cwd, title, env }, options)
         if (!data?.id) throw new Error("Failed to create terminal")
         return { data }
       },
       async update(input, options) {
         const { ptyID, title, size } = input
-        const { data } = await at(input).pty.update({ ptyID, title, size }, options)
+        const { data } = await clientAt(input).pty.update({ ptyID, title, size }, options)
         if (!data?.id) throw new Error(`Terminal not found: ${ptyID}`)
         return { data }
       },
       async remove(input, options) {
-        await at(input).pty.remove({ ptyID: input.ptyID }, options)
+        await clientAt(input).pty.remove({ ptyID: input.ptyID }, options)
       }
     }
   }
@@ -85,53 +86,53 @@ export function createFirstApi(clients: FirstClients, directory?: string): Serve
 /** The route has no pagination, and without a limit it returns only 100 sessions. */
 const ALL_SESSIONS = 1_000_000_000
 
-function sessionOperations(at: ClientAt): ServerApi["session"] {
+function sessionOperations(clientAt: ClientAt): ServerApi["session"] {
   return {
     async list(input = {}, options) {
       const { directory, search, limit = ALL_SESSIONS } = input
       const filter = { roots: input.parentID === null || undefined, search, limit }
       const { data } =
         !directory && search !== undefined
-          ? await at().experimental.session.list(filter, options)
-          : await at(input).session.list(filter, options)
+          ? await clientAt().experimental.session.list(filter, options)
+          : await clientAt(input).session.list(filter, options)
       return { data, cursor: {} }
     },
     create(input, options) {
       const { title, agent, model } = input ?? {}
-      return at(input).session.create({ title, agent, model }, options).then(body)
+      return clientAt(input).session.create({ title, agent, model }, options).then(body)
     },
-    get: (input, options) => at(input).session.get({ sessionID: input.sessionID }, options).then(body),
+    get: (input, options) => clientAt(input).session.get({ sessionID: input.sessionID }, options).then(body),
     fork: (input, options) =>
-      at(input).session.fork({ sessionID: input.sessionID, messageID: input.messageID }, options).then(body),
+      clientAt(input).session.fork({ sessionID: input.sessionID, messageID: input.messageID }, options).then(body),
     async rename(input, options) {
-      await at(input).session.update({ sessionID: input.sessionID, title: input.title }, options)
+      await clientAt(input).session.update({ sessionID: input.sessionID, title: input.title }, options)
     },
     async remove(input, options) {
-      await at(input).session.delete({ sessionID: input.sessionID }, options)
+      await clientAt(input).session.delete({ sessionID: input.sessionID }, options)
     },
     async prompt(input, options) {
       const { sessionID, id: messageID, agent, model, variant, parts } = input
-      await at(input).session.promptAsync({ sessionID, messageID, agent, model, variant, parts }, options)
+      await clientAt(input).session.promptAsync({ sessionID, messageID, agent, model, variant, parts }, options)
     },
     async command(input, options) {
       const { sessionID, id: messageID, command, arguments: typed = "", agent, model, files } = input
       const choice = { agent, model: model && `${model.providerID}/${model.id}`, variant: model?.variant }
       const request = { sessionID, messageID, command, arguments: typed, ...choice, parts: files?.map(filePart) }
-      await at(input).session.command(request, options)
+      await clientAt(input).session.command(request, options)
     },
     async compact(input, options) {
       const { providerID, modelID } = input.model
-      await at(input).session.summarize({ sessionID: input.sessionID, providerID, modelID }, options)
+      await clientAt(input).session.summarize({ sessionID: input.sessionID, providerID, modelID }, options)
     },
     async interrupt(input, options) {
-      await at(input).session.abort({ sessionID: input.sessionID }, options)
+      await clientAt(input).session.abort({ sessionID: input.sessionID }, options)
     },
     revert: {
       async stage(input, options) {
-        await at(input).session.revert({ sessionID: input.sessionID, messageID: input.messageID }, options)
+        await clientAt(input).session.revert({ sessionID: input.sessionID, messageID: input.messageID }, options)
       },
       async clear(input, options) {
-        await at(input).session.unrevert({ sessionID: input.sessionID }, options)
+        await clientAt(input).session.unrevert({ sessionID: input.sessionID }, options)
       }
     }
   }

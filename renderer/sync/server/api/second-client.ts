@@ -18,7 +18,7 @@ export const projectOf = (project: SecondProject): Project => ({ ...project, san
 type List<Item> = Data<readonly Item[]>
 
 /** Operations that servers other than ours have. */
-const others = {
+const additionalOperations = {
   project: {
     list: atLocation("GET", "/api/project").answers<readonly SecondProject[]>(),
     current: atLocation("GET", "/api/project/current").answers<SecondProject>(),
@@ -44,12 +44,12 @@ const others = {
 
 export function createSecondClient(server: ServerEntry, fetch?: Fetch) {
   const client = createSdkForServer({ server, throwOnError: true, ...(fetch && { fetch }) })
-  client.client.hooks.response.push(refusePage)
-  return { ...client.v2, ...createMethods(others, client) }
+  client.client.hooks.response.push(rejectWebPage)
+  return { ...client.v2, ...createMethods(additionalOperations, client) }
 }
 
 /** For an unknown route, some servers return their web page. */
-function refusePage(response: Response, request: Request) {
+function rejectWebPage(response: Response, request: Request) {
   if (!response.headers.get("content-type")?.startsWith("text/html")) return response
   throw new Error(`Request is not supported by this server: ${request.method} ${request.url}`)
 }

@@ -13,14 +13,14 @@ export function coalesceServerEvents(items: readonly QueuedEvent[]) {
   const output: QueuedEvent[] = []
   for (const item of items) {
     const last = output.at(-1)
-    const payload = last?.directory === item.directory ? join(last.payload, item.payload) : undefined
+    const payload = last?.directory === item.directory ? joinDeltas(last.payload, item.payload) : undefined
     if (payload) output[output.length - 1] = { directory: item.directory, payload }
     else output.push(item)
   }
   return output
 }
 
-function join(first: ServerEvent, second: ServerEvent): ServerEvent | undefined {
+function joinDeltas(first: ServerEvent, second: ServerEvent): ServerEvent | undefined {
   if (isDelta(first.current) && isDelta(second.current)) return joinCurrent(first.current, second.current)
   if (first.type !== "message.part.delta" || second.type !== "message.part.delta") return undefined
   const [head, tail] = [first.properties, second.properties]
@@ -33,10 +33,9 @@ function join(first: ServerEvent, second: ServerEvent): ServerEvent | undefined 
 
 function joinCurrent(head: CurrentDelta, tail: CurrentDelta) {
   if (currentDeltaKey(head) !== currentDeltaKey(tail)) return undefined
-  if (offsetOf(tail) !== undefined && (offsetOf(head) ?? NaN) + fragment(head).length !== offsetOf(tail))
-    return undefined
-  const piece = fragment(head) + fragment(tail)
-  const data = { ...head.data, ["text" in tail.data ? "text" : "delta"]: piece }
+  if (offsetOf(tail) !== undefined && (offsetOf(head) ?? NaN) + textOf(head).length !== offsetOf(tail)) return undefined
+  const text = textOf(head) + textOf(tail)
+  const data = { ...head.data, ["text" in tail.data ? "text" : "delta"]: text }
   return adaptServerEvent({ ...tail, data } as CurrentDelta)
 }
 
@@ -50,4 +49,4 @@ const isDelta = (event: CurrentEvent | undefined): event is CurrentDelta =>
   /^session\.(text|reasoning|tool\.input|compaction)\.delta$/.test(event?.type ?? "")
 
 const offsetOf = ({ data }: CurrentDelta) => ("offset" in data ? data.offset : undefined)
-const fragment = ({ type, data }: CurrentDelta) => (type === "session.compaction.delta" ? data.text : data.delta)
+const textOf = ({ type, data }: CurrentDelta) => (type === "session.compaction.delta" ? data.text : data.delta)

@@ -72,12 +72,12 @@ test("a response ends the retry delay of the stream, and a silent stream aborts 
     },
     new AbortController().signal
   )
-  const waited = link.wait(3_600_000)
+  const waited = link.waitForRetry(3_600_000)
   await link.fetch(new Request(server.url))
   await waited
 
   await link.fetch(new Request(server.url, { method: "POST" }))
-  link.fellSilent()
+  link.abortRequests()
   await link.fetch(new Request(server.url))
   expect(signals.map((signal) => signal.aborted)).toEqual([true, true, false])
 })
@@ -162,7 +162,7 @@ test("after a silent stream, no request uses a dead connection that the browser 
     },
     new AbortController().signal
   )
-  link.fellSilent()
+  link.abortRequests()
   const answer = link.fetch(new Request(server.url, { method: "POST" }))
   await expect.poll(() => dead).toBe(0)
   limit.abort()

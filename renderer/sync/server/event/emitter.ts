@@ -14,9 +14,9 @@ export function createEmitter<Events>(): Emitter<Events> {
   const listeners = new Set<(emission: Emission<Events>) => void>()
 
   const listen: Emitter<Events>["listen"] = (listener) => {
-    const own = (emission: Emission<Events>) => listener(emission)
-    const stop = () => void listeners.delete(own)
-    listeners.add(own)
+    const entry = (emission: Emission<Events>) => listener(emission)
+    const stop = () => void listeners.delete(entry)
+    listeners.add(entry)
     if (getOwner()) onCleanup(stop)
     return stop
   }

@@ -9,7 +9,7 @@ import type { LocationRef } from "#common/v2/session.ts"
 import type { ConversationData, OfSession } from "#renderer/sync/server/event/conversation.ts"
 
 /** `type` determines the type of `properties`. Servers also send other types of events, which listeners must ignore. */
-export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | Adapted) & {
+export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | AdaptedEvent) & {
   /** The event as a second-generation server sent it. */
   readonly current?: CurrentEvent
 }
@@ -32,7 +32,7 @@ export type CurrentEvent = {
   }
 }[keyof CurrentData]
 
-type Adapted = {
+type AdaptedEvent = {
   [Type in keyof CurrentData]: { readonly id: string; readonly type: Type; readonly properties: CurrentData[Type] }
 }[Exclude<keyof CurrentData, `${string}.v2.${string}`>]
 

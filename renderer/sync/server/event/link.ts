@@ -9,23 +9,23 @@ export type Link = ReturnType<typeof createLink>
 type Send = (request: Request, init?: RequestInit) => Promise<Response>
 
 /** The number of idle HTTP/1.1 connections that a browser keeps for a host. */
-const CONNECTIONS = 6
+const CONNECTIONS_PER_HOST = 6
 
 const RENEWAL_MS = 3000
 
 export function createLink(url: string, send: Send, signal: AbortSignal) {
   const [status, setStatus] = createSignal<"opening" | "open" | "lost">("opening")
   let calls = new AbortController()
-  let answers = 0
-  let pause: AbortController | undefined
+  let answerCount = 0
+  let retryDelay: AbortController | undefined
   let renewal: Promise<unknown> = Promise.resolve()
-  const retryNow = () => pause?.abort()
+  const retryNow = () => retryDelay?.abort()
 
   /** Used by all requests except the event stream. A response also means that the stream can connect again. */
   const fetch: Fetch = async (request) => {
     await renewal
     const response = await send(request, { signal: AbortSignal.any([request.signal, calls.signal]) })
-    answers++
+    answerCount++
     if (response.ok) retryNow()
     return response
   }
@@ -34,19 +34,19 @@ export function createLink(url: string, send: Send, signal: AbortSignal) {
     status,
     fetch,
     retryNow,
-    heard: () => void setStatus("open"),
-    lost: () => void setStatus("lost"),
+    markOpen: () => void setStatus("open"),
+    markLost: () => void setStatus("lost"),
     /** The number of responses so far. */
-    answers: () => answers,
+    answerCount: () => answerCount,
     /** Aborts all running requests. Their connections are dead too, and would block later requests. */
-    fellSilent() {
+    abortRequests() {
       calls.abort(new TypeError("Failed to fetch: the server fell silent"))
       calls = new AbortController()
       renewal = renewConnections(url, send)
     },
-    async wait(ms: number) {
-      pause = new AbortController()
-      await sleep(ms, AbortSignal.any([signal, pause.signal]))
+    async waitForRetry(ms: number) {
+      retryDelay = new AbortController()
+      await sleep(ms, AbortSignal.any([signal, retryDelay.signal]))
       await renewal
     }
   }
@@ -59,7 +59,7 @@ export function createLink(url: string, send: Send, signal: AbortSignal) {
 function renewConnections(url: string, send: Send) {
   const signal = AbortSignal.timeout(RENEWAL_MS)
   // The addresses differ, because the browser's cache sends equal requests one after the other.
-  const calls = Array.from({ length: CONNECTIONS }, (_, index) => new Request(`${url}/global/health?${index}`))
+  const calls = Array.from({ length: CONNECTIONS_PER_HOST }, (_, index) => new Request(`${url}/global/health?${index}`))
   // Without credentials, so that the browser doesn't ask the user for a password if the server serves the page itself.
   return Promise.allSettled(calls.map((call) => send(call, { credentials: "omit", signal })))
 }

@@ -2,7 +2,7 @@
 
 import type { ServerEntry } from "#common/client/client.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
-import { isLeaving } from "#renderer/platform/browser/tabs.ts"
+import { isPageClosing } from "#renderer/platform/browser/tabs.ts"
 import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "#renderer/sync/server/event/event.ts"
 import type { Link } from "#renderer/sync/server/event/link.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
@@ -28,42 +28,45 @@ interface Subscription {
 export async function subscribe(subscription: Subscription) {
   for (let failures = 0; !subscription.signal.aborted; failures++) {
     const firstEventMs = FIRST_EVENT_MS * Math.max(failures, 1)
-    const outcome = await readOnce(subscription, firstEventMs).catch((error: unknown) => ({ wasHeard: false, error }))
+    const outcome = await readStream(subscription, firstEventMs).catch((error: unknown) => ({
+      hasReceivedEvent: false,
+      error
+    }))
     if (subscription.signal.aborted) return
-    if (outcome.wasHeard) failures = 0
+    if (outcome.hasReceivedEvent) failures = 0
     // No warning if the stream has ended because the page is being reloaded.
-    if (failures === 0 && !isLeaving())
+    if (failures === 0 && !isPageClosing())
       console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
-    subscription.link.lost()
-    await subscription.link.wait(backOffMs(failures))
+    subscription.link.markLost()
+    await subscription.link.waitForRetry(backOffMs(failures))
   }
 }
 
-async function readOnce(subscription: Subscription, firstEventMs: number) {
+async function readStream(subscription: Subscription, firstEventMs: number) {
   const { server, fetch, protocol, link, onEvent, signal, silenceMs = SILENCE_MS } = subscription
-  const outcome: { wasHeard: boolean; error?: unknown } = { wasHeard: false }
+  const outcome: { hasReceivedEvent: boolean; error?: unknown } = { hasReceivedEvent: false }
   const silence = new AbortController()
-  const answersBefore = link.answers()
+  const answersBefore = link.answerCount()
   let hasBytes = false
   let watchdog: ReturnType<typeof setTimeout> | undefined
   /** Waits in two halves. After sleep, the first one ends at once, and the second one leaves time for new data. */
-  const watch = (limitMs: number) => {
+  const restartWatchdog = (limitMs: number) => {
     clearTimeout(watchdog)
-    watchdog = setTimeout(() => (watchdog = setTimeout(giveUp, limitMs / 2)), limitMs / 2)
+    watchdog = setTimeout(() => (watchdog = setTimeout(onSilence, limitMs / 2)), limitMs / 2)
   }
   function onBytes() {
     hasBytes = true
-    watch(silenceMs)
+    restartWatchdog(silenceMs)
   }
-  function giveUp() {
+  function onSilence() {
     outcome.error = new Error("The server fell silent")
     silence.abort(outcome.error)
     // If only the stream gets no response, a proxy is probably buffering it, and the other requests can go on.
-    if (hasBytes || link.answers() === answersBefore) link.fellSilent()
+    if (hasBytes || link.answerCount() === answersBefore) link.abortRequests()
   }
 
   try {
-    watch(Math.min(firstEventMs, silenceMs))
+    restartWatchdog(Math.min(firstEventMs, silenceMs))
     const { stream } = await transportFor(server, observeBytes(fetch, onBytes)).stream({
       method: "GET",
       url: streams[protocol].url,
@@ -75,8 +78,8 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
       onSseError: (error) => (outcome.error = error)
     })
     for await (const item of stream) {
-      if (!outcome.wasHeard) link.heard()
-      outcome.wasHeard = true
+      if (!outcome.hasReceivedEvent) link.markOpen()
+      outcome.hasReceivedEvent = true
       if (typeof item !== "object" || item === null) console.warn("Passed over an event that is no JSON record")
       else for (const event of streams[protocol].read(item as never)) onEvent(event)
     }

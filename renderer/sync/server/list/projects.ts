@@ -16,7 +16,7 @@ interface Lists {
 }
 
 export function createServerProjects(scope: Accessor<ServerScope>, [record, update]: State<ServerRecord>) {
-  function change(edit: (lists: Lists) => void) {
+  function changeLists(edit: (lists: Lists) => void) {
     // Read before `update`, which runs the change again if the record wasn't loaded yet. The scope may differ by then.
     const key = scope()
     update((draft) => {
@@ -30,7 +30,7 @@ export function createServerProjects(scope: Accessor<ServerScope>, [record, upda
   }
 
   const setExpanded = (directory: string, expanded: boolean) =>
-    change(({ open }) => {
+    changeLists(({ open }) => {
       const project = open.find(({ worktree }) => worktree === directory)
       if (project) project.expanded = expanded
     })
@@ -44,22 +44,22 @@ export function createServerProjects(scope: Accessor<ServerScope>, [record, upda
       update((draft) => (draft.lastProject[key] = directory))
     },
     open: (directory: string) =>
-      change((lists) => {
+      changeLists((lists) => {
         lists.closed = withoutPath(lists.closed, directory)
         if (lists.open.some(({ worktree }) => worktree === directory)) return
         lists.open = [{ worktree: directory, expanded: true }, ...lists.open]
       }),
     close: (directory: string) =>
-      change((lists) => {
+      changeLists((lists) => {
         lists.open = withoutProject(lists.open, directory)
         lists.closed = [directory, ...withoutPath(lists.closed, directory)].slice(0, RECENTLY_CLOSED_HISTORY_LIMIT)
       }),
     /** Removes the project without adding it to the recently closed ones. */
-    remove: (directory: string) => change((lists) => (lists.open = withoutProject(lists.open, directory))),
+    remove: (directory: string) => changeLists((lists) => (lists.open = withoutProject(lists.open, directory))),
     /** Changes the path of a project. */
     rename(from: string, to: string) {
       const key = scope()
-      change((lists) => {
+      changeLists((lists) => {
         if (lists.open.some(({ worktree }) => worktree === to)) lists.open = withoutProject(lists.open, from)
         for (const project of lists.open) if (project.worktree === from) project.worktree = to
       })
@@ -68,7 +68,7 @@ export function createServerProjects(scope: Accessor<ServerScope>, [record, upda
     expand: (directory: string) => setExpanded(directory, true),
     collapse: (directory: string) => setExpanded(directory, false),
     move: (directory: string, index: number) =>
-      change(({ open }) => {
+      changeLists(({ open }) => {
         const from = open.findIndex(({ worktree }) => worktree === directory)
         if (from >= 0 && from !== index) open.splice(index, 0, ...open.splice(from, 1))
       })

@@ -64,8 +64,8 @@ export function migrateCanonicalLocalServerState(value: unknown, canonicalKey: S
   return migrated
 }
 
-function joinProjects(own: unknown, moved: readonly unknown[]) {
-  const joined: unknown[] = Array.isArray(own) ? [...own] : []
+function joinProjects(localProjects: unknown, moved: readonly unknown[]) {
+  const joined: unknown[] = Array.isArray(localProjects) ? [...localProjects] : []
   const worktreeOf = (entry: unknown) => (isRecord(entry) ? entry["worktree"] : undefined)
   for (const entry of moved) {
     const worktree = worktreeOf(entry)
@@ -78,12 +78,12 @@ function joinProjects(own: unknown, moved: readonly unknown[]) {
 export function withoutDamage(value: unknown) {
   if (!isRecord(value)) return value
   const isText = (item: unknown) => typeof item === "string"
-  const byScope = (field: string, mend: (stored: unknown) => unknown) =>
+  const byScope = (field: string, repair: (stored: unknown) => unknown) =>
     Object.fromEntries(
-      Object.entries(isRecord(value[field]) ? value[field] : {}).map(([scope, stored]) => [scope, mend(stored)])
+      Object.entries(isRecord(value[field]) ? value[field] : {}).map(([scope, stored]) => [scope, repair(stored)])
     )
-  const listOf = (isSound: (item: unknown) => boolean) => (stored: unknown) =>
-    Array.isArray(stored) ? stored.filter(isSound) : []
+  const listOf = (isValid: (item: unknown) => boolean) => (stored: unknown) =>
+    Array.isArray(stored) ? stored.filter(isValid) : []
   return {
     ...value,
     scopes: byScope("scopes", (stored) => (isText(stored) ? stored : "")),

@@ -50,14 +50,17 @@ function createServer(props: ServerProps) {
     const server = current()
     return server ? ServerConnection.key(server) : active()
   })
-  const scope = (of: ServerKey = key()) =>
-    record.scopes[of] || ServerScope.fromServerKey(of, props.canonicalLocalServer)
+  const scope = (serverKey: ServerKey = key()) =>
+    record.scopes[serverKey] || ServerScope.fromServerKey(serverKey, props.canonicalLocalServer)
 
   /** Returns undefined for an invalid address. With `former`, the server keeps the state of that entry. */
-  function store({ authToken: _authToken, ...given }: HttpConnection, former?: ServerKey): HttpConnection | undefined {
-    const url = normalizeServerUrl(given.http.url)
+  function store(
+    { authToken: _authToken, ...newConnection }: HttpConnection,
+    former?: ServerKey
+  ): HttpConnection | undefined {
+    const url = normalizeServerUrl(newConnection.http.url)
     if (!url) return undefined
-    const connection = () => ({ ...given, http: { ...given.http, url } })
+    const connection = () => ({ ...newConnection, http: { ...newConnection.http, url } })
     const ownScope = former ? scope(former) : unusedScope(url)
     update((draft) => {
       if (ownScope) draft.scopes[url] = ownScope
@@ -75,9 +78,9 @@ function createServer(props: ServerProps) {
   }
 
   /** Stores the server and makes it active. */
-  const add = (given: HttpConnection) =>
+  const add = (connection: HttpConnection) =>
     batch(() => {
-      const stored = store(given)
+      const stored = store(connection)
       if (stored) setActive(stored.http.url)
       return stored
     })
@@ -98,9 +101,9 @@ function createServer(props: ServerProps) {
   }
 
   const projectsByServer = new Map<ServerKey, ServerProjects>()
-  function forServer(of: ServerKey) {
-    const projects = projectsByServer.get(of) ?? createServerProjects(() => scope(of), [record, update])
-    projectsByServer.set(of, projects)
+  function forServer(serverKey: ServerKey) {
+    const projects = projectsByServer.get(serverKey) ?? createServerProjects(() => scope(serverKey), [record, update])
+    projectsByServer.set(serverKey, projects)
     return projects
   }
 
@@ -114,13 +117,13 @@ function createServer(props: ServerProps) {
     current,
     key,
     /** The key of the active server, even if it isn't listed yet because its Linux distribution is starting. */
-    chosen: active,
+    chosenKey: active,
     name: () => serverName(current()),
     isLocal: () => ServerConnection.local(current()),
     scope,
     setActive: (next: ServerKey) => void setActive(next),
     /** Built-in servers can't be removed. */
-    isRemovable: (of: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === of),
+    isRemovable: (serverKey: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === serverKey),
     store,
     add,
     replace,

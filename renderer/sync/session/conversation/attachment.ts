@@ -1,4 +1,4 @@
-import { LONG_DATA_URL } from "#common/limits.ts"
+import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 import type { Part } from "#common/message.ts"
 import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
 
@@ -14,7 +14,7 @@ export function withShortUrl(part: Part): Part {
   if (part.type !== "file" || part.source) return part
   if (part.url.startsWith("blob:")) objectUrls.set(part.id, part.url)
   if (lacksBytes(part)) return { ...part, url: objectUrls.get(part.id) ?? "" }
-  if (part.url.length < LONG_DATA_URL || !part.url.startsWith("data:")) return part
+  if (part.url.length < LONG_DATA_URL_LENGTH || !part.url.startsWith("data:")) return part
   const url = objectUrls.get(part.id) ?? URL.createObjectURL(blobOfDataUrl(part.url))
   objectUrls.set(part.id, url)
   return { ...part, url }

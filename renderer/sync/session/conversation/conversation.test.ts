@@ -1,6 +1,6 @@
 import { createComputed, createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
-import { LONG_DATA_URL } from "#common/limits.ts"
+import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { readConversation, readPartText } from "#renderer/sync/session/data.ts"
@@ -163,7 +163,7 @@ test("after missed events, a reverted prompt disappears, and one that is still b
   await store.sync("s", { force: true })
   expect(textsOf(store)).toEqual(["1", "2", "3"])
 
-  await Promise.all(store.expire())
+  await Promise.all(store.reloadStale())
   expect(textsOf(store)).toEqual(["1", "3"])
 })
 
@@ -214,7 +214,7 @@ test("readConversation tracks every change except for deltas", async () => {
 test("if an event leaves out the content of a large file, its message is loaded once", async () => {
   const file = (url: string) =>
     ({ id: "p1", messageID: "m1", sessionID: "s", type: "file", mime: "image/png", url }) as const
-  const whole = file(`data:image/png;base64,${"A".repeat(LONG_DATA_URL)}`)
+  const whole = file(`data:image/png;base64,${"A".repeat(LONG_DATA_URL_LENGTH)}`)
   const message = vi.fn(async (): Promise<StoredMessage> => ({ info: userMessage("m1", 1), parts: [whole] }))
   const store = createTestStore({ message, messages: pagesOf([]) })
   await store.sync("s")

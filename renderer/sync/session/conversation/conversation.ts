@@ -20,18 +20,18 @@ export interface Paging {
 
 export type SessionConversation = ReturnType<typeof createConversation>
 
-export function createConversation(sessionID: string, services: SessionServices, show: (paging: Paging) => void) {
+export function createConversation(sessionID: string, services: SessionServices, onPaging: (paging: Paging) => void) {
   const { journal, reader } = services
-  const transcript = createTranscript(sessionID, services, repair)
+  const transcript = createTranscript(sessionID, services, reloadMessage)
   let queue: Promise<unknown> = Promise.resolve()
   /** Waiting and running reads. Concurrent callers with the same name share one. */
   const reads = new Map<string, Promise<void>>()
   let pageLoads = 0
   /** The number of interruptions of the event stream. A read that began before the last one is stale. */
-  let era = 0
-  let loaded: { era: number; at: number } | undefined
-  /** The accepted prompts, each with the era in which the server has accepted it. */
-  const accepted = new Map<string, number>()
+  let interruptions = 0
+  let lastLoad: { interruptions: number; at: number } | undefined
+  /** The accepted prompts, each with the number of interruptions before the server has accepted it. */
+  const acceptedPrompts = new Map<string, number>()
   let isClosed = false
 
   function enqueue(name: string, read: () => Promise<Page | undefined>, onApplied?: () => void) {
@@ -46,7 +46,7 @@ export function createConversation(sessionID: string, services: SessionServices,
   }
 
   const readAndApply = (read: () => Promise<Page | undefined>, onApplied?: () => void) =>
-    journal.during(
+    journal.recordDuring(
       (event) => isMessageEvent(event) && eventSessionID(event) === sessionID,
       async (events) => {
         const page = await read()
@@ -59,7 +59,7 @@ export function createConversation(sessionID: string, services: SessionServices,
       }
     )
 
-  async function asPageLoad(load: Promise<void>) {
+  async function withPagingStatus(load: Promise<void>) {
     pageLoads++
     showPaging()
     try {
@@ -71,25 +71,31 @@ export function createConversation(sessionID: string, services: SessionServices,
   }
 
   function showPaging() {
-    if (!isClosed) show({ more: transcript.range()?.cursor !== undefined, loading: pageLoads > 0 })
+    if (!isClosed) onPaging({ more: transcript.range()?.cursor !== undefined, loading: pageLoads > 0 })
   }
 
   function loadLatest(limit = Math.max(transcript.size(), initialMessagePageSize)) {
-    const askedIn = era
+    const interruptionsBefore = interruptions
     const read = async (): Promise<Page> => {
-      confirmAcceptedBefore(askedIn)
+      confirmAcceptedBefore(interruptionsBefore)
       const page = await reader.messages(sessionID, Math.min(limit, maxPageSize))
       return { kind: "latest", ...page, roots: await readRoots(page.items) }
     }
-    return asPageLoad(enqueue(`latest ${era}`, read, () => (loaded = { era: askedIn, at: Date.now() })))
+    return withPagingStatus(
+      enqueue(
+        `latest ${interruptions}`,
+        read,
+        () => (lastLoad = { interruptions: interruptionsBefore, at: Date.now() })
+      )
+    )
   }
 
   /** Events about these prompts may have been missed, so the next page decides whether they still exist. */
-  function confirmAcceptedBefore(gap: number) {
-    for (const [messageID, acceptedIn] of accepted) {
-      if (acceptedIn >= gap) continue
+  function confirmAcceptedBefore(interruptionCount: number) {
+    for (const [messageID, interruptionsThen] of acceptedPrompts) {
+      if (interruptionsThen >= interruptionCount) continue
       transcript.confirm(messageID)
-      accepted.delete(messageID)
+      acceptedPrompts.delete(messageID)
     }
   }
 
@@ -98,8 +104,8 @@ export function createConversation(sessionID: string, services: SessionServices,
     const missing = new Set(items.flatMap(({ info }) => (info.role === "assistant" ? info.parentID : [])))
     for (const { info } of items) if (info.role === "user") missing.delete(info.id)
     const roots = (await Promise.all([...missing].map(readMessage))).flat()
-    const odd = roots.find(({ info }) => info.role !== "user")
-    if (odd) throw new Error(`Assistant parent is not a user message: ${odd.info.id}`)
+    const invalidRoot = roots.find(({ info }) => info.role !== "user")
+    if (invalidRoot) throw new Error(`Assistant parent is not a user message: ${invalidRoot.info.id}`)
     return roots
   }
 
@@ -111,7 +117,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     )
 
   const loadOlder = () =>
-    asPageLoad(
+    withPagingStatus(
       enqueue("older", async () => {
         const before = transcript.range()?.cursor
         if (before === undefined) return undefined
@@ -137,14 +143,15 @@ export function createConversation(sessionID: string, services: SessionServices,
   }
 
   /** Reloads a message after a delta was missed. */
-  function repair(messageID: string) {
+  function reloadMessage(messageID: string) {
     if (reads.has(messageID)) return
     enqueue(messageID, async () => ({ kind: "single", items: await readMessage(messageID) })).catch((failure) =>
       console.warn("Failed to reload a message whose text has a gap", messageID, failure)
     )
   }
 
-  const isFresh = (maxAgeMs = Infinity) => loaded?.era === era && Date.now() - loaded.at <= maxAgeMs
+  const isFresh = (maxAgeMs = Infinity) =>
+    lastLoad?.interruptions === interruptions && Date.now() - lastLoad.at <= maxAgeMs
 
   return {
     transcript,
@@ -156,8 +163,8 @@ export function createConversation(sessionID: string, services: SessionServices,
     covers: (count: number) =>
       isFresh(prefetchFreshMs) && (transcript.range()?.cursor === undefined || transcript.size() >= count),
     isInUse: () => reads.size > 0 || transcript.hasOptimistic(),
-    accept: (messageID: string) => void accepted.set(messageID, era),
-    expire: () => void era++,
+    accept: (messageID: string) => void acceptedPrompts.set(messageID, interruptions),
+    expire: () => void interruptions++,
     /** Running reads ignore their responses. */
     close() {
       isClosed = true

@@ -33,7 +33,7 @@ async function play(seed: number) {
   const start = (load: Promise<unknown>) => void load.catch(() => (hasFailed = true))
   const reconnect = () => {
     server.connect()
-    store.expire().forEach(start)
+    store.reloadStale().forEach(start)
   }
   const step = () => steps.splice(random(steps.length), 1)[0]?.()
   const deliver = () => server.events.splice(0, 1 + random(3)).forEach((next) => store.apply(next))

@@ -50,7 +50,7 @@ export interface Page {
 /** `events` have arrived since the page was requested. They are already in `stored`, and possibly in the page. */
 export function mergePage(stored: Conversation, events: readonly MessageEvent[], page: Page): Conversation {
   const fetched = new Map([...page.items, ...(page.roots ?? [])].map((item) => [item.info.id, toEntry(item)]))
-  const current = replay(fetched, events)
+  const current = applyEvents(fetched, events)
   const { range, replacesFrom, keepsOlder } = extendRange(stored.range, page)
   const isReplaced = (info: Message) => replacesFrom !== undefined && messageKey(info) >= replacesFrom
 
@@ -74,8 +74,8 @@ export function mergePage(stored: Conversation, events: readonly MessageEvent[],
     entries.set(id, { info, parts: pending.reduce(withPart, parts) })
     if (!isConfirmed || pending.length > 0) optimistic.set(id, { ...sent, pending, isConfirmed })
   }
-  const changed = events.map((event) => entries.get(changedMessageID(event) ?? "")?.info)
-  return { entries, optimistic, range: changed.reduce(unsettle, range) }
+  const changedMessages = events.map((event) => entries.get(changedMessageID(event) ?? "")?.info)
+  return { entries, optimistic, range: changedMessages.reduce(unsettle, range) }
 }
 
 /** An event can be older than the page, and then restores an old state of its message until the next events arrive. */
@@ -107,25 +107,28 @@ function extendRange(range: Range | undefined, { kind, items, cursor }: Page) {
 }
 
 const toEntry = ({ info, parts }: StoredMessage): Entry => ({
-  info: wellFormed.message(info),
+  info: wellFormed.repairMessage(info),
   parts: parts.filter((part) => part.id && !SKIP_PARTS.has(part.type)).sort(byId)
 })
 
-function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEvent[]) {
+function applyEvents(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEvent[]) {
   const entries = new Map(fetched)
   const partsOf = (id: string) => entries.get(id)?.parts ?? []
   const setParts = (id: string, parts: readonly Part[]) => entries.set(id, { ...entries.get(id), parts })
   /** The parts that came from events. A delta without an offset can only be added to these. */
-  const announced = new Set<string>()
+  const eventPartIDs = new Set<string>()
 
   for (const { type, properties } of events) {
     if (type === "message.updated") {
-      entries.set(properties.info.id, { info: wellFormed.message(properties.info), parts: partsOf(properties.info.id) })
+      entries.set(properties.info.id, {
+        info: wellFormed.repairMessage(properties.info),
+        parts: partsOf(properties.info.id)
+      })
     } else if (type === "message.removed") {
       entries.delete(properties.messageID)
     } else if (type === "message.part.updated") {
       const { part } = properties
-      announced.add(part.id)
+      eventPartIDs.add(part.id)
       const parts = partsOf(part.messageID)
       if (SKIP_PARTS.has(part.type) || (lacksBytes(part) && findById(parts, part.id))) continue
       setParts(part.messageID, withPart(parts, part))
@@ -135,7 +138,7 @@ function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEve
     } else if (type === "message.part.delta" && properties.field === "text") {
       const { messageID, partID, offset } = properties
       const part = findById(partsOf(messageID), partID)
-      if (!part || !isOpenText(part) || (offset === undefined && !announced.has(partID))) continue
+      if (!part || !isOpenText(part) || (offset === undefined && !eventPartIDs.has(partID))) continue
       const text = appendDelta(part.text, properties) ?? part.text
       setParts(messageID, withPart(partsOf(messageID), { ...part, text }))
     }
@@ -148,8 +151,8 @@ const withStreamedText = (entry: Entry, stored: Entry | undefined): Entry => ({
   ...entry,
   parts: entry.parts.map((part) => {
     const shown = findById(stored?.parts, part.id)
-    const lags = shown && isOpenText(shown) && isOpenText(part) && shown.text.startsWith(part.text)
-    return lags ? { ...part, text: shown.text } : part
+    const isBehind = shown && isOpenText(shown) && isOpenText(part) && shown.text.startsWith(part.text)
+    return isBehind ? { ...part, text: shown.text } : part
   })
 })
 

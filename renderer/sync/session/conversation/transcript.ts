@@ -25,15 +25,15 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 export function createTranscript(
   sessionID: string,
   services: Pick<SessionServices, "data" | "update">,
-  onHole: (messageID: string) => void
+  onMissingContent: (messageID: string) => void
 ) {
   const unwrapped = unwrap(services.data)
   /** The ids of all messages that have parts in the store, even if the message itself has not arrived yet. */
-  const withParts = new Set<string>()
+  const idsWithParts = new Set<string>()
   let optimistic = new Map<string, Optimistic>()
   let range: Range | undefined
   /** The message objects of the store, by id. */
-  let listed = new Map<string, Message>()
+  let messagesByID = new Map<string, Message>()
 
   const update = (change: (draft: SessionData) => void) =>
     services.update((draft) => {
@@ -41,57 +41,58 @@ export function createTranscript(
       draft.revision[sessionID] = (unwrapped.revision[sessionID] ?? 0) + 1
     })
 
-  const placeOf = (info: Message) => binarySearch(unwrapped.message[sessionID] ?? [], messageKey(info), messageKey)
+  const indexOfMessage = (info: Message) =>
+    binarySearch(unwrapped.message[sessionID] ?? [], messageKey(info), messageKey)
 
   function apply(event: MessageEvent) {
     const { type, properties } = event
     // Before the first page is loaded, events are ignored here, because the page is merged with those in the journal.
     if (!unwrapped.message[sessionID]) return
-    if (type === "message.part.delta") return grow(properties)
+    if (type === "message.part.delta") return applyDelta(properties)
     update((draft) => {
       if (type === "message.updated") {
-        putMessage(draft, wellFormed.message(properties.info))
+        putMessage(draft, wellFormed.repairMessage(properties.info))
         confirm(properties.info.id)
       } else if (type === "message.removed") {
         dropMessage(draft, properties.messageID)
       } else if (type === "message.part.updated") {
         if (!SKIP_PARTS.has(properties.part.type)) putPart(draft, properties.part)
-        settlePart(properties.part.messageID, properties.part.id)
+        confirmPart(properties.part.messageID, properties.part.id)
       } else if (type === "message.part.removed") {
         dropPart(draft, properties.messageID, properties.partID)
-        settlePart(properties.messageID, properties.partID)
+        confirmPart(properties.messageID, properties.partID)
       }
     })
-    range = unsettle(range, listed.get(changedMessageID(event) ?? ""))
+    range = unsettle(range, messagesByID.get(changedMessageID(event) ?? ""))
   }
 
-  function grow(delta: ServerEventOf<"message.part.delta">["properties"]) {
+  function applyDelta(delta: ServerEventOf<"message.part.delta">["properties"]) {
     const part = findById(unwrapped.part[delta.messageID], delta.partID)
     if (delta.field !== "text" || (part && !isOpenText(part))) return
     const text = part && appendDelta(readPartText(unwrapped.part_text_accum_delta, part), delta)
-    if (text === undefined) onHole(delta.messageID)
+    if (text === undefined) onMissingContent(delta.messageID)
     else services.update((draft) => (draft.part_text_accum_delta[delta.partID] = text))
   }
 
   function putMessage(draft: SessionData, info: Message) {
     draft.message[sessionID] ??= []
     const list = draft.message[sessionID]
-    const known = listed.get(info.id)
+    const known = messagesByID.get(info.id)
     // Ignores changes of old messages that are not loaded. They would be shown without their parts.
     if (!known && messageKey(info) < (range?.from ?? "")) return
     // The server replaces the time of a prompt, which can change its position.
-    const moves = known?.time.created !== info.time.created
-    if (known && moves) list.splice(placeOf(known), 1)
+    const hasMoved = known?.time.created !== info.time.created
+    if (known && hasMoved) list.splice(indexOfMessage(known), 1)
     if (known) overwrite(known, snapshot(info))
     const record = known ?? snapshot(info)
-    if (moves) list.splice(placeOf(record), 0, record)
-    listed.set(record.id, record)
+    if (hasMoved) list.splice(indexOfMessage(record), 0, record)
+    messagesByID.set(record.id, record)
   }
 
   function dropMessage(draft: SessionData, messageID: string) {
-    const known = listed.get(messageID)
-    if (known) draft.message[sessionID]?.splice(placeOf(known), 1)
-    listed.delete(messageID)
+    const known = messagesByID.get(messageID)
+    if (known) draft.message[sessionID]?.splice(indexOfMessage(known), 1)
+    messagesByID.delete(messageID)
     setParts(draft, messageID, [])
     optimistic.delete(messageID)
   }
@@ -99,7 +100,7 @@ export function createTranscript(
   function putPart(draft: SessionData, part: Part) {
     const parts = draft.part[part.messageID]
     if (!parts) setParts(draft, part.messageID, [part])
-    else for (const whole of wholeParts(part.messageID, [part])) upsert(parts, whole)
+    else for (const whole of completeParts(part.messageID, [part])) upsert(parts, whole)
     delete draft.part_text_accum_delta[part.id]
   }
 
@@ -110,25 +111,25 @@ export function createTranscript(
   }
 
   /** Leaves out parts whose content is missing, and reloads their message. */
-  function wholeParts(messageID: string, parts: readonly Part[]) {
+  function completeParts(messageID: string, parts: readonly Part[]) {
     const known = parts.map(withShortUrl)
-    if (known.some(lacksBytes)) onHole(messageID)
+    if (known.some(lacksBytes)) onMissingContent(messageID)
     return known.filter((part) => !lacksBytes(part))
   }
 
-  function setParts(draft: SessionData, messageID: string, given: readonly Part[]) {
+  function setParts(draft: SessionData, messageID: string, newParts: readonly Part[]) {
     for (const { id } of unwrapped.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
-    const parts = wholeParts(messageID, given)
+    const parts = completeParts(messageID, newParts)
     if (parts.length > 0) {
       setList(draft.part, messageID, snapshot(parts))
-      withParts.add(messageID)
+      idsWithParts.add(messageID)
     } else {
       delete draft.part[messageID]
-      withParts.delete(messageID)
+      idsWithParts.delete(messageID)
     }
   }
 
-  function settle(messageID: string, change: (sent: Optimistic) => Optimistic) {
+  function updateOptimistic(messageID: string, change: (sent: Optimistic) => Optimistic) {
     const sent = optimistic.get(messageID)
     if (!sent) return
     const next = change(sent)
@@ -136,14 +137,14 @@ export function createTranscript(
     else optimistic.set(messageID, next)
   }
 
-  const settlePart = (messageID: string, partID: string) =>
-    settle(messageID, (sent) => ({ ...sent, pending: sent.pending.filter(({ id }) => id !== partID) }))
+  const confirmPart = (messageID: string, partID: string) =>
+    updateOptimistic(messageID, (sent) => ({ ...sent, pending: sent.pending.filter(({ id }) => id !== partID) }))
 
-  function addOptimistic(given: Message, parts: readonly Part[]) {
+  function addOptimistic(prompt: Message, parts: readonly Part[]) {
     // Otherwise, if this computer's clock is slow, the prompt would be shown above the last answer.
-    const last = unwrapped.message[sessionID]?.findLast(({ id }) => id !== given.id)
-    const created = Math.max(given.time.created, (last?.time.created ?? 0) + 1)
-    const message = snapshot({ ...given, time: { ...given.time, created } })
+    const last = unwrapped.message[sessionID]?.findLast(({ id }) => id !== prompt.id)
+    const created = Math.max(prompt.time.created, (last?.time.created ?? 0) + 1)
+    const message = snapshot({ ...prompt, time: { ...prompt.time, created } })
     const pending = snapshot(parts.filter((part) => part.id && !SKIP_PARTS.has(part.type)).sort(byId))
     optimistic.set(message.id, { message, pending, isConfirmed: false })
     update((draft) => {
@@ -153,7 +154,7 @@ export function createTranscript(
   }
 
   /** The server has the message. If a later page lacks it, it was deleted. */
-  const confirm = (messageID: string) => settle(messageID, (sent) => ({ ...sent, isConfirmed: true }))
+  const confirm = (messageID: string) => updateOptimistic(messageID, (sent) => ({ ...sent, isConfirmed: true }))
 
   /** Removes only what the server doesn't have. */
   function removeOptimistic(messageID: string) {
@@ -168,7 +169,7 @@ export function createTranscript(
   }
 
   function applyPage(page: Page, events: readonly MessageEvent[]) {
-    const before = entries()
+    const before = readEntries()
     const merged = mergePage({ entries: before, optimistic, range }, events, page)
     optimistic = new Map(merged.optimistic)
     range = merged.range
@@ -180,11 +181,11 @@ export function createTranscript(
       for (const id of before.keys()) if (!merged.entries.has(id)) setParts(draft, id, [])
       for (const [id, entry] of merged.entries) if (entry !== before.get(id)) setParts(draft, id, entry.parts)
       setList(draft.message, sessionID, messages.sort(compareMessages))
-      listed = new Map(unwrapped.message[sessionID]?.map((info) => [info.id, info]))
+      messagesByID = new Map(unwrapped.message[sessionID]?.map((info) => [info.id, info]))
     })
   }
 
-  function entries() {
+  function readEntries() {
     const streams = unwrapped.part_text_accum_delta
     const partsOf = (id: string) =>
       (unwrapped.part[id] ?? []).map((part) =>
@@ -192,13 +193,13 @@ export function createTranscript(
       )
     const all = new Map<string, Entry>()
     for (const info of unwrapped.message[sessionID] ?? []) all.set(info.id, { info, parts: partsOf(info.id) })
-    for (const id of withParts) if (!all.has(id)) all.set(id, { parts: partsOf(id) })
+    for (const id of idsWithParts) if (!all.has(id)) all.set(id, { parts: partsOf(id) })
     return all
   }
 
   const clear = () =>
     update((draft) => {
-      for (const id of withParts) {
+      for (const id of idsWithParts) {
         releaseShortUrls(unwrapped.part[id] ?? [])
         setParts(draft, id, [])
       }

@@ -9,7 +9,7 @@ import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "#renderer/timeline/artifact/card.tsx"
 import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
-import { readDirectory } from "#renderer/timeline/artifact/parts.ts"
+import { isDirectoryRead } from "#renderer/timeline/artifact/parts.ts"
 import { readArtifactContent } from "#renderer/timeline/artifact/read-content.ts"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
 import { inputPath, isTooLong, textOf } from "#renderer/timeline/tool/call.ts"
@@ -30,7 +30,7 @@ export function ReadCard(props: ToolRendererProps) {
   }
 
   return (
-    <Show when={isArtifactFile(path()) && !readDirectory(props.metadata)} fallback={<PlainRead {...props} />}>
+    <Show when={isArtifactFile(path()) && !isDirectoryRead(props.metadata)} fallback={<PlainRead {...props} />}>
       <InlineArtifactCard
         {...props}
         source="read"
@@ -81,12 +81,12 @@ function PlainRead(props: ToolRendererProps) {
     return { ...title, args: args.filter((chip) => !chip.endsWith("=0")) }
   })
   // Instruction files that the server has added to the file that was read.
-  const loaded = () =>
+  const instructionFiles = () =>
     props.status === "completed" ? listOf(props.metadata["loaded"]).map(textOf).filter(Boolean) : []
   return (
     <>
       <BasicTool status={props.status} trigger={title()} hideDetails />
-      <For each={loaded()}>
+      <For each={instructionFiles()}>
         {(path) => (
           <div data-slot="tool-line" data-loaded-file="">
             <Icon name="enter" size="small" />

@@ -9,11 +9,11 @@ export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "
   const command = optionalText(input["command"]) ?? textOf(metadata["command"])
   // Removes the server's note on the exit code, which the card's title already shows.
   const note = typeof metadata["exit"] === "number" ? /\n\n<shell_metadata>\n.*\n<\/shell_metadata>$/ : ""
-  const printed = (output || textOf(metadata["output"]))
+  const outputText = (output || textOf(metadata["output"]))
     .replace(note, "")
     .replace(CONTROL_SEQUENCE, "")
     .replace(/\r\n?/g, "\n")
-  return printed ? `$ ${command}\n\n${printed}` : `$ ${command}`
+  return outputText ? `$ ${command}\n\n${outputText}` : `$ ${command}`
 }
 
 /** The log and result of a script, or its error. If the server has truncated the record, the raw text is returned. */
@@ -21,10 +21,10 @@ export function scriptResult(output: string) {
   const record = recordOf(parseJson(output))
   if (typeof record["ok"] !== "boolean") return { failed: false, text: output }
   const { value } = record
-  const end = record["ok"]
+  const resultText = record["ok"]
     ? (optionalText(value) ?? JSON.stringify(value, null, 2))
     : textOf(recordOf(record["error"])["message"])
-  return { failed: !record["ok"], text: [...listOf(record["logs"]).map(textOf), end].join("\n") }
+  return { failed: !record["ok"], text: [...listOf(record["logs"]).map(textOf), resultText].join("\n") }
 }
 
 /** Finds the distinct web addresses in a text. In Chinese, no space separates an address from the text after it. */

@@ -74,8 +74,8 @@ function PrintedText(props: { text: string; isLive: boolean }) {
   const text = createMemo(() => props.text)
   let region!: HTMLPreElement
   // Scrolls along with live output until the user scrolls up.
-  let follows = untrack(() => props.isLive)
-  createEffect(on(text, () => follows && (region.scrollTop = region.scrollHeight)))
+  let followsOutput = untrack(() => props.isLive)
+  createEffect(on(text, () => followsOutput && (region.scrollTop = region.scrollHeight)))
   return (
     <div data-slot="shell-output">
       <pre
@@ -85,7 +85,7 @@ function PrintedText(props: { text: string; isLive: boolean }) {
         role="region"
         tabIndex={0}
         aria-label={t("ui.scrollView.ariaLabel")}
-        onScroll={() => (follows = region.scrollHeight - region.scrollTop - region.clientHeight < 24)}
+        onScroll={() => (followsOutput = region.scrollHeight - region.scrollTop - region.clientHeight < 24)}
       >
         {divideLongText(text())}
       </pre>

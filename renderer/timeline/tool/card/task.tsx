@@ -15,28 +15,28 @@ export function TaskCard(props: ToolRendererProps) {
   const data = useData()
   const { t } = useI18n()
   const agent = createMemo(() => taskAgent(props.input["subagent_type"], data.store.agent))
-  const child = createMemo(
+  const childID = createMemo(
     () =>
       textOf(props.metadata["sessionId"]) ||
       taskSession(props.input, props.sessionID, data.store.session, data.store.agent)
   )
   const href = () => {
-    const id = child()
+    const id = childID()
     return id && data.sessionHref?.(id)
   }
   function title() {
     const { name } = agent()
     return name === undefined ? t("ui.tool.agent.default") : agentName(name, t)
   }
-  const clickable = () => Boolean(href() || (child() && data.navigateToSession))
+  const clickable = () => Boolean(href() || (childID() && data.navigateToSession))
 
   function subtitle() {
-    const text = textOf(props.input["description"]) || child()
+    const text = textOf(props.input["description"]) || childID()
     return text && props.metadata["background"] === true ? t("ui.tool.task.background", { text }) : text
   }
 
   function open(event: Event) {
-    const id = child()
+    const id = childID()
     if (!id || !data.navigateToSession) return
     event.preventDefault()
     data.navigateToSession(id)

@@ -22,15 +22,15 @@ export function createBillingHistory() {
   // One flag per scope, so that a slow request of one doesn't make the other look empty.
   const [loading, updateLoading] = createState({ session: false, account: false })
   const account = createMemo(() => accountKey(shell.state))
-  const reads = createFreshness()
+  const freshness = createFreshness()
 
   async function refresh() {
-    const asked = scope()
-    const isFresh = reads.capture()
-    if (loading[asked]) return
-    updateLoading((draft) => (draft[asked] = true))
-    await (asked === "session" ? session?.refresh() : readAccount(isFresh))
-    if (isFresh()) updateLoading((draft) => (draft[asked] = false))
+    const requestedScope = scope()
+    const isFresh = freshness.capture()
+    if (loading[requestedScope]) return
+    updateLoading((draft) => (draft[requestedScope] = true))
+    await (requestedScope === "session" ? session?.refresh() : readAccount(isFresh))
+    if (isFresh()) updateLoading((draft) => (draft[requestedScope] = false))
   }
 
   /** If the request fails, the current rows stay. */
@@ -44,7 +44,7 @@ export function createBillingHistory() {
 
   createEffect(
     on(account, () => {
-      reads.invalidate()
+      freshness.invalidate()
       setHistory(undefined)
       setError(undefined)
       updateLoading((draft) => Object.assign(draft, { session: false, account: false }))

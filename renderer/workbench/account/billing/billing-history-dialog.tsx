@@ -27,7 +27,7 @@ interface ScopeProps {
 export default function BillingHistoryDialog() {
   const billing = createBillingHistory()
   const { t } = useLanguage()
-  const ofSession = () => billing.scope() === "session"
+  const isSessionScope = () => billing.scope() === "session"
   return (
     <DialogFrame fit containerClass="qv-billing-dialog">
       <DialogHeader closeLabel={t("quorvel.billing.close")}>
@@ -47,12 +47,12 @@ export default function BillingHistoryDialog() {
           </SegmentedControl>
         </Show>
         <div data-slot="billing-intro">
-          {t(ofSession() ? "quorvel.billing.sessionIntro" : "quorvel.billing.intro")}
+          {t(isSessionScope() ? "quorvel.billing.sessionIntro" : "quorvel.billing.intro")}
           <Button size="compact" variant="ghost" icon="reload" disabled={billing.isLoading()} onClick={billing.refresh}>
             {t(billing.isLoading() ? "quorvel.billing.loading" : "quorvel.billing.refresh")}
           </Button>
         </div>
-        <Show when={ofSession()} fallback={<AccountBookings billing={billing} />}>
+        <Show when={isSessionScope()} fallback={<AccountBookings billing={billing} />}>
           <SessionCharges billing={billing} />
         </Show>
       </DialogBody>
@@ -63,7 +63,7 @@ export default function BillingHistoryDialog() {
 function SessionCharges(props: ScopeProps) {
   const { t, intl } = useLanguage()
   const report = () => props.billing.session?.report()
-  const failed = () => props.billing.session?.failed() && !props.billing.isLoading()
+  const failed = () => props.billing.session?.hasFailed() && !props.billing.isLoading()
   const rows = createMemo(() => (report()?.entries ?? []).map((entry) => chargeRow(entry, t, intl())).reverse())
   return (
     <>

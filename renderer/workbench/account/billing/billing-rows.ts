@@ -29,7 +29,7 @@ export const bookingRow = (item: CoinBooking, t: Translator["t"]): BillingRow =>
   title: item.source,
   description: item.description || item.action || t("quorvel.billing.change"),
   amount: item.change,
-  direction: direction(item.change),
+  direction: directionOf(item.change),
   time: item.createdAt
 })
 
@@ -55,7 +55,7 @@ export function excerptOf(description: string) {
   return `${description.slice(0, 50).replace(/[\uD800-\uDBFF]$/, "")}…`
 }
 
-function direction(change: string) {
+function directionOf(change: string) {
   if (Number(change) === 0) return undefined
   return change.startsWith("-") ? "debit" : "credit"
 }

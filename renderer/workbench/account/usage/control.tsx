@@ -89,7 +89,7 @@ function PromptQuotaPopover(props: { quota: Quota; onBilling: () => void }) {
           </Button>
         </Show>
       </section>
-      <Show when={props.quota.usage.offered()}>
+      <Show when={props.quota.usage.hasBalance()}>
         <section>
           <p data-slot="row">
             <b>{t("quorvel.quota.coins")}</b>

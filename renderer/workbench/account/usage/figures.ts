@@ -31,12 +31,12 @@ export function readUsage(value: unknown): UsageFigures {
 }
 
 export function calculateContextUsage(usedTokens: number, limit: number) {
-  const room = limit > 0 ? limit : USUAL_CONTEXT_TOKENS
-  const usedPercent = Math.min(100, Math.max(0, Math.round((usedTokens * 100) / room)))
+  const contextLimit = limit > 0 ? limit : USUAL_CONTEXT_TOKENS
+  const usedPercent = Math.min(100, Math.max(0, Math.round((usedTokens * 100) / contextLimit)))
   return {
     usedPercent,
     remainingPercent: 100 - usedPercent,
-    remainingTokens: Math.max(0, room - usedTokens),
+    remainingTokens: Math.max(0, contextLimit - usedTokens),
     tone: usedPercent >= 85 ? "danger" : usedPercent >= 70 ? "warning" : "normal"
   } as const
 }

@@ -31,19 +31,20 @@ export function createAccountUsage(props: Props) {
     null,
     { equals: (one, other) => one?.backend === other?.backend && one?.userID === other?.userID }
   )
-  const show = (answer: unknown) => update((draft) => Object.assign(draft, readUsage(answer), { loading: false }))
+  const showBalance = (answer: unknown) =>
+    update((draft) => Object.assign(draft, readUsage(answer), { loading: false }))
   let refresh: (() => void) | undefined
 
   function pollBalance(read: NonNullable<Props["read"]>, account: AccountScope) {
-    const life = new AbortController()
+    const lifetime = new AbortController()
     let isQueued = false
 
     async function load() {
       update((draft) => (draft.loading = true))
       const answer = await read(account).catch(logFailure("read the balance"))
-      if (life.signal.aborted) return
+      if (lifetime.signal.aborted) return
       // If the balance is unknown, none is shown.
-      show(answer?.ok ? answer.value : undefined)
+      showBalance(answer?.ok ? answer.value : undefined)
       if (!isQueued) return
       isQueued = false
       void load()
@@ -51,11 +52,11 @@ export function createAccountUsage(props: Props) {
 
     const refreshIfIdle = () => void (document.hidden || state.loading || load())
     const timer = setInterval(refreshIfIdle, REFRESH_MS)
-    addEventListener("focus", refreshIfIdle, { signal: life.signal })
-    document.addEventListener("visibilitychange", refreshIfIdle, { signal: life.signal })
+    addEventListener("focus", refreshIfIdle, { signal: lifetime.signal })
+    document.addEventListener("visibilitychange", refreshIfIdle, { signal: lifetime.signal })
     refresh = () => void (state.loading ? (isQueued = true) : load())
     onCleanup(() => {
-      life.abort()
+      lifetime.abort()
       clearInterval(timer)
       refresh = undefined
     })
@@ -64,7 +65,7 @@ export function createAccountUsage(props: Props) {
 
   createEffect(
     on(scope, (account) => {
-      show(undefined)
+      showBalance(undefined)
       if (props.read && account) pollBalance(props.read, account)
     })
   )
@@ -72,7 +73,7 @@ export function createAccountUsage(props: Props) {
   return {
     state,
     /** Whether there is a balance at all. It can still be unknown at the moment. */
-    offered: () => Boolean(props.read && scope()),
+    hasBalance: () => Boolean(props.read && scope()),
     /** During a request, any number of calls triggers one more. */
     refresh: () => refresh?.()
   }

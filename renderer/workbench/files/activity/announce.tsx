@@ -8,7 +8,7 @@ import { useData } from "#renderer/state/directory/data.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { type Conversation, readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert } from "#renderer/timeline/model/turns.ts"
+import { messagesBeforeRevert } from "#renderer/timeline/model/turns.ts"
 import {
   changedFiles,
   mergeActivity,
@@ -43,14 +43,14 @@ export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, 
       if (!id) return undefined
       const { messages, parts: partsOf } = source.read(id)
       const history = source.history(id)
-      const shown = beforeRevert(messages, source.revertedFrom(id))
-      const parts = shown.flatMap((message) => partsOf[message.id] ?? [])
+      const visibleMessages = messagesBeforeRevert(messages, source.revertedFrom(id))
+      const parts = visibleMessages.flatMap((message) => partsOf[message.id] ?? [])
       return {
         key: sessionFileKey(owner, serverURL, directory, id),
         history,
         since: history === "complete" ? 0 : (messages[0]?.time.created ?? Infinity),
         written: [
-          ...shown.flatMap((message) => changedFiles(message, { directory, worktree })),
+          ...visibleMessages.flatMap((message) => changedFiles(message, { directory, worktree })),
           ...parts.flatMap(writtenSessionFiles)
         ],
         runs: parts.flatMap(sessionRuns)

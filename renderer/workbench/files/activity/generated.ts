@@ -7,36 +7,36 @@ import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 /** Some file systems store times with a precision of two seconds. */
 const RUN_SLACK_MS = 2000
 
-/** File times count only in a `managed` folder. In the user's own folder, the user may save files during a command. */
+/** File times count only if the folder `isManaged`. In the user's own folder, the user may save files during a command. */
 export function generatedPaths(
   directory: string,
   listing: readonly WorkspaceFile[],
   activity: Pick<SessionFileActivity, "written" | "runs"> | undefined,
-  managed = false
+  isManaged = false
 ): ReadonlySet<string> {
   if (!activity) return new Set()
-  const windows = /^([a-z]:[\\/]|\\\\)/i.test(directory)
-  const root = `${normalizePath(directory, windows).replace(/\/+$/, "")}/`
+  const isWindows = /^([a-z]:[\\/]|\\\\)/i.test(directory)
+  const root = `${normalizePath(directory, isWindows).replace(/\/+$/, "")}/`
   // Paths outside of the folder keep their root or "..", so they match nothing in the listing.
   const written = new Set(
     activity.written
-      .map(({ path }) => normalizePath(path, windows))
+      .map(({ path }) => normalizePath(path, isWindows))
       .map((path) => (path.startsWith(root) ? path.slice(root.length) : path))
   )
   const changedInRun = ({ path, modified }: WorkspaceFile) =>
     !isDownload(path) &&
     activity.runs.some(({ start, end }) => start - RUN_SLACK_MS <= modified && modified <= end + RUN_SLACK_MS)
   const generated = listing.filter(
-    (file) => written.has(normalizePath(file.path, windows)) || (managed && changedInRun(file))
+    (file) => written.has(normalizePath(file.path, isWindows)) || (isManaged && changedInRun(file))
   )
   return new Set(generated.map(({ path }) => path))
 }
 
 export const isDownload = (path: string) => `${path}/`.startsWith(`${WORKSPACE_DOWNLOAD_FOLDER}/`)
 
-function normalizePath(given: string, windows: boolean) {
-  const path = windows ? given.replaceAll("\\", "/").toLowerCase() : given
-  const root = (windows ? /^([a-z]:\/|\/\/[^/]+\/[^/]+\/?|\/)/ : /^\//).exec(path)?.[0] ?? ""
+function normalizePath(rawPath: string, isWindows: boolean) {
+  const path = isWindows ? rawPath.replaceAll("\\", "/").toLowerCase() : rawPath
+  const root = (isWindows ? /^([a-z]:\/|\/\/[^/]+\/[^/]+\/?|\/)/ : /^\//).exec(path)?.[0] ?? ""
   const segments: string[] = []
   for (const segment of path.slice(root.length).split("/")) {
     if (segment === "" || segment === ".") continue

@@ -15,7 +15,7 @@ import "./files-list.css"
 const CLOUD_FOLDER = "\0cloud"
 
 /** Whether the folder has more files than the listing, which also limits the search. */
-const isCut = (panel: FilesController) => panel.listed().length >= MAX_WORKSPACE_FILES
+const isCut = (panel: FilesController) => panel.allFiles().length >= MAX_WORKSPACE_FILES
 
 interface ListProps {
   panel: FilesController
@@ -165,7 +165,7 @@ function AllView(props: ListProps) {
           name={t("quorvel.files.group.cloud")}
           count={props.panel.documents().length}
           depth={0}
-          open={props.panel.expanded(CLOUD_FOLDER, 0)}
+          open={props.panel.isExpanded(CLOUD_FOLDER, 0)}
           onToggle={() => props.panel.toggle(CLOUD_FOLDER, 0)}
         >
           <For each={props.panel.documents()}>{(item) => <DocumentRow panel={props.panel} item={item} />}</For>

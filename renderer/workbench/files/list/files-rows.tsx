@@ -58,7 +58,7 @@ export function TreeNodes(props: { panel: FilesController; nodes: TreeNode[]; de
               badge={props.depth === 0 && isDownload(path) ? t("quorvel.files.download") : undefined}
               count={count()}
               depth={props.depth}
-              open={props.panel.expanded(path, count())}
+              open={props.panel.isExpanded(path, count())}
               onToggle={() => props.panel.toggle(path, count())}
             >
               <TreeNodes panel={props.panel} nodes={folders().get(path)?.children ?? []} depth={props.depth + 1} />

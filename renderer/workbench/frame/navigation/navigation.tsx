@@ -67,7 +67,7 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   return (
     <nav data-component="shell-navigation" aria-label={t("quorvel.navigation")}>
       <div role="group" aria-label={t("quorvel.panels")}>
-        <For each={PANELS.filter(({ panel }) => bodies.offers(panel))}>
+        <For each={PANELS.filter(({ panel }) => bodies.hasPanel(panel))}>
           {({ panel, text, icon }) => (
             <ToolButton
               icon={icon}

@@ -18,15 +18,15 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export function ShellNewMenu() {
   const shell = useShell()
-  const { offers, hasCloud } = useBodies()
+  const { hasPanel, hasCloud } = useBodies()
   const { t } = useLanguage()
   const documents = createConversationDocuments()
   const [open, setOpen] = createSignal(false)
-  const blankTypes = shell.native?.word && offers("writing") ? DOCUMENT_TYPES : []
-  const hasProducts = blankTypes.length > 0 || offers("review")
-  const hasLatex = offers("latex") && offers("documents")
+  const blankTypes = shell.native?.word && hasPanel("writing") ? DOCUMENT_TYPES : []
+  const hasProducts = blankTypes.length > 0 || hasPanel("review")
+  const hasLatex = hasPanel("latex") && hasPanel("documents")
   const hasWorks = hasProducts || hasLatex
-  const hasNew = hasWorks || offers("browser")
+  const hasNew = hasWorks || hasPanel("browser")
   const hasDocuments = () => documents.linked().length > 0 || documents.current() !== undefined
 
   return (
@@ -55,13 +55,13 @@ export function ShellNewMenu() {
                 {t("quorvel.module.latex")}
               </Menu.Item>
             </Show>
-            <Show when={hasCloud() && offers("review")}>
+            <Show when={hasCloud() && hasPanel("review")}>
               <Menu.Item onSelect={() => shell.select("review")}>
                 <WorkspaceTabIcon module="review" />
                 {t("quorvel.product.orrinford")}
               </Menu.Item>
             </Show>
-            <Show when={offers("browser")}>
+            <Show when={hasPanel("browser")}>
               <Show when={hasWorks}>
                 <Menu.Separator />
               </Show>

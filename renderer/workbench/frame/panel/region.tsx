@@ -33,7 +33,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
   const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
   const isKept = (panel: (typeof KEPT_PANELS)[number]) =>
     props.panel === panel || state.utilityTabs.includes(panel) || (panel === "knowledge" && state.keepsKnowledge)
-  const backToKnowledge = () => (bodies.offers("knowledge") ? () => setState({ panelDetail: null }) : undefined)
+  const backToKnowledge = () => (bodies.hasPanel("knowledge") ? () => setState({ panelDetail: null }) : undefined)
   const body = () => {
     if (props.panel && state.panelDetail) return "result"
     if (showsTabs()) return "tabs"

@@ -37,7 +37,7 @@ export function WorkspaceTabsBar() {
   const { state, workspace } = shell
   const [confirmID, setConfirmID] = createSignal("")
   const selected = () => (state.panel && !isWorkspaceModule(state.panel) ? state.panel : workspace.state.activeID)
-  const utilities = () => state.utilityTabs.filter((panel) => bodies.offers(panel) || panel === state.panel)
+  const utilities = () => state.utilityTabs.filter((panel) => bodies.hasPanel(panel) || panel === state.panel)
   const userInput = createUserInputWatch()
 
   function select(value: string) {
@@ -150,11 +150,11 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
 
 function Tools() {
   const shell = useShell()
-  const { offers, hasCloud } = useBodies()
+  const { hasPanel, hasCloud } = useBodies()
   const { t } = useLanguage()
   const hasProductTabs = Boolean(shell.native?.workspaceTabs)
   const hasTabs = (module: (typeof NEW_TABS)[number]) =>
-    module === "latex" ? offers("latex") && offers("documents") : hasProductTabs && hasCloud()
+    module === "latex" ? hasPanel("latex") && hasPanel("documents") : hasProductTabs && hasCloud()
 
   function toggleConversation() {
     if (shell.immersive.enabled()) shell.immersive.exit()
@@ -164,7 +164,7 @@ function Tools() {
 
   return (
     <div data-slot="tools" role="group" aria-label={t("quorvel.tools")}>
-      <Show when={hasProductTabs || hasTabs("latex") || offers("browser")}>
+      <Show when={hasProductTabs || hasTabs("latex") || hasPanel("browser")}>
         <PlusMenu label={t("quorvel.tabs.new")} hintPlacement="top">
           <For each={NEW_TABS.filter(hasTabs)}>
             {(module) => (
@@ -174,7 +174,7 @@ function Tools() {
               </Menu.Item>
             )}
           </For>
-          <Show when={offers("browser")}>
+          <Show when={hasPanel("browser")}>
             <Menu.Item onSelect={() => shell.openBrowser()}>
               <WorkspaceTabIcon module="browser" />
               {t("quorvel.module.browser")}

@@ -26,25 +26,27 @@ export async function prepareZip({
   totalBytes
 }: Pick<SourceRequest, "source" | "totalBytes">): Promise<PreparedSource> {
   const zip = new BlobReader(await openAsBlob(source))
-  const listed = (await listZip(zip, { ...BUDGET, limit: totalBytes })).filter(({ name }) => !latexUploadJunk(name))
-  if (listed.length > entryLimit) throw new Error(messageText("cloud.zipFiles", { count: entryLimit }))
-  if (listed.some(({ entry }) => entry.encrypted)) throw new Error(messageText("cloud.zipLocked"))
-  const named = listed.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
-  const regular = named.filter(({ entry }) => !entry.symlink)
-  const prefix = sharedFolder(regular.map(({ name }) => name))
-  const files = regular.map(({ name, entry }) => ({ name: name.slice(prefix.length), entry }))
+  const entries = (await listZip(zip, { ...BUDGET, limit: totalBytes })).filter(({ name }) => !latexUploadJunk(name))
+  if (entries.length > entryLimit) throw new Error(messageText("cloud.zipFiles", { count: entryLimit }))
+  if (entries.some(({ entry }) => entry.encrypted)) throw new Error(messageText("cloud.zipLocked"))
+  const checkedEntries = entries.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
+  const regularFiles = checkedEntries.filter(({ entry }) => !entry.symlink)
+  const prefix = sharedFolder(regularFiles.map(({ name }) => name))
+  const files = regularFiles.map(({ name, entry }) => ({ name: name.slice(prefix.length), entry }))
 
-  const wanted = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
-  const contents = await readZipEntries(wanted, BUDGET)
+  const textFiles = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
+  const contents = await readZipEntries(textFiles, BUDGET)
   const read = (path: string) => decodeAnyEncoding(contents.get(path) ?? Buffer.of())
   const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
   if (mains.length === 0) throw new Error(messageText("cloud.zipNoTex"))
 
   const paths = new Set(files.map(({ name }) => name))
   const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
-  const afterward = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
-  const skipped = named.flatMap(({ name, entry }) => (entry.symlink ? { path: name, reason: "不跟随符号链接" } : []))
-  return { files: [], afterward, zip: source, missing, outside, skipped }
+  const bblFiles = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
+  const skipped = checkedEntries.flatMap(({ name, entry }) =>
+    entry.symlink ? { path: name, reason: "不跟随符号链接" } : []
+  )
+  return { files: [], bblFiles, zip: source, missing, outside, skipped }
 }
 
 /** Writes the archive to `target`, because it can be larger than the memory. */

@@ -29,19 +29,19 @@ export async function collectLatexSource(
   async function visit(folder: string) {
     const entries = await readdir(join(root, folder), { withFileTypes: true })
     for (const entry of entries.sort((left, right) => left.name.localeCompare(right.name))) {
-      const local = folder + entry.name
-      if (latexUploadJunk(local) || (excludePrivate && privateSourcePath(local))) continue
-      if (entry.isSymbolicLink()) skipped.push({ path: local, reason: "不跟随符号链接" })
-      else if (entry.isDirectory()) await visit(`${local}/`)
-      else if (entry.isFile() && !isArtifact(entry.name)) await add(local)
+      const localPath = folder + entry.name
+      if (latexUploadJunk(localPath) || (excludePrivate && privateSourcePath(localPath))) continue
+      if (entry.isSymbolicLink()) skipped.push({ path: localPath, reason: "不跟随符号链接" })
+      else if (entry.isDirectory()) await visit(`${localPath}/`)
+      else if (entry.isFile() && !isArtifact(entry.name)) await add(localPath)
     }
   }
 
-  async function add(local: string) {
-    const path = latexTransferPath(local)
-    if (!path) return void skipped.push({ path: local, reason: "路径含项目不支持的字符" })
-    if (files.has(path)) return void skipped.push({ path: local, reason: `与 ${path} 重名` })
-    const absolute = join(root, local)
+  async function add(localPath: string) {
+    const path = latexTransferPath(localPath)
+    if (!path) return void skipped.push({ path: localPath, reason: "路径含项目不支持的字符" })
+    if (files.has(path)) return void skipped.push({ path: localPath, reason: `与 ${path} 重名` })
+    const absolute = join(root, localPath)
     const { size } = await stat(absolute)
     total += size
     if (total > totalBytes) throw new Error(messageText("cloud.folderLarge"))
@@ -58,20 +58,20 @@ export async function collectLatexSource(
  * of words in a thesis that could name an image. It ignores letter case and Unicode normalization, which the file
  * system decides later.
  */
-export function folderListings(root: string) {
+export function createPathLookup(root: string) {
   const folders = new Map<string, Promise<ReadonlySet<string>>>()
-  const plain = (name: string) => name.normalize("NFC").toLowerCase()
+  const normalizeName = (name: string) => name.normalize("NFC").toLowerCase()
 
   async function list(folder: string) {
     const names = await readdir(join(root, folder)).catch(() => [])
-    return new Set(names.map(plain))
+    return new Set(names.map(normalizeName))
   }
 
   return async (path: string) => {
     const folder = posix.dirname(path)
     const listing = folders.get(folder) ?? list(folder)
     folders.set(folder, listing)
-    return (await listing).has(plain(posix.basename(path)))
+    return (await listing).has(normalizeName(posix.basename(path)))
   }
 }
 
@@ -82,8 +82,8 @@ export async function insideFile(root: string, path: string): Promise<SourceFile
   // Errors are expected: most candidates don't exist, and the caller reports missing files.
   const absolute = await realpath(join(root, path)).catch(() => undefined)
   if (!absolute) return undefined
-  const inside = relative(root, absolute)
-  if (inside.split(sep)[0] === ".." || isAbsolute(inside)) return undefined
+  const relativePath = relative(root, absolute)
+  if (relativePath.split(sep)[0] === ".." || isAbsolute(relativePath)) return undefined
   const status = await stat(absolute)
   return status.isFile() ? { path, absolute, size: status.size } : undefined
 }

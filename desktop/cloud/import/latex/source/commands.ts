@@ -62,5 +62,5 @@ export const commands: Record<string, CommandRule> = {
 }
 
 /** Inputs, images and bibliographies that usually come from the TeX distribution. */
-export const DISTRIBUTED =
+export const TEX_DISTRIBUTION_FILE =
   /^(glyphtounicode|pdfcolor|epsf|xy|xypic|insbox|binhex|random|example-(image|grid)[\w-]*|IEEE(abrv|full)|xampl|biblatex-examples)(\.\w+)?$|\.(fd|def|clo|ldf|sty|code\.tex)$/

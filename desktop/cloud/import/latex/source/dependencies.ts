@@ -1,7 +1,12 @@
 // Follows the references in a LaTeX source to all files that are needed to compile it.
 
 import { posix } from "node:path"
-import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "#desktop/cloud/import/latex/source/commands.ts"
+import {
+  commands,
+  INPUT,
+  type ReferenceKind,
+  TEX_DISTRIBUTION_FILE
+} from "#desktop/cloud/import/latex/source/commands.ts"
 import {
   inputFolders,
   macroPictures,
@@ -38,7 +43,7 @@ const EXTENSIONS: Record<ReferenceKind, readonly string[]> = {
 }
 const PACKAGE_FILE = /\.(cls|sty|def|clo|cfg|bbx|cbx|lbx)$/i
 /** Paths that start at the root, a home folder, a drive or a variable, and commands to run. */
-const ROOTED = /^([/~$|]|[a-z]:)/i
+const NOT_RELATIVE = /^([/~$|]|[a-z]:)/i
 const DOCUMENT_CLASS = /\\documentclass\b/
 const SUBFILE_CLASS = /\\documentclass\s*\[[^\]]{0,500}\]\s*\{subfiles\}/
 
@@ -52,33 +57,33 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set<string>()
-  const shownAs = new Set<string>()
+  const macroPatterns = new Set<string>()
   const macros = new Map<string, Set<string>>()
-  const optional = new Set<string>()
+  const optionalNames = new Set<string>()
   const graphics: [Visit, Reference][] = []
-  const possible = new Map<string, string>()
+  const possibleNames = new Map<string, string>()
   const unmet: UnmetReference[] = []
   const outside: UnmetReference[] = []
 
-  async function follow({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
+  async function resolveReference({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
     const { kind, required, name = "*" } = commands[command] ?? INPUT
-    const tried = [...new Set([base || directory, base, ...inputDirs])].flatMap((from) =>
+    const paths = [...new Set([base || directory, base, ...inputDirs])].flatMap((from) =>
       candidates(kind, name.split("*").join(target), from, [...graphicsDirs])
     )
-    const found = await firstExisting(tried, exists)
+    const found = await firstExisting(paths, exists)
     if (!found) {
-      const leaves = leavesProject(posix.join(base || directory, target))
+      const isOutside = leavesProject(posix.join(base || directory, target))
       // Missing files of a class or package are not reported: what it reads depends on its options, and mostly comes
       // with TeX.
       if (PACKAGE_FILE.test(file) || row.isGuess) return
-      if (leaves) outside.push({ file, command, target })
-      else if (required && !DISTRIBUTED.test(target)) unmet.push({ file, command, target })
+      if (isOutside) outside.push({ file, command, target })
+      else if (required && !TEX_DISTRIBUTION_FILE.test(target)) unmet.push({ file, command, target })
       return
     }
     if (files.has(found)) return
     files.add(found)
-    const own = command.startsWith("subfile") ? posix.dirname(found) : row.directory
-    if (textual(found)) queue.push({ file: found, directory: own ?? directory })
+    const inputFolder = command.startsWith("subfile") ? posix.dirname(found) : row.directory
+    if (textual(found)) queue.push({ file: found, directory: inputFolder ?? directory })
   }
 
   /**
@@ -87,31 +92,31 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
    */
   function isCompiled(path: string, pattern: string) {
     const source = path.replace(/\.pdf$/i, ".tex")
-    return source !== path && (shownAs.has(pattern) ? files.has(source) : exists(source))
+    return source !== path && (macroPatterns.has(pattern) ? files.has(source) : exists(source))
   }
 
   // The loop appends to the queue while it iterates.
   for (const visit of queue) {
     const text = uncomment(await read(visit.file))
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
-    for (const pattern of macroPictures(text)) shownAs.add(pattern)
+    for (const pattern of macroPictures(text)) macroPatterns.add(pattern)
     for (const [name, value] of textMacros(text)) macros.set(name, new Set(macros.get(name)).add(value))
-    for (const name of optionalFiles({ path: visit.file, text })) optional.add(stemOf(name))
-    if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
+    for (const name of optionalFiles({ path: visit.file, text })) optionalNames.add(stemOf(name))
+    if (isTex(visit.file)) for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
-      const leaves = command === "graphicspath" && leavesProject(posix.join(visit.directory, target))
-      if (leaves || ROOTED.test(target)) {
+      const isOutside = command === "graphicspath" && leavesProject(posix.join(visit.directory, target))
+      if (isOutside || NOT_RELATIVE.test(target)) {
         if (!row.isGuess) outside.push({ file: visit.file, command, target })
       } else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
       // Images are resolved at the end, because \graphicspath may be set in a file that is still in the queue.
       else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
-      else await follow(visit, row)
+      else await resolveReference(visit, row)
     }
   }
-  for (const [visit, row] of graphics) await follow(visit, row)
-  for (const [name, directory] of possible) {
-    for (const pattern of new Set(["*", ...shownAs])) {
+  for (const [visit, row] of graphics) await resolveReference(visit, row)
+  for (const [name, directory] of possibleNames) {
+    for (const pattern of new Set(["*", ...macroPatterns])) {
       const picture = await firstExisting(
         candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
         exists
@@ -120,7 +125,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     }
   }
 
-  const missing = unmet.filter(({ target }) => !optional.has(stemOf(target)))
+  const missing = unmet.filter(({ target }) => !optionalNames.has(stemOf(target)))
   return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
 }
 

@@ -14,7 +14,7 @@ const document = (body: string) => `\\documentclass{article}${body}`
 
 async function prepare(source: string, request: Partial<SourceRequest> = {}) {
   const kind = source.endsWith(".tex") ? "main" : "folder"
-  const usual = { limit: 10, totalBytes, wrapped: true, excludePrivate: true }
+  const usual = { limit: 10, totalBytes, dropsTopFolder: true, excludePrivate: true }
   const prepared = await prepareSource({ kind, source, ...usual, ...request })
   return { ...prepared, paths: prepared.files.map(({ path }) => path) }
 }
@@ -56,9 +56,9 @@ test.for([
 test("a single top folder is dropped only for a new project, and a .bbl file that is read is uploaded", async () => {
   const root = scratchFolder({ "稿/main.tex": document("\\input{a}\\input{b.bbl}"), "稿/a.tex": "", "稿/b.bbl": "B" })
   const wrapped = await prepare(root)
-  expect(wrapped).toMatchObject({ paths: ["稿/a.tex", "稿/main.tex"], missing: [], afterward: [{ path: "b.bbl" }] })
-  const plain = await prepare(root, { wrapped: false })
-  expect(plain).toMatchObject({ missing: [], afterward: [{ path: "稿/b.bbl" }] })
+  expect(wrapped).toMatchObject({ paths: ["稿/a.tex", "稿/main.tex"], missing: [], bblFiles: [{ path: "b.bbl" }] })
+  const plain = await prepare(root, { dropsTopFolder: false })
+  expect(plain).toMatchObject({ missing: [], bblFiles: [{ path: "稿/b.bbl" }] })
   expect(plain.layout).toBeUndefined()
 })
 

@@ -8,7 +8,7 @@ import { messageText } from "#common/native/message-text.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import {
   collectLatexSource,
-  folderListings,
+  createPathLookup,
   insideFile,
   privateSourcePath
 } from "#desktop/cloud/import/latex/source/collect.ts"
@@ -31,14 +31,14 @@ export async function prepareSource(request: SourceRequest): Promise<PreparedSou
 
 async function prepareMain({ source, limit, totalBytes, excludePrivate }: SourceRequest) {
   const root = await realpath(dirname(source))
-  const found = new Map<string, SourceFile>()
-  const isListed = folderListings(root)
+  const foundFiles = new Map<string, SourceFile>()
+  const isListed = createPathLookup(root)
   async function exists(path: string) {
     if (!(await isListed(path)) || latexTransferPath(path) !== path || latexUploadJunk(path)) return false
     const file = await insideFile(root, path)
     // A link with a harmless name can point to a private file.
     if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return false
-    found.set(path, file)
+    foundFiles.set(path, file)
     return true
   }
 
@@ -46,18 +46,18 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   if (!main || main.includes("/")) throw new Error(messageText("cloud.mainName"))
   const mainFile = await insideFile(root, basename(source))
   if (!mainFile) throw new Error(messageText("cloud.mainElsewhere"))
-  found.set(main, { ...mainFile, path: main })
+  foundFiles.set(main, { ...mainFile, path: main })
 
-  const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(found, path))
-  const files = needed.files.flatMap((path) => found.get(path) ?? [])
+  const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(foundFiles, path))
+  const files = needed.files.flatMap((path) => foundFiles.get(path) ?? [])
   if (files.length > limit) throw new Error(messageText("cloud.manyReferences", { count: limit }))
   if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(messageText("cloud.largeReferences"))
   const fallbacks = needed.bbl.filter((path) => !needed.files.includes(path))
-  return { files, afterward: await contentsOf(found, fallbacks), main, missing, outside, skipped: [] }
+  return { files, bblFiles: await contentsOf(foundFiles, fallbacks), main, missing, outside, skipped: [] }
 }
 
 async function prepareFolder(request: SourceRequest) {
-  const { source, wrapped, excludePrivate } = request
+  const { source, dropsTopFolder, excludePrivate } = request
   const root = await realpath(source)
   const collected = await collectLatexSource(root, request).catch((cause: unknown) => {
     const reason = messageOf(cause, messageText("cloud.folderUnreadable"))
@@ -72,24 +72,24 @@ async function prepareFolder(request: SourceRequest) {
   const files = collected.files.filter(({ path }) => !outputs.includes(path))
   const skipped = [...collected.skipped, ...outputs.map((path) => ({ path, reason: "同名 .tex 的编译输出" }))]
 
-  const prefix = wrapped ? sharedFolder(pathsOf(files)) : ""
-  const found = new Map(files.map((file) => [file.path.slice(prefix.length), file]))
-  const paths = [...found.keys()]
+  const prefix = dropsTopFolder ? sharedFolder(pathsOf(files)) : ""
+  const foundFiles = new Map(files.map((file) => [file.path.slice(prefix.length), file]))
+  const paths = [...foundFiles.keys()]
   async function exists(path: string) {
-    if (found.has(path)) return true
+    if (foundFiles.has(path)) return true
     const file = /\.bbl$/i.test(path) && (await insideFile(root, join(prefix, path)))
     if (!file || (excludePrivate && privateSourcePath(relative(root, file.absolute)))) return false
-    found.set(path, file)
+    foundFiles.set(path, file)
     return true
   }
   const mains = mainCandidates(texts).map((path) => path.slice(prefix.length))
-  const { missing, outside } = await latexDependencies(mains, exists, (path) => textAt(found, path))
+  const { missing, outside } = await latexDependencies(mains, exists, (path) => textAt(foundFiles, path))
 
   // `collectLatexSource` skips every .bbl. Here are those that `exists` has added because a document reads them.
-  const afterward = await contentsOf(found, [...found.keys()].slice(paths.length))
+  const bblFiles = await contentsOf(foundFiles, [...foundFiles.keys()].slice(paths.length))
   const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
   const hasTopText = paths.some((path) => isTex(path) && !path.includes("/"))
-  return { files, afterward, missing, outside, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
+  return { files, bblFiles, missing, outside, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
 }
 
 const pathsOf = (files: readonly SourceFile[]) => files.map(({ path }) => path)

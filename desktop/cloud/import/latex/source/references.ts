@@ -24,12 +24,12 @@ export interface Reference {
 // Every repetition is bounded, so that unclosed brackets can't cause quadratic time.
 const OPTIONS = String.raw`\*?\s{0,200}(?:<[^<>]{0,50}>)?(?:\[(?:[^[\]]|\[[^[\]]{0,200}\]){0,2000}\]\s{0,200}){0,2}`
 const ARGUMENT = String.raw`\{((?:[^{}]|\{[^{}]{0,500}\}){0,2000})\}`
-const SINGLE = new RegExp(String.raw`\\(${Object.keys(commands).join("|")})${OPTIONS}${ARGUMENT}`, "g")
+const FILE_COMMAND = new RegExp(String.raw`\\(${Object.keys(commands).join("|")})${OPTIONS}${ARGUMENT}`, "g")
 const IMPORT = /\\((?:sub)?(?:import|inputfrom|includefrom))\*?\s*\{([^{}]{0,500})\}\s*\{([^{}]{0,500})\}/g
-const BARE = /\\(input)[ \t]+([^\s{}\\]{1,500})(?=[\s}]|\\relax|$)/g
+const UNBRACED_INPUT = /\\(input)[ \t]+([^\s{}\\]{1,500})(?=[\s}]|\\relax|$)/g
 const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{biblatex\}/g
 const PLAIN_ARGUMENT = /\{\s*([\p{L}\p{N}][^{}\\#$&,;=\n]{0,200})\}/gu
-const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
+const OPTIONAL_FILE = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
 
 /** A conditional that contains no other one. */
 const CONDITIONAL = /\\if[a-zA-Z@]+(?:(?!\\if|\\fi\b)[^]){0,20000}?\\fi\b/g
@@ -48,12 +48,13 @@ const NOT_CODE = new RegExp(
   "g"
 )
 /** Authors disable passages with \iffalse. Those with a conditional or an \else inside are kept. */
-const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
+const DISABLED_PASSAGE = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
 /**
  * Matches the commands that end a text, unless they are in a macro or a condition. It also matches the beginning of a
  * file that the document writes, since that file can contain these commands.
  */
-const ENDS = /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
+const END_COMMAND =
+  /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
 const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{0,500})#\d([^{}\\#]{0,500})\}`, "g")
 /** Matches the commands that choose a font. Options may stand before or after the font's name. */
@@ -70,32 +71,32 @@ type Macros = ReadonlyMap<string, ReadonlySet<string>>
 
 export function references({ path, text }: SourceText, macros: Macros = new Map()): Reference[] {
   const rows = [
-    ...[...text.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
-      targetsOf(command, argument).map((target) => ({ command, target: unquoted(target), base: "" }))
+    ...[...text.matchAll(FILE_COMMAND)].flatMap(([, command = "", argument = ""]) =>
+      targetsOf(command, argument).map((target) => ({ command, target: removeQuotes(target), base: "" }))
     ),
     ...[...text.matchAll(IMPORT)].map(([, command = "", folder = "", file = ""]) => {
       const base = command.startsWith("sub") ? posix.dirname(path).replace(/^\.$/, "") : ""
       const directory = folder.trim() || "."
       return { command, target: posix.join(directory, file.trim()), base, directory: posix.join(base, directory) }
     }),
-    ...[...text.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
+    ...[...text.matchAll(UNBRACED_INPUT)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
     ...[...text.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options)),
     ...[...text.matchAll(FONT)].flatMap(([, before = "", name = "", after = ""]) => fontFiles(name, before + after))
   ]
   return rows.flatMap((row) =>
-    meanings(row.target, macros)
+    expandMacros(row.target, macros)
       // Skips targets with a macro parameter, whose value is unknown here.
       .filter((target) => target && !/[\\#]/.test(target))
       .map((target) => ({ ...row, target, isGuess: target !== row.target }))
   )
 }
 
-function meanings(target: string, macros: Macros): string[] {
+function expandMacros(target: string, macros: Macros): string[] {
   const [macro = "", name = ""] = /\\([a-zA-Z]+)\s*/.exec(target) ?? []
   const texts = macros.get(name)
   return texts
     ? [...texts].flatMap((text) =>
-        meanings(
+        expandMacros(
           target.replace(macro, () => text),
           macros
         )
@@ -113,7 +114,7 @@ export const textMacros = (text: string) =>
 export function optionalFiles({ path, text }: SourceText) {
   const passages = [...text.matchAll(CONDITIONAL)].map(([passage]) => passage).join("\n")
   return [
-    ...[...text.matchAll(OPTIONAL)].map(([, name = ""]) => name.trim()),
+    ...[...text.matchAll(OPTIONAL_FILE)].map(([, name = ""]) => name.trim()),
     ...references({ path, text: passages }).map(({ target }) => target)
   ]
 }
@@ -131,13 +132,13 @@ export const macroPictures = (text: string) =>
   [...text.matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
 
 /** Removes comments, code listings, disabled passages, and everything after the end of the document. */
-export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))
+export const uncomment = (text: string) => cutAfterEnd(text.replace(NOT_CODE, " ").replace(DISABLED_PASSAGE, ""))
 
-function untilEnd(code: string) {
+function cutAfterEnd(code: string) {
   let next = 0
-  for (const { 0: mark, 1: written, index } of code.matchAll(ENDS)) {
+  for (const { 0: mark, 1: environment, index } of code.matchAll(END_COMMAND)) {
     if (index < next) continue
-    if (written) next = code.indexOf(`\\end{${written}}`, index)
+    if (environment) next = code.indexOf(`\\end{${environment}}`, index)
     // An \endinput may stand inside a condition, so it counts only if no \fi follows.
     else if (mark === "\\end{document}" || !/\\fi\b/.test(code.slice(index))) return code.slice(0, index)
     if (next < 0) break
@@ -153,7 +154,7 @@ function targetsOf(command: string, argument: string) {
 const foldersIn = (list: string) => [...list.matchAll(/\{([^{}]*)\}/g)].map(([, folder = ""]) => folder.trim())
 
 /** Removes quotes, which protect spaces in a name, and braces, which protect dots. */
-const unquoted = (target: string) => target.replace(/["{}]/g, "").trim()
+const removeQuotes = (target: string) => target.replace(/["{}]/g, "").trim()
 
 /** Returns the files of a font and its faces. Absolute paths are left out, because they are fonts of the system. */
 function fontFiles(name: string, options: string) {

@@ -8,7 +8,7 @@ export interface SourceRequest {
   /** The largest total size of the files. */
   totalBytes: number
   /** Whether to drop a single top folder that holds everything. This is done for new projects. */
-  wrapped: boolean
+  dropsTopFolder: boolean
   excludePrivate: boolean
 }
 
@@ -34,7 +34,7 @@ export interface SkippedFile {
 export interface PreparedSource {
   files: SourceFile[]
   /** The .bbl files that are needed. They are uploaded after the project is created. */
-  afterward: { path: string; bytes: Uint8Array<ArrayBuffer> }[]
+  bblFiles: { path: string; bytes: Uint8Array<ArrayBuffer> }[]
   /** The main file, if the user has chosen one. */
   main?: string
   /** The path of the chosen archive. It is uploaded unchanged instead of `files`. */

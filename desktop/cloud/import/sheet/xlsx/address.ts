@@ -9,14 +9,14 @@ import type { CellRange } from "#desktop/cloud/import/sheet/snapshot.ts"
 const FORMULA_TOKEN =
   /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\d_.$])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(![])/gu
 
-export function cellAt(reference = "") {
+export function parseCell(reference = "") {
   const [, letters, digits] = /^\$?([a-z]{1,3})\$?([1-9]\d*)$/i.exec(reference) ?? []
   return letters ? { row: Number(digits) - 1, column: columnIndex(letters) } : undefined
 }
 
 export function rangeToDims(range: string): CellRange | undefined {
   const ends = range.split(":")
-  const [from, to] = ends.map((end) => cellAt(end))
+  const [from, to] = ends.map((end) => parseCell(end))
   if (ends.length !== 2 || !from || !to) return undefined
   return {
     startRow: Math.min(from.row, to.row),
@@ -27,7 +27,7 @@ export function rangeToDims(range: string): CellRange | undefined {
 }
 
 /** Returns a formula as it reads after it has been filled that many rows down and columns to the right. */
-export const movedFormula = (formula: string, rows: number, columns: number) =>
+export const shiftFormula = (formula: string, rows: number, columns: number) =>
   formula.replace(FORMULA_TOKEN, (token, reference?: string) =>
     reference === undefined
       ? token

@@ -11,7 +11,7 @@ import {
   type Workbook,
   workbookOf
 } from "#desktop/cloud/import/sheet/snapshot.ts"
-import { cellAt, movedFormula, rangeToDims } from "#desktop/cloud/import/sheet/xlsx/address.ts"
+import { parseCell, rangeToDims, shiftFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
 import { DAMAGED, openParts } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { readStyles } from "#desktop/cloud/import/sheet/xlsx/styles.ts"
 
@@ -78,7 +78,7 @@ function readSheet(worksheet: XmlElement, position: number, name: string, scope:
     let column = -1
     for (const element of children(line, "c")) {
       const { r: reference, s: format } = element.attributes
-      column = cellAt(reference)?.column ?? column + 1
+      column = parseCell(reference)?.column ?? column + 1
       const { id, style } = scope.styles.use(Number(format)) ?? {}
       const link = scope.links.get(reference)
       const content = readCell(element, { row, column }, style?.n?.pattern, scope)
@@ -150,14 +150,14 @@ function readCell(cell: XmlElement, position: CellPosition, pattern: string | un
 
 /** Joins the runs of a rich text, without its phonetic guides. */
 const richText = (text: XmlElement | undefined) =>
-  unescaped([text, ...children(text, "r")].map((run) => child(run, "t")?.text ?? "").join(""))
+  decodeEscapes([text, ...children(text, "r")].map((run) => child(run, "t")?.text ?? "").join(""))
 
 function formulaOf(formula: XmlElement | undefined, position: CellPosition, { sharedFormulas }: CellScope) {
   if (formula?.attributes["t"] !== "shared") return formula?.text || undefined
   const index = formula.attributes["si"]
   if (formula.text) sharedFormulas.set(index, { ...position, text: formula.text })
   const first = sharedFormulas.get(index)
-  return first && movedFormula(first.text, position.row - first.row, position.column - first.column)
+  return first && shiftFormula(first.text, position.row - first.row, position.column - first.column)
 }
 
 function storedValue(cell: XmlElement, { sharedStrings }: CellScope) {
@@ -167,9 +167,9 @@ function storedValue(cell: XmlElement, { sharedStrings }: CellScope) {
   if (!text) return undefined
   if (type === "s") return sharedStrings[Number(text)]
   if (type === "b") return text === "1" || text === "true"
-  return type === "n" && Number.isFinite(Number(text)) ? Number(text) : unescaped(text)
+  return type === "n" && Number.isFinite(Number(text)) ? Number(text) : decodeEscapes(text)
 }
 
 /** Decodes the form "_x000D_", in which a file writes characters that XML can't contain. */
-const unescaped = (text: string) =>
+const decodeEscapes = (text: string) =>
   text.replace(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))

@@ -45,7 +45,7 @@ function useProjectNews(project: () => LocalProject) {
   const notification = useNotification()
   const directories = createMemo(() => [project().worktree, ...(project().sandboxes ?? [])])
 
-  const asks = createMemo(() => {
+  const hasPermissionRequest = createMemo(() => {
     const { data, peek, activity } = sync().session
     const keys = new Set(directories().map(pathKey))
     return Object.values(data.permission).some((requests) =>
@@ -57,7 +57,7 @@ function useProjectNews(project: () => LocalProject) {
   })
 
   return createMemo(() => {
-    if (asks()) return "permission"
+    if (hasPermissionRequest()) return "permission"
     if (directories().some(notification.project.unseenHasError)) return "error"
     return directories().some((directory) => notification.project.unseenCount(directory) > 0) ? "unseen" : undefined
   })

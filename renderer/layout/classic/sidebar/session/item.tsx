@@ -32,7 +32,7 @@ export function SessionItem(props: SessionItemProps) {
   const child = useChildOnPath(() => props.session)
 
   /** Prefetches the session and its neighbors, which one key press can open. */
-  function warm(list: readonly Session[]) {
+  function prefetchWithNeighbours(list: readonly Session[]) {
     props.prefetchSession(props.session, "high")
     const index = list.findIndex(({ id }) => id === props.session.id)
     for (const neighbour of [list[index + 1], list[index - 1]]) {
@@ -46,8 +46,8 @@ export function SessionItem(props: SessionItemProps) {
         session={props.session}
         slug={props.slug}
         dense={props.dense}
-        warmPress={() => warm(props.navList())}
-        warmFocus={() => warm(props.list)}
+        warmPress={() => prefetchWithNeighbours(props.navList())}
+        warmFocus={() => prefetchWithNeighbours(props.list)}
         sidebarOpened={sidebar.opened}
         clearHoverProjectSoon={props.clearHoverProjectSoon}
         {...status}

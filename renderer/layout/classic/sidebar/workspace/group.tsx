@@ -24,7 +24,7 @@ interface SortableWorkspaceProps {
 /** Must be inside a `SortableList` whose keys are the directories. */
 export function SortableWorkspace(props: SortableWorkspaceProps) {
   const sync = useServerSync()
-  const visit = useConversationNavigation()
+  const conversations = useConversationNavigation()
   const [menuOpen, setMenuOpen] = createSignal(false)
   const [pendingRename, setPendingRename] = createSignal(false)
   const editor = () => props.ctx.editor
@@ -84,7 +84,7 @@ export function SortableWorkspace(props: SortableWorkspaceProps) {
           showResetWorkspaceDialog={props.ctx.showResetWorkspaceDialog}
           showDeleteWorkspaceDialog={props.ctx.showDeleteWorkspaceDialog}
           clearHoverProjectSoon={props.ctx.clearHoverProjectSoon}
-          navigateToNewSession={() => visit.newSession(props.directory)}
+          navigateToNewSession={() => conversations.openNew(props.directory)}
         />
       </div>
       <Show when={open()}>

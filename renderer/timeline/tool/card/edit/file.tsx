@@ -28,7 +28,7 @@ export function EditCard(props: ToolRendererProps) {
     )
   )
   // The diff of an artifact scrolls in a box of its own, so a long one can be virtualized.
-  const isWindowed = ({ additions, deletions }: DiffRecord) =>
+  const isLongDiff = ({ additions, deletions }: DiffRecord) =>
     isArtifactFile(path()) && additions + deletions > LONG_DIFF_LINES
   return (
     <FileCard
@@ -41,7 +41,7 @@ export function EditCard(props: ToolRendererProps) {
       <Index each={changes()}>
         {(change) => (
           <div data-slot="tool-edit">
-            <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isWindowed(change())} change={change()} />
+            <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isLongDiff(change())} change={change()} />
           </div>
         )}
       </Index>

@@ -15,19 +15,19 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 export function PatchCard(props: ToolRendererProps) {
   const i18n = useI18n()
   const files = createMemo(() => patchFiles(props.metadata["files"]))
-  const only = () => (files().length === 1 ? files()[0] : undefined)
+  const singleFile = () => (files().length === 1 ? files()[0] : undefined)
   // Determined once, when the first files arrive. If there are several, deleted ones start closed.
-  const initial = createMemo<string[] | undefined>((settled) => {
+  const initiallyExpanded = createMemo<string[] | undefined>((settled) => {
     if (settled || files().length === 0) return settled
-    return files().flatMap((file) => (only() || file.type !== "delete" ? [file.filePath] : []))
+    return files().flatMap((file) => (singleFile() || file.type !== "delete" ? [file.filePath] : []))
   })
-  const [chosen, setChosen] = createSignal<string[]>()
-  const expanded = () => chosen() ?? initial() ?? []
+  const [userExpanded, setUserExpanded] = createSignal<string[]>()
+  const expanded = () => userExpanded() ?? initiallyExpanded() ?? []
 
   const title = () => i18n.t("ui.tool.patch")
   const line = () => (
     <Show
-      when={only()}
+      when={singleFile()}
       fallback={
         <ToolTitle title={title()} subtitle={fileCount(i18n, files().length)} pending={isPending(props.status)} />
       }
@@ -50,7 +50,7 @@ export function PatchCard(props: ToolRendererProps) {
       hideDetails={props.hideDetails || files().length === 0}
       defer={props.deferContent !== false}
     >
-      <Accordion multiple value={expanded()} onChange={setChosen} data-scope="tool-files">
+      <Accordion multiple value={expanded()} onChange={setUserExpanded} data-scope="tool-files">
         <Index each={files()}>
           {(file) => <PatchedFile {...props} file={file()} expanded={expanded().includes(file().filePath)} />}
         </Index>

@@ -7,7 +7,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
-export type Shelf<Document> = ReturnType<typeof createShelf<Document>>
+export type DocumentList<Document> = ReturnType<typeof createDocumentList<Document>>
 
 interface Listing<Document> {
   folders: KnowledgeFolder[]
@@ -15,7 +15,7 @@ interface Listing<Document> {
   total: number
 }
 
-interface ShelfState<Document> {
+interface DocumentListState<Document> {
   /** Empty at the root. */
   folder: string
   /** Counts from 1. */
@@ -29,31 +29,31 @@ interface ShelfState<Document> {
   pages: number
 }
 
-/** The shelf stays empty while `id` returns undefined. */
-export function createShelf<Document>(
+/** The list stays empty while `id` returns undefined. */
+export function createDocumentList<Document>(
   id: () => string | undefined,
   list: (id: string, folder: string | undefined, page: number) => Promise<DesktopResult<Listing<Document>>>
 ) {
-  const unread = { documents: undefined, failed: false, loading: false }
-  const start: ShelfState<Document> = { folder: "", page: 1, folders: [], pages: 1, ...unread }
-  const [state, update] = createState(start)
-  const set = (change: Partial<ShelfState<Document>>) => update((draft) => Object.assign(draft, change))
+  const notLoaded = { documents: undefined, failed: false, loading: false }
+  const initialState: DocumentListState<Document> = { folder: "", page: 1, folders: [], pages: 1, ...notLoaded }
+  const [state, update] = createState(initialState)
+  const set = (change: Partial<DocumentListState<Document>>) => update((draft) => Object.assign(draft, change))
   const freshness = createFreshness()
   const current = createMemo(id)
 
   /** Reloads. The current content stays visible until the answer arrives. */
   async function load() {
     const isFresh = freshness.supersede()
-    const shown = current()
-    if (!shown) return
+    const shownID = current()
+    if (!shownID) return
     const { folder, page } = state
     set({ loading: true })
-    const answer = await list(shown, folder || undefined, page).catch(logFailure("list a knowledge base"))
+    const answer = await list(shownID, folder || undefined, page).catch(logFailure("list a knowledge base"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, failed: true })
     const { folders, documents, total } = answer.value
     // The last document of this page has been removed.
-    if (documents.length === 0 && page > 1) return go({ page: page - 1 })
+    if (documents.length === 0 && page > 1) return openPlace({ page: page - 1 })
     // If there is a second page, the first one is full, so its length is the page size.
     const pages = page === 1 ? Math.max(1, Math.ceil(total / (documents.length || total || 1))) : state.pages
     // Updates the lists in place, so that repeated loads keep the rows and the focus in them.
@@ -65,15 +65,15 @@ export function createShelf<Document>(
     })
   }
 
-  function go(place: Partial<ShelfState<Document>>) {
-    set({ ...unread, ...place })
+  function openPlace(place: Partial<DocumentListState<Document>>) {
+    set({ ...notLoaded, ...place })
     void load()
   }
 
-  createComputed(on(current, () => go(snapshot(start))))
+  createComputed(on(current, () => openPlace(snapshot(initialState))))
 
   const folder = () => state.folders.find((folder) => folder.id === state.folder)
-  const openFolder = (folder = "") => go({ folder, page: 1, pages: 1 })
+  const openFolder = (folder = "") => openPlace({ folder, page: 1, pages: 1 })
 
   return {
     state,
@@ -82,6 +82,6 @@ export function createShelf<Document>(
     subfolders: () => state.folders.filter(({ parent = "" }) => parent === state.folder),
     openFolder,
     leaveFolder: () => openFolder(folder()?.parent),
-    turn: (page: number) => go({ page })
+    goToPage: (page: number) => openPlace({ page })
   }
 }

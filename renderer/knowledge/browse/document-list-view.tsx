@@ -2,13 +2,13 @@ import { For, type JSX, Match, Show, Switch } from "solid-js"
 import { LibraryEmpty, LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import type { Shelf } from "#renderer/knowledge/browse/shelf.ts"
+import type { DocumentList } from "#renderer/knowledge/browse/document-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./shelf.css"
+import "./document-list.css"
 
 /** A folder's subfolders, then its documents. */
-export function ShelfView<Document>(props: {
-  shelf: Shelf<Document>
+export function DocumentListView<Document>(props: {
+  documentList: DocumentList<Document>
   /** The message for an empty folder. */
   empty: string
   emptyAction?: JSX.Element
@@ -16,15 +16,20 @@ export function ShelfView<Document>(props: {
   children: (document: Document) => JSX.Element
 }) {
   const { t } = useLanguage()
-  const state = () => props.shelf.state
-  const isEmpty = () => state().documents?.length === 0 && props.shelf.subfolders().length === 0
+  const state = () => props.documentList.state
+  const isEmpty = () => state().documents?.length === 0 && props.documentList.subfolders().length === 0
   return (
     <Show
       when={!state().failed}
       fallback={
         <LibraryFailure
           action={
-            <Button size="compact" variant="ghost" disabled={state().loading} onClick={() => void props.shelf.load()}>
+            <Button
+              size="compact"
+              variant="ghost"
+              disabled={state().loading}
+              onClick={() => void props.documentList.load()}
+            >
               {t("quorvel.knowledge.retry")}
             </Button>
           }
@@ -34,11 +39,11 @@ export function ShelfView<Document>(props: {
       }
     >
       <ul data-component="knowledge-works" aria-busy={state().loading}>
-        <For each={props.shelf.subfolders()}>
+        <For each={props.documentList.subfolders()}>
           {({ id, name }) => (
             <li data-folder="">
               <Icon name="folder" />
-              <button type="button" onClick={() => props.shelf.openFolder(id)}>
+              <button type="button" onClick={() => props.documentList.openFolder(id)}>
                 {name}
               </button>
             </li>
@@ -57,15 +62,15 @@ export function ShelfView<Document>(props: {
         </Match>
       </Switch>
       <Show when={state().pages > 1}>
-        <Pager shelf={props.shelf} />
+        <Pager documentList={props.documentList} />
       </Show>
     </Show>
   )
 }
 
-function Pager<Document>(props: { shelf: Shelf<Document> }) {
+function Pager<Document>(props: { documentList: DocumentList<Document> }) {
   const { t } = useLanguage()
-  const state = () => props.shelf.state
+  const state = () => props.documentList.state
   const Turn = (button: { to: number; icon: "chevron-left" | "chevron-right"; label: string }) => (
     <IconButton
       variant="ghost"
@@ -73,7 +78,7 @@ function Pager<Document>(props: { shelf: Shelf<Document> }) {
       aria-label={button.label}
       title={button.label}
       disabled={state().loading || button.to < 1 || button.to > state().pages}
-      onClick={() => props.shelf.turn(button.to)}
+      onClick={() => props.documentList.goToPage(button.to)}
     />
   )
   return (

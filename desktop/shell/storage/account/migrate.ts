@@ -11,7 +11,7 @@ import { closeStores } from "#desktop/shell/storage/store/store.ts"
  * Moves stores and drafts from the user data folder, where earlier versions kept them, into the signed-out folder. An
  * interrupted move continues at the next start.
  */
-export function takeOverPlainStorage(userDataPath: string, signedOut: AccountStorage, windowIds: readonly string[]) {
+export function migrateUnscopedStorage(userDataPath: string, signedOut: AccountStorage, windowIds: readonly string[]) {
   closeStores(userDataPath, isPageStoreName)
   mkdirSync(signedOut.preferences, { recursive: true, mode: 0o700 })
   for (const name of readdirSync(userDataPath).filter(isPageStoreName))
@@ -34,9 +34,9 @@ export function moveAccountFolder(from: AccountStorage, to: AccountStorage, wind
 
 /** Renames the stores of windows. They contain the tabs, and an unsent draft can be reached only through its tab. */
 function renameWindowStores(folder: string, windowIds: readonly string[], from: string | undefined, to: string) {
-  const file = (id: string, account: string | undefined) =>
+  const windowStorePath = (id: string, account: string | undefined) =>
     join(folder, storeName("window", scopedWindowId(id, account)))
-  for (const id of windowIds) move(file(id, from), file(id, to))
+  for (const id of windowIds) move(windowStorePath(id, from), windowStorePath(id, to))
 }
 
 function move(from: string, to: string) {

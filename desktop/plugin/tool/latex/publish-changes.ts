@@ -4,7 +4,7 @@ import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The capabilities that change a file at once, and have its path as a parameter. */
-const BY_NAME = new Set<string>([
+const FILE_CAPABILITIES = new Set<string>([
   "latex.create_file",
   "latex.rename_file",
   "latex.delete_file"
@@ -21,5 +21,5 @@ export function publishChangedPapers({ publish }: ToolScope, files: readonly Jso
 
 export function publishCapabilityChanges(scope: ToolScope, name: string, parameters: JsonRecord, answer: unknown) {
   if (name === "latex.accept") publishChangedPapers(scope, recordsOf(recordOf(answer)["files"]))
-  if (BY_NAME.has(name)) publishChangedPapers(scope, [{ path: parameters["path"] ?? parameters["old_path"] }])
+  if (FILE_CAPABILITIES.has(name)) publishChangedPapers(scope, [{ path: parameters["path"] ?? parameters["old_path"] }])
 }

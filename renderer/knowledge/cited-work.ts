@@ -15,8 +15,8 @@ export interface CitedWork {
 
 /** Returns undefined for a source that isn't from a knowledge base. */
 export function toCitedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
-  const own = rows.filter((row) => collectionOf(row))
-  const [row] = own
+  const knowledgeRows = rows.filter((row) => collectionOf(row))
+  const [row] = knowledgeRows
   if (!row) return undefined
   const text = (...names: string[]) => textsOf(names.map((name) => row[name]))[0] ?? ""
   const year = row["publish_year"] ?? row["year"]
@@ -24,7 +24,7 @@ export function toCitedWork({ title, library, rows }: CitationSource): CitedWork
   const end = text("end_page")
   return {
     library,
-    passages: passagesOf(own),
+    passages: passagesOf(knowledgeRows),
     hit: {
       identifier: text("identifier", "source_doc_id", "doc_id", "id"),
       title,

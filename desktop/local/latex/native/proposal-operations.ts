@@ -18,7 +18,7 @@ import {
 } from "#desktop/local/latex/native/workspace.ts"
 import type { Draft } from "#desktop/local/latex/proposals/proposals.ts"
 
-export type ProposingName =
+export type ProposalOperationName =
   | "replace_latex_range"
   | "replace_latex_match"
   | "replace_latex_matches"
@@ -26,7 +26,7 @@ export type ProposingName =
   | "delete_latex_range"
   | "create_latex_file"
 
-export const PROPOSING: Operations<ProposingName, Draft[]> = {
+export const PROPOSAL_OPERATIONS: Operations<ProposalOperationName, Draft[]> = {
   replace_latex_range: {
     description:
       "Propose to replace `old_text`, which must be copied exactly. " +
@@ -80,10 +80,10 @@ function replaceRange(workspace: Workspace, input: NativeArguments<"replace_late
   const oldText = file.text.includes(input.old_text) ? input.old_text : withLineEndsOf(file.text, input.old_text)
   const range = findOldText(workspace, file, { ...input, old_text: oldText })
   if (range && oldText.isWellFormed()) return [draftOf(file, range, input.new_text, input.rationale)]
-  const fault = file.text.includes(oldText)
+  const reason = file.text.includes(oldText)
     ? "出现多次或已有改动，且 start、end 或版本不准确；请重新读取，多带一些上下文，或用 find_latex_text 取得 match_id"
     : "不存在，请重新读取后逐字复制"
-  throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${fault}`)
+  throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${reason}`)
 }
 
 function findOldText({ files }: Workspace, file: TextFile, input: NativeArguments<"replace_latex_range">) {
@@ -94,8 +94,8 @@ function findOldText({ files }: Workspace, file: TextFile, input: NativeArgument
   // by the text around it in the version that the agent has read.
   const earlier = files.earlierText(file.id, expected_version)
   if (earlier?.includes(oldText) && onlyOccurrence(earlier, oldText) === undefined) {
-    const meant = locateLatexReview(earlier, { ...place, start, end })
-    const [range] = meant ? findPlaces(file.text, [placeOf(earlier, meant)]) : []
+    const intendedRange = locateLatexReview(earlier, { ...place, start, end })
+    const [range] = intendedRange ? findPlaces(file.text, [placeOf(earlier, intendedRange)]) : []
     return range && file.text.slice(range.from, range.to) === oldText ? range : undefined
   }
   // The offsets belong to another version, and could match an equal text by chance, so they are ignored.
@@ -103,7 +103,7 @@ function findOldText({ files }: Workspace, file: TextFile, input: NativeArgument
 }
 
 function replaceMatch({ matches, files, project }: Workspace, input: NativeArguments<"replace_latex_match">) {
-  const match = matches.recall(input.match_id)
+  const match = matches.get(input.match_id)
   const file = files.list(project.id).find(({ id }) => id === match?.fileID)
   if (!match || !file) throw new HttpError("not_found", `${input.match_id} 已失效，请重新搜索`)
   const text = files.text(file)

@@ -21,7 +21,7 @@ export function DeletedSessionCleanup() {
     return isRouted || tabs.store.some((tab) => tab.type === "session" && tab.sessionId === id)
   }
 
-  function forget(id: string, directory: string, scope: ServerScope) {
+  function removeLocalData(id: string, directory: string, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
     forgetStoredPanels(id)
     // Otherwise, the user would stay signed in to the websites that were open beside the conversation.
@@ -35,7 +35,7 @@ export function DeletedSessionCleanup() {
       createEffect(() => {
         if (isShown(session.id)) return
         dispose()
-        forget(session.id, session.directory, scope)
+        removeLocalData(session.id, session.directory, scope)
       })
     }, owner)
   )

@@ -6,7 +6,7 @@ import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prom
 import type { Prompt } from "#renderer/prompt/state/parts.ts"
 
 /** Returns a function that adds unsent text to the history, from which the arrow keys recall it. */
-export function useKeepTyped() {
+export function useKeepUnsentPrompt() {
   const history = createPersistedPromptInputHistory()
   const { t } = useLanguage()
   return (prompt: Prompt, comments: readonly PromptHistoryComment[] = []) => {

@@ -13,7 +13,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type OpenFile = ReturnType<typeof createOpenFile>
 
-const READ_VERSION_AFTER_MS = 500
+const REFRESH_VERSION_AFTER_MS = 500
 
 export function createOpenFile(tab: TabContext, project: Project) {
   const { state, setState, props, t } = tab
@@ -67,7 +67,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     const { id, content, version } = file
     const hash = await contentHash(content)
     if (!isOpen()) return
-    const draft = tab.writable() ? drafts.resume(path, { content, version, hash }) : undefined
+    const draft = tab.writable() ? drafts.restore(path, { content, version, hash }) : undefined
     fileID = id
     setState(draft ?? { content, saved: content, version })
     const renew = () => ticketFor(id)
@@ -94,8 +94,8 @@ export function createOpenFile(tab: TabContext, project: Project) {
   }
 
   function dirty() {
-    const live = sharing.joined()
-    return live ? !live.isSaved() : state.content !== state.saved
+    const session = sharing.joinedSession()
+    return session ? !session.isSaved() : state.content !== state.saved
   }
 
   const isUnsaved = createMemo(dirty)
@@ -114,23 +114,26 @@ export function createOpenFile(tab: TabContext, project: Project) {
 
   /** Called by an editor that is not bound to the shared text. */
   function edit(content: string) {
-    if (editable() && !sharing.joined()) setState({ content })
+    if (editable() && !sharing.joinedSession()) setState({ content })
   }
 
   /** The collaboration server creates new versions when it stores the text. Only the file list has their numbers. */
-  const readVersion = () => project.refreshFiles().catch(logFailure("read the version of a LaTeX file"))
+  const refreshVersion = () => project.refreshFiles().catch(logFailure("read the version of a LaTeX file"))
   createEffect(() => {
     if (!sharing.session()?.storedHash()) return
-    const timer = setTimeout(readVersion, READ_VERSION_AFTER_MS)
+    const timer = setTimeout(refreshVersion, REFRESH_VERSION_AFTER_MS)
     onCleanup(() => clearTimeout(timer))
   })
 
   // A moved file keeps its session, and thus its cursor and unsaved text.
   createComputed(
-    on(project.listings, () => {
+    on(project.listingCount, () => {
       const row = fileID ? state.files.find(({ id }) => id === fileID) : undefined
       if (!row) return
-      setState({ path: row.path, ...(sharing.joined() && { version: Math.max(state.version, row.version ?? 0) }) })
+      setState({
+        path: row.path,
+        ...(sharing.joinedSession() && { version: Math.max(state.version, row.version ?? 0) })
+      })
     })
   )
 
@@ -141,7 +144,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     close,
     readStored,
     readAsset,
-    readVersion,
+    refreshVersion,
     dirty,
     problem,
     editable,

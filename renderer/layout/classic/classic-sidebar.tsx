@@ -17,7 +17,7 @@ export function Sidebar(props: { mobile?: boolean }) {
   const classic = useClassicLayout()
   const command = useCommand()
   const { t } = useLanguage()
-  const { projects: listed, sidebar } = useLayout()
+  const { projects: projectList, sidebar } = useLayout()
   const openShortcuts = useSettingsDialog("shortcuts")
   const [dragged, setDragged] = createSignal<string>()
 
@@ -26,13 +26,13 @@ export function Sidebar(props: { mobile?: boolean }) {
       mobile={props.mobile}
       opened={sidebar.opened}
       aimMove={classic.flyout.aim.move}
-      projects={listed.list}
+      projects={projectList.list}
       renderProject={(project) => <Tile project={project()} mobile={props.mobile} />}
-      renderProjectOverlay={() => <ProjectDragOverlay projects={listed.list} activeProject={dragged} />}
+      renderProjectOverlay={() => <ProjectDragOverlay projects={projectList.list} activeProject={dragged} />}
       handleDragStart={({ draggable }) => void setDragged(draggable)}
       handleDragOver={({ draggable, droppable }) => {
-        const to = listed.list().findIndex(({ worktree }) => worktree === droppable)
-        if (to >= 0) listed.move(draggable, to)
+        const to = projectList.list().findIndex(({ worktree }) => worktree === droppable)
+        if (to >= 0) projectList.move(draggable, to)
       }}
       handleDragEnd={() => void setDragged()}
       openProjectLabel={t("command.project.open")}
@@ -45,7 +45,7 @@ export function Sidebar(props: { mobile?: boolean }) {
       onOpenHelp={() => void openShortcuts?.()}
       renderPanel={() => (
         <Show when={props.mobile || sidebar.opened()}>
-          <SidebarPanel project={classic.projects.shown} mobile={props.mobile} />
+          <SidebarPanel project={classic.projects.panelProject} mobile={props.mobile} />
         </Show>
       )}
     />

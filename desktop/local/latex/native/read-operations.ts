@@ -17,7 +17,7 @@ import {
   type Workspace
 } from "#desktop/local/latex/native/workspace.ts"
 
-export type ReadingName =
+export type ReadOperationName =
   | "list_latex_files"
   | "read_latex_file"
   | "read_latex_range"
@@ -28,9 +28,9 @@ export type ReadingName =
 
 const DEFAULT_CHARACTERS = 20_000
 /** Code points of a proposal's texts in a list. */
-const PREVIEW = 300
+const MAX_PREVIEW_LENGTH = 300
 
-export const READING: Operations<ReadingName, object | Promise<object>> = {
+export const READ_OPERATIONS: Operations<ReadOperationName, object | Promise<object>> = {
   list_latex_files: {
     description: "List the project's files with their kinds and versions, and name its main file and engine.",
     run({ files, project, budgetBytes }) {
@@ -61,8 +61,8 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
   read_latex_pending_edits: {
     description: "List the proposals that wait for the user, newest first; with `include_resolved` also decided ones.",
     run({ proposals, project, budgetBytes }, { path, include_resolved, edit_ids = [] }) {
-      const among = include_resolved ? proposals.all : proposals.pending
-      const edits = (edit_ids.length > 0 ? proposals.selected(project.id, { edit_ids }) : among(project.id))
+      const listProposals = include_resolved ? proposals.all : proposals.pending
+      const edits = (edit_ids.length > 0 ? proposals.selected(project.id, { edit_ids }) : listProposals(project.id))
         .filter((proposal) => path === undefined || proposal.path === plainPath(path))
         .map(({ id, batchID, path, status, rationale, place, newText }) => {
           const texts = { old_text: preview(place.oldText), new_text: preview(newText) }
@@ -76,7 +76,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
   read_latex_compile_errors: {
     description: "The status and the errors of the newest compilation. It does not compile.",
     async run({ compiles, project, budgetBytes }) {
-      const report = await compiles.newest(project.id)
+      const report = await compiles.newestReport(project.id)
       if (!report) throw new HttpError("not_found", "该项目还没有编译过，请先编译")
       const { rows, truncated } = fitRows(report.errors, budgetBytes)
       return { ...report, errors: rows, truncated }
@@ -90,7 +90,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
       const offset = onlyOccurrence(text, withLineEndsOf(text, input.text ?? ""))
       const line = offset === undefined ? input.line : linesOf(text).lineAt(offset)
       if (line === undefined) throw new HttpError("not_found", `这段原文在 ${path} 中不存在或不唯一，请改用行号`)
-      const box = await workspace.compiles.position(workspace.project.id, job_id, { file: path, line })
+      const box = await workspace.compiles.pdfPlaceOf(workspace.project.id, job_id, { file: path, line })
       if (!box) throw new HttpError("not_found", `PDF 中没有与 ${path} 第 ${line} 行对应的位置`)
       return { path, line, job_id, pdf_page: box.page }
     }
@@ -100,7 +100,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
 function read(workspace: Workspace, input: NativeArguments<"read_latex_file">) {
   const { path, version, text } = textFile(workspace, input.path ?? workspace.activePath ?? workspace.project.mainFile)
   const lines = linesOf(text)
-  const { from, to } = askedRange(text, lines, input)
+  const { from, to } = requestedRange(text, lines, input)
   let end = Math.min(to, offsetByCodePoints(text, from, input.max_chars ?? DEFAULT_CHARACTERS))
   while (jsonBytes(text.slice(from, end)) > workspace.budgetBytes)
     end = offsetByCodePoints(text, from, Math.floor(codePointCount(text.slice(from, end)) * 0.9))
@@ -119,7 +119,7 @@ function read(workspace: Workspace, input: NativeArguments<"read_latex_file">) {
 }
 
 /** An end beyond the text is moved to its end. A start beyond the text is an error. */
-function askedRange(
+function requestedRange(
   text: string,
   lines: ReturnType<typeof linesOf>,
   { start = 0, end = Infinity, start_line, end_line }: NativeArguments<"read_latex_file">
@@ -132,6 +132,6 @@ function askedRange(
 }
 
 function preview(text: string) {
-  const end = offsetByCodePoints(text, 0, PREVIEW)
+  const end = offsetByCodePoints(text, 0, MAX_PREVIEW_LENGTH)
   return end < text.length ? `${text.slice(0, end)}…` : text
 }

@@ -5,7 +5,7 @@ import { spawnSync } from "node:child_process"
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 
-const list = join(import.meta.dirname, "../.cache/tests-left-out")
+const leftOutFile = join(import.meta.dirname, "../.cache/tests-left-out")
 
 function run(args: readonly string[], variables = {}) {
   const env = { ...process.env, ...variables }
@@ -14,9 +14,9 @@ function run(args: readonly string[], variables = {}) {
   )
 }
 
-mkdirSync(dirname(list), { recursive: true })
-writeFileSync(list, "")
-const status = run(process.argv.slice(2), { TESTS_LEFT_OUT: list })
-const files = readFileSync(list, "utf8").split("\n").filter(Boolean)
-rmSync(list)
+mkdirSync(dirname(leftOutFile), { recursive: true })
+writeFileSync(leftOutFile, "")
+const status = run(process.argv.slice(2), { TESTS_LEFT_OUT: leftOutFile })
+const files = readFileSync(leftOutFile, "utf8").split("\n").filter(Boolean)
+rmSync(leftOutFile)
 process.exitCode = files.length > 0 ? run(files) : status

@@ -37,15 +37,15 @@ const FAMILIES = {
 for (const [family, { voice, root, stepSeconds, tunes }] of Object.entries(FAMILIES)) {
   for (const [index, tune] of tunes.split(",").entries()) {
     const pitches = tune.split(" ").map((semitones) => root * 2 ** (Number(semitones) / 12))
-    encode(play(VOICES[voice], pitches, stepSeconds), `${family}-${String(index + 1).padStart(2, "0")}.aac`)
+    writeClip(synthesize(VOICES[voice], pitches, stepSeconds), `${family}-${String(index + 1).padStart(2, "0")}.aac`)
   }
 }
 
-function play(voice: (typeof VOICES)[keyof typeof VOICES], pitches: number[], stepSeconds: number) {
+function synthesize(voice: (typeof VOICES)[keyof typeof VOICES], pitches: number[], stepSeconds: number) {
   const seconds = (pitches.length - 1) * stepSeconds + 6 * voice.fadeSeconds
   const partials = Object.entries(voice.partials).map(([multiple, level]) => ({ multiple: Number(multiple), level }))
 
-  function note(pitch: number, time: number) {
+  function sampleAt(pitch: number, time: number) {
     if (time < 0) return 0
     // Without an attack of four milliseconds, each note would begin with a click.
     const attack = Math.min(1, time / 0.004)
@@ -57,13 +57,13 @@ function play(voice: (typeof VOICES)[keyof typeof VOICES], pitches: number[], st
   }
 
   const samples = Float32Array.from({ length: Math.round(seconds * RATE) }, (_, index) =>
-    sum(pitches.map((pitch, place) => note(pitch, index / RATE - place * stepSeconds)))
+    sum(pitches.map((pitch, place) => sampleAt(pitch, index / RATE - place * stepSeconds)))
   )
   const peak = samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0)
   return samples.map((sample) => (sample / peak) * 0.4)
 }
 
-function encode(samples: Float32Array, name: string) {
+function writeClip(samples: Float32Array, name: string) {
   const input = ["-f", "f32le", "-ar", `${RATE}`, "-ac", "1", "-i", "-"]
   const output = ["-c:a", "aac", "-b:a", "40k", "-bitexact", join(CLIPS, name)]
   execFileSync("ffmpeg", ["-v", "error", "-y", ...input, ...output], { input: samples })

@@ -27,11 +27,11 @@ await buildChanged().catch((error: Error) => fail(error.message))
 process.exitCode = await (wantsWindow(args) ? openDesktop(args) : servePages())
 
 /** Returns false if the user can't write to this folder. */
-function ensureWritable(wanted: string) {
+function ensureWritable(path: string) {
   try {
     // Other users of this computer may not read conversations and keys.
-    mkdirSync(wanted, { recursive: true, mode: 0o700 })
-    accessSync(wanted, constants.W_OK)
+    mkdirSync(path, { recursive: true, mode: 0o700 })
+    accessSync(path, constants.W_OK)
     return true
   } catch {
     return false

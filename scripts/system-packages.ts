@@ -9,17 +9,17 @@ import { say } from "./texts.mjs"
 
 type Need = keyof typeof needs
 
-const system = existsSync("/etc/os-release") ? readFileSync("/etc/os-release", "utf8") : ""
+const osRelease = existsSync("/etc/os-release") ? readFileSync("/etc/os-release", "utf8") : ""
 /** Ubuntu's Chromium is a snap, which can't write to the hidden folder with the app's data. */
-const isUbuntu = /^ID=ubuntu$/m.test(system)
+const isUbuntu = /^ID=ubuntu$/m.test(osRelease)
 /** A Chromium without windows, which needs a sixth less processor time for the tests of the pages. */
 export const headlessShell = "/usr/bin/chromium-headless-shell"
 const needs = {
-  browser: { isThere: () => findBrowser() !== undefined, packages: isUbuntu ? [] : ["chromium"] },
-  tex: { isThere: hasTex, packages: DEBIAN_TEX_PACKAGES },
-  zsh: { isThere: () => succeeds("zsh", "--version"), packages: ["zsh"] },
+  browser: { isInstalled: () => findBrowser() !== undefined, packages: isUbuntu ? [] : ["chromium"] },
+  tex: { isInstalled: hasTex, packages: DEBIAN_TEX_PACKAGES },
+  zsh: { isInstalled: () => succeeds("zsh", "--version"), packages: ["zsh"] },
   shell: {
-    isThere: () => !/^ID=debian$/m.test(system) || existsSync(headlessShell),
+    isInstalled: () => !/^ID=debian$/m.test(osRelease) || existsSync(headlessShell),
     packages: ["chromium-headless-shell"]
   }
 }
@@ -28,7 +28,7 @@ const LOCK_LIMIT_MS = 600_000
 
 /** Installs the missing programs, and returns whether all are available afterwards. */
 export async function installMissing(...wanted: Need[]) {
-  const missing = () => wanted.filter((need) => !needs[need].isThere())
+  const missing = () => wanted.filter((need) => !needs[need].isInstalled())
   const packages = missing().flatMap((need) => needs[need].packages)
   const isDebian = existsSync("/etc/debian_version")
   const install = ["install", "--yes", "--no-install-recommends", ...packages]
@@ -38,13 +38,13 @@ export async function installMissing(...wanted: Need[]) {
     await apt(["update"])
     await apt(install)
   }
-  const left = missing()
-  if (left.length === 0) return true
+  const stillMissing = missing()
+  if (stillMissing.length === 0) return true
   const byCommand =
     isDebian && packages.length > 0 && say("runCommand", { command: `sudo apt-get ${install.join(" ")}` })
-  const byHand = isUbuntu && left.includes("browser") && say("installChrome")
+  const byHand = isUbuntu && stillMissing.includes("browser") && say("installChrome")
   const advice = [byCommand, byHand].filter(Boolean).join(" ") || say("pleaseInstall")
-  console.error(say("needed", { programs: left.map((need) => say(need)).join(", "), advice }))
+  console.error(say("needed", { programs: stillMissing.map((need) => say(need)).join(", "), advice }))
   return false
 }
 
@@ -52,11 +52,11 @@ export async function installMissing(...wanted: Need[]) {
 async function apt(args: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" }
   const limit = Date.now() + LOCK_LIMIT_MS
-  for (let isTold = false; ; isTold = true) {
+  for (let hasExplained = false; ; hasExplained = true) {
     const { stderr } = spawnSync("apt-get", args, { env, encoding: "utf8", stdio: ["ignore", "ignore", "pipe"] })
     const isLocked = /\/lock\b/.test(stderr)
     if (!isLocked || Date.now() > limit) return void process.stderr.write(stderr)
-    if (!isTold) console.error(say("updatesRunning"))
+    if (!hasExplained) console.error(say("updatesRunning"))
     await sleep(2000)
   }
 }
@@ -70,5 +70,5 @@ function succeeds(program: string, ...args: string[]) {
 }
 
 // Run as a command, it provides what the tests need. Tests that need TeX or zsh are skipped without it.
-if (import.meta.main && !(await installMissing("browser", "tex", "zsh", "shell")) && !needs.browser.isThere())
+if (import.meta.main && !(await installMissing("browser", "tex", "zsh", "shell")) && !needs.browser.isInstalled())
   process.exit(1)

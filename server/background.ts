@@ -9,18 +9,18 @@ import { Path } from "#server/runtime/global.ts"
 import { lockPath, recordPath, type ServiceInput, type ServiceRecord } from "#server/service.ts"
 
 export async function run() {
-  const handedOver = once(process, "message")
+  const firstMessage = once(process, "message")
   const lock = lockFile(lockPath)
   // The reference in this listener keeps the lock from being garbage collected, which would release it.
   process.once("exit", () => {
     rmSync(recordPath, { force: true })
     lock.close()
   })
-  const record = (fields: ServiceRecord) =>
+  const writeRecord = (fields: ServiceRecord) =>
     writeFileSync(recordPath, JSON.stringify({ pid: process.pid, ...fields }), { mode: 0o600 })
-  record({})
+  writeRecord({})
 
-  const [{ secrets, options }] = (await handedOver) as [ServiceInput]
+  const [{ secrets, options }] = (await firstMessage) as [ServiceInput]
   const { KESTRUNE_SERVER_PASSWORD, ...others } = secrets
   Object.assign(process.env, others)
   useEnvProxy(console.warn)
@@ -28,7 +28,7 @@ export async function run() {
     const { serve } = await import("#server/serve.ts")
     const password = takePassword() ?? KESTRUNE_SERVER_PASSWORD
     const url = await serve({ ...options, username: "kestrune", ...(password && { password }) })
-    record({ url, isOpen: !password })
+    writeRecord({ url, isOpen: !password })
     process.send?.({ url })
   } catch (error) {
     // Exits at once, so that the lock is released.

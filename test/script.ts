@@ -35,7 +35,7 @@ export function interpret(code: string, logs: string[] = []): Value {
       return call
     },
     cancelCall: () => undefined,
-    nextEnded: () => ended.shift()
+    nextEndedCall: () => ended.shift()
   })
   return interpreter.run(parseProgram(code))
 }

@@ -55,7 +55,7 @@ function services({ config = {}, instructions = [] }: CallOptions) {
     noConversation,
     Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
   )
-  const layer = Layer.mock(Config, { get: () => Effect.succeed(config), getOwn: () => Effect.undefined })
+  const layer = Layer.mock(Config, { get: () => Effect.succeed(config), getWithoutFolder: () => Effect.undefined })
   return Layer.merge(
     LayerNode.compile(real, [[Config.node, LayerNode.make({ service: Config, layer })]]),
     Layer.merge(mocks, layer)

@@ -10,11 +10,11 @@ const DISCOVERY_PATH = "/subscription/requests"
 
 export default function KnowledgeBody() {
   const { state, setState, native, knowledge } = useShell()
-  const { cited, forget } = useCitedWork()
+  const { cited, forgetCitedWork } = useCitedWork()
   const { webProducts, openAttachmentPickerDialog } = usePlatform()
   const discover = () => setState({ sourcePath: DISCOVERY_PATH })
   // Otherwise the cited work would appear again when the panel is reopened.
-  onCleanup(forget)
+  onCleanup(forgetCitedWork)
   return (
     <Show when={native?.resources} fallback={<DesktopNeeded />}>
       {(bridge) => (

@@ -11,7 +11,7 @@ import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
+const CitedWorkContext = createContext<{ cited: () => CitedWork | undefined; forgetCitedWork: () => void }>()
 
 export function KnowledgeProvider(props: ParentProps) {
   const { knowledge, openPanel } = useShell()
@@ -31,17 +31,17 @@ export function KnowledgeProvider(props: ParentProps) {
   }
 
   return (
-    <Cited.Provider value={{ cited, forget: () => setCited(undefined) }}>
+    <CitedWorkContext.Provider value={{ cited, forgetCitedWork: () => setCited(undefined) }}>
       <CitationOpener.Provider value={openSource}>
         <ComposerSlotsProvider value={{ ...slots, knowledgeControl }}>{props.children}</ComposerSlotsProvider>
       </CitationOpener.Provider>
-    </Cited.Provider>
+    </CitedWorkContext.Provider>
   )
 }
 
 /** The source that was opened last. */
 export function useCitedWork() {
-  const cited = useContext(Cited)
-  if (!cited) throw new Error("A knowledge panel must stand in a KnowledgeProvider")
-  return cited
+  const context = useContext(CitedWorkContext)
+  if (!context) throw new Error("A knowledge panel must stand in a KnowledgeProvider")
+  return context
 }

@@ -14,7 +14,7 @@ import { say } from "../texts.mjs"
 const root = join(import.meta.dirname, "../..")
 const stamps = join(root, "dist/.stamps")
 
-const everyProduct = ["common", "scripts/build", "package.json", "package-lock.json"]
+const sharedSources = ["common", "scripts/build", "package.json", "package-lock.json"]
 const sources = { server: ["server"], desktop: ["desktop"], pages: ["renderer", "vite.config.ts"] }
 
 export type Product = keyof typeof sources
@@ -24,13 +24,13 @@ const products = Object.keys(sources) as readonly Product[]
 export async function buildChanged(wanted = products) {
   if (changedProducts(wanted).length === 0) return []
   using _ = await lock()
-  const due = changedProducts(wanted)
-  if (due.length > 0) console.error(say("building", { parts: due.join(", ") }))
-  const built = await Promise.all(due.map(build))
-  const failed = due.filter((_, index) => !built[index])
+  const outdated = changedProducts(wanted)
+  if (outdated.length > 0) console.error(say("building", { parts: outdated.join(", ") }))
+  const results = await Promise.all(outdated.map(build))
+  const failed = outdated.filter((_, index) => !results[index])
   if (failed.length > 0) throw new Error(say("notBuilt", { parts: failed.join(", ") }))
-  if (due.length > 0) writeLicences(join(root, "dist/renderer/licenses.txt"))
-  return due
+  if (outdated.length > 0) writeLicences(join(root, "dist/renderer/licenses.txt"))
+  return outdated
 }
 
 const changedProducts = (wanted: readonly Product[]) =>
@@ -48,7 +48,7 @@ async function build(product: Product) {
 
 function fingerprint(product: Product) {
   const hash = createHash("sha256")
-  for (const file of [...everyProduct, ...sources[product]].flatMap((name) => filesIn(join(root, name)))) {
+  for (const file of [...sharedSources, ...sources[product]].flatMap((name) => filesIn(join(root, name)))) {
     // The type checker stores its results among the sources.
     const stats = /\.(test\.tsx?|tsbuildinfo)$/.test(file) ? undefined : statSync(file, { throwIfNoEntry: false })
     if (stats) hash.update(`${file} ${stats.size} ${stats.mtimeMs}\n`)

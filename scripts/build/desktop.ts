@@ -39,7 +39,7 @@ const bundles = [
 ] as const
 
 const packages = recordPackages("desktop")
-const started = Date.now()
+const startedAt = Date.now()
 for (const { input, dir, name, format } of bundles) {
   await build({
     cwd: root,
@@ -76,7 +76,7 @@ await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
   .toFile(join(dist, "desktop/icon.png"))
 
-for (const name of ["desktop", "resources"]) removeOldFiles(join(dist, name), started)
+for (const name of ["desktop", "resources"]) removeOldFiles(join(dist, name), startedAt)
 
 /** A script for a foreign web page is built as a single file, because it can't import anything there. Style sheets are copied. */
 async function buildInjected(folder: string) {

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path"
 import type { Plugin } from "rolldown"
 
 const root = join(import.meta.dirname, "../..")
-const bundled = join(root, "dist/.packages")
+const packageListFolder = join(root, "dist/.packages")
 
 /** The pages use files of these packages without importing a module. */
 const artwork = ["hanzi-writer-data", "lucide-static", "pdfjs-dist"]
@@ -19,8 +19,8 @@ export function recordPackages(product: string): Plugin {
     generateBundle() {
       for (const id of this.getModuleIds()) found.add(packageOf(id) ?? "")
       found.delete("")
-      mkdirSync(bundled, { recursive: true })
-      writeFileSync(join(bundled, `${product}.json`), JSON.stringify([...found].sort()))
+      mkdirSync(packageListFolder, { recursive: true })
+      writeFileSync(join(packageListFolder, `${product}.json`), JSON.stringify([...found].sort()))
     }
   }
 }
@@ -38,18 +38,18 @@ export function writeLicences(file: string) {
 }
 
 function shippedPackages() {
-  const noted = existsSync(bundled) ? readdirSync(bundled) : []
+  const lists = existsSync(packageListFolder) ? readdirSync(packageListFolder) : []
   const folders = new Set([
-    ...noted.flatMap((name): string[] => JSON.parse(readFileSync(join(bundled, name), "utf8"))),
+    ...lists.flatMap((name): string[] => JSON.parse(readFileSync(join(packageListFolder, name), "utf8"))),
     ...[...artwork, ...fonts].map((name) => join("node_modules", name)),
-    ...packagesForRunning()
+    ...runtimePackages()
   ])
   // The same version of a package can be installed in several folders.
-  return [...new Map([...folders].map(describe).map((one) => [`${one.name} ${one.version}`, one])).values()]
+  return [...new Map([...folders].map(describePackage).map((one) => [`${one.name} ${one.version}`, one])).values()]
 }
 
 /** The packages that are installed beside the bundles on this computer. */
-function packagesForRunning() {
+function runtimePackages() {
   const lock: { packages: Record<string, { dev?: boolean }> } = JSON.parse(
     readFileSync(join(root, "package-lock.json"), "utf8")
   )
@@ -58,7 +58,7 @@ function packagesForRunning() {
   )
 }
 
-function describe(folder: string) {
+function describePackage(folder: string) {
   const { name, version, license, licenses, homepage, repository } = JSON.parse(
     readFileSync(join(root, folder, "package.json"), "utf8")
   )
@@ -66,7 +66,7 @@ function describe(folder: string) {
   return { folder, name, version, licence, source: homepage ?? repository?.url ?? repository ?? "" }
 }
 
-function licenceText({ folder, licence, source }: ReturnType<typeof describe>) {
+function licenceText({ folder, licence, source }: ReturnType<typeof describePackage>) {
   const files = readdirSync(join(root, folder)).filter((name) => /^(licen[cs]e|copying|notice|.*pl\.txt$)/i.test(name))
   const texts = files.map((name) =>
     readFileSync(join(root, folder, name), "utf8")

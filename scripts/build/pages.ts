@@ -4,7 +4,7 @@ import { removeOldFiles } from "#scripts/build/old-files.ts"
 
 // Tests run the build with their own NODE_ENV.
 process.env["NODE_ENV"] = "production"
-const started = Date.now()
+const startedAt = Date.now()
 await build({
   configFile: join(import.meta.dirname, "../../vite.config.ts"),
   // Node can load the settings directly. Bundling them first would be slower, and print the timings of the bundler.
@@ -12,4 +12,4 @@ await build({
   logLevel: "warn",
   build: { rolldownOptions: { checks: { bundlerTimings: false } } }
 })
-removeOldFiles(join(import.meta.dirname, "../../dist/renderer"), started)
+removeOldFiles(join(import.meta.dirname, "../../dist/renderer"), startedAt)

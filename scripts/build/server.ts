@@ -24,7 +24,7 @@ const lateProviders = [
 const packages = recordPackages("server")
 const checks = { configurationFieldConflict: false }
 
-const started = Date.now()
+const startedAt = Date.now()
 // The trial run writes them anew.
 for (const cache of globSync(join(folder, "bundle/*.cache"))) rmSync(cache)
 const { output } = await build({
@@ -129,4 +129,4 @@ await Effect.gen(function* () {
   if (!model.requests[1]?.body.messages.at(-1).content.startsWith("plugin"))
     throw new Error("The release loads no plugin.")
 }).pipe(Effect.scoped, Effect.runPromise)
-removeOldFiles(join(folder, "bundle"), started)
+removeOldFiles(join(folder, "bundle"), startedAt)

@@ -3,31 +3,31 @@
 import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
 
-const FORGETS = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
-const DISPOSED = "if (Transition && Transition.running) node.tState = 0;else node.state = 0;"
-const OWNED = "const [s] = createResource(() => load().then(mod => mod.default));"
-const REUSES = "if (prev && prev.nodeType === 3 && prev.data === value)"
+const RELEASE_SOURCE = "if (!recompute && (!obs || !obs.length) && Transition) releaseTransitionSource(source);"
+const RESET_STATE = "if (Transition && Transition.running) node.tState = 0;else node.state = 0;"
+const CREATE_RESOURCE = "const [s] = createResource(() => load().then(mod => mod.default));"
+const REUSE_TEXT = "if (prev && prev.nodeType === 3 && prev.data === value)"
 
-const REACTIVITY = {
+const CORE_FIXES = {
   // A signal whose last reader was disposed during a transition lost its new value: a page continued to show the
   // previous conversation.
-  [FORGETS]: "",
+  [RELEASE_SOURCE]: "",
   // An effect that was disposed during a transition still ran, and was never cleaned up: an invisible menu caught every
   // Escape.
-  [DISPOSED]: `${DISPOSED} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`,
+  [RESET_STATE]: `${RESET_STATE} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`,
   // Several users of a lazy component share the request of the first one, which ended when that one was disposed: the
   // diff in a conversation stayed empty.
-  [OWNED]: "const [s] = runWithOwner(null, () => createResource(() => load().then(mod => mod.default)));"
+  [CREATE_RESOURCE]: "const [s] = runWithOwner(null, () => createResource(() => load().then(mod => mod.default)));"
 }
 
-const DOCUMENT = {
+const WEB_FIXES = {
   // Content that is still loading counts as an empty text, and reused the empty text node that marks a portal. When one
   // of them was removed, the other lost its position, and the page crashed.
-  [REUSES]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
+  [REUSE_TEXT]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
 }
 
 const version = createHash("sha256")
-  .update(JSON.stringify([REACTIVITY, DOCUMENT]))
+  .update(JSON.stringify([CORE_FIXES, WEB_FIXES]))
   .digest("hex")
   .slice(0, 8)
 
@@ -37,10 +37,10 @@ export const patchedSolid: Plugin = {
   transform: {
     filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
     handler(code, id) {
-      for (const [fault, mended] of Object.entries(id.includes("/web/") ? DOCUMENT : REACTIVITY)) {
+      for (const [fault, replacement] of Object.entries(id.includes("/web/") ? WEB_FIXES : CORE_FIXES)) {
         if (code.split(fault).length !== 2)
           this.error("Solid has changed. Does kit/solid.test.ts pass without this plugin?")
-        code = code.replace(fault, mended)
+        code = code.replace(fault, replacement)
       }
       return { code, map: null }
     }

@@ -32,9 +32,9 @@ export function makeHome({ folder, files, modelName }: Sample, modelUrl: string)
     }
   }
   // The user's own settings, such as the address of a cloud, must not apply to the demo.
-  const own = Object.entries(process.env).filter(([name]) => !/^(KESTRUNE|QUORVEL|RZ)_/.test(name))
+  const inherited = Object.entries(process.env).filter(([name]) => !/^(KESTRUNE|QUORVEL|RZ)_/.test(name))
   const env: NodeJS.ProcessEnv = {
-    ...Object.fromEntries(own),
+    ...Object.fromEntries(inherited),
     KESTRUNE_TEST_HOME: root,
     XDG_CONFIG_HOME: join(root, "config"),
     XDG_DATA_HOME: join(root, "data"),

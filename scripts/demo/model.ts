@@ -14,15 +14,16 @@ const CHARACTER_MS = 12
 export async function openScriptedModel({ turns, otherwise }: Sample) {
   const { model, close } = await openModel()
   const speech = { slow: false }
-  const turnFor = (question: string): Turn | undefined => turns.find(({ asked }) => asked.test(question))
+  const turnFor = (question: string): Turn | undefined =>
+    turns.find(({ questionPattern }) => questionPattern.test(question))
 
   model.title = ({ body }) => turnFor(textOf(body.messages))?.title ?? turns[0]!.title
   model.otherwise = ({ body }): Reply => {
     const messages: Message[] = body.messages
     const last = messages.findLastIndex(({ role }) => role === "user")
-    const since = messages.slice(last + 1)
-    const step = since.filter(({ role }) => role === "assistant").length
-    const results = since.filter(({ role }) => role === "tool").map(textOf)
+    const laterMessages = messages.slice(last + 1)
+    const step = laterMessages.filter(({ role }) => role === "assistant").length
+    const results = laterMessages.filter(({ role }) => role === "tool").map(textOf)
     const reply = turnFor(textOf(messages[last]))?.replies[step]?.(results) ?? [otherwise]
     return speech.slow ? reply.flatMap(slowDown) : reply
   }
@@ -30,7 +31,7 @@ export async function openScriptedModel({ turns, otherwise }: Sample) {
 }
 
 /** Slows text down to reading speed. */
-const slowDown = (said: ReplyItem): ReplyItem[] =>
-  typeof said === "string" ? [...said].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [said]
+const slowDown = (item: ReplyItem): ReplyItem[] =>
+  typeof item === "string" ? [...item].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [item]
 
 const textOf = (value: unknown) => JSON.stringify(value ?? "")

@@ -30,11 +30,11 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
   const home = makeHome(sample, model.url)
   try {
     await signInBeforehand(home.userData)
-    await storeDemoState(home, await holdConversation(home, sample), locale)
+    await storeDemoState(home, await createConversation(home, sample), locale)
     if (interrupted) return INTERRUPTED
     model.speech.slow = true
-    const open = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]
-    return await run(process.execPath, open, { env: home.env }).ended
+    const openArgs = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]
+    return await run(process.execPath, openArgs, { env: home.env }).ended
   } catch (error) {
     // Ctrl+C has also ended the server that creates the conversation.
     if (interrupted) return INTERRUPTED
@@ -45,7 +45,7 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
   }
 }
 
-async function holdConversation({ userData, project, env }: Home, { opening }: Sample) {
+async function createConversation({ userData, project, env }: Home, { opening }: Sample) {
   const { environment } = accountStorage(userData, savedAccount(userData))
   const server = run(process.execPath, [...serverFlags, join(root, "dist/main.js"), "--port", "0"], {
     env: { ...env, ...environment },

@@ -18,7 +18,7 @@ const names: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Electron.app/Contents/MacOS/Electron",
   win32: "electron.exe"
 }
-const electron = join(folder, names[process.platform] ?? "electron")
+const electronProgram = join(folder, names[process.platform] ?? "electron")
 // Kept until the next `npm ci`. Electron and the browser have separate cookies and page storage, so the choice must not
 // change from start to start.
 const choiceFile = join(folder, "../chosen.txt")
@@ -35,47 +35,47 @@ export const earlierChoice = () => read(choiceFile)
  * its first window by creating the file named in QUORVEL_SHOWN_FILE.
  */
 export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Promise<number | undefined> {
-  const hasWorked = earlierChoice() === "electron" && existsSync(electron)
+  const hasWorked = earlierChoice() === "electron" && existsSync(electronProgram)
   if (!hasWorked) {
     if (!isFetched() && !fetchElectron()) {
       console.error(say("nearerSource"))
-      return remember("chromium")
+      return rememberChoice("chromium")
     }
-    const complaint = tryElectron(env)
+    const errorText = tryElectron(env)
     // Not remembered, so that the next start tries Electron again once the user has run the commands.
-    if (complaint !== undefined && lacksSandbox(complaint)) return findBrowser() ? undefined : 1
-    if (complaint !== undefined) {
-      console.error(`${complaint}\n${say("noWindow")}`)
-      return remember("chromium")
+    if (errorText !== undefined && lacksSandbox(errorText)) return findBrowser() ? undefined : 1
+    if (errorText !== undefined) {
+      console.error(`${errorText}\n${say("noWindow")}`)
+      return rememberChoice("chromium")
     }
   }
 
-  const shown = join(tmpdir(), `quorvel-shown-${randomUUID()}`)
-  const { child, ended, isAsked } = run(electron, [...sandboxSwitches, ...args], {
+  const shownFile = join(tmpdir(), `quorvel-shown-${randomUUID()}`)
+  const { child, ended, isEndRequested } = run(electronProgram, [...sandboxSwitches, ...args], {
     // In its own process group, the app doesn't get the terminal's signals a second time.
     detached: hasGroups,
     // On Windows, which has no signals, the app quits when the channel closes.
     stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
-    env: { ...env, QUORVEL_SHOWN_FILE: shown }
+    env: { ...env, QUORVEL_SHOWN_FILE: shownFile }
   })
   const isRunning = () => child.exitCode === null && child.signalCode === null
-  const limit = performance.now() + WINDOW_LIMIT_MS
-  while (isRunning() && !existsSync(shown) && performance.now() < limit) await sleep(100)
-  const isShown = existsSync(shown)
-  rmSync(shown, { force: true })
-  if (isShown && !hasWorked) remember("electron")
+  const deadline = performance.now() + WINDOW_LIMIT_MS
+  while (isRunning() && !existsSync(shownFile) && performance.now() < deadline) await sleep(100)
+  const isShown = existsSync(shownFile)
+  rmSync(shownFile, { force: true })
+  if (isShown && !hasWorked) rememberChoice("electron")
   if (!isShown && isRunning()) await endTree(child.pid!)
   const code = await ended
-  if (isShown || isAsked()) return code
+  if (isShown || isEndRequested()) return code
   console.error(say("noWindow"))
   // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1
   // If Electron has worked before, the next start tries it again.
-  return remember(hasWorked ? "" : "chromium")
+  return rememberChoice(hasWorked ? "" : "chromium")
 }
 
 /** The package writes path.txt after all other files. */
-const isFetched = () => Boolean(ownFolder) || (existsSync(electron) && existsSync(join(folder, "../path.txt")))
+const isFetched = () => Boolean(ownFolder) || (existsSync(electronProgram) && existsSync(join(folder, "../path.txt")))
 
 function fetchElectron() {
   console.error(say("fetchingElectron"))
@@ -89,7 +89,7 @@ function fetchElectron() {
 function tryElectron(env: NodeJS.ProcessEnv) {
   console.error(say("tryingElectron"))
   const options = { env, encoding: "utf8", timeout: FIRST_RUN_LIMIT_MS, killSignal: "SIGKILL" } as const
-  const { status, stderr, error } = spawnSync(electron, [...sandboxSwitches, "--version"], options)
+  const { status, stderr, error } = spawnSync(electronProgram, [...sandboxSwitches, "--version"], options)
   if (status === 0) return undefined
   return `${stderr ?? ""}${error?.message ?? ""}`.trim().split("\n").slice(-5).join("\n")
 }
@@ -98,10 +98,10 @@ function tryElectron(env: NodeJS.ProcessEnv) {
  * Electron's sandbox needs either user namespaces, which Ubuntu forbids to most programs since 24.04, or a helper with
  * the setuid bit, which npm can't set. Prints the commands that set it.
  */
-function lacksSandbox(complaint: string) {
+function lacksSandbox(errorText: string) {
   const helper = join(folder, "chrome-sandbox")
   const isForbidden =
-    complaint.includes("SUID sandbox") || read("/proc/sys/kernel/apparmor_restrict_unprivileged_userns").trim() === "1"
+    errorText.includes("SUID sandbox") || read("/proc/sys/kernel/apparmor_restrict_unprivileged_userns").trim() === "1"
   const isSetuid = () => (statSync(helper).mode & 0o4000) !== 0
   if (!isForbidden || !existsSync(helper) || isSetuid()) return false
   const quoted = `'${helper.replaceAll("'", `'\\''`)}'`
@@ -109,7 +109,7 @@ function lacksSandbox(complaint: string) {
   return true
 }
 
-function remember(choice: "electron" | "chromium" | "") {
+function rememberChoice(choice: "electron" | "chromium" | "") {
   try {
     writeFileSync(choiceFile, choice)
   } catch (error) {

@@ -13,48 +13,56 @@ const CLEAR_LINE = "\r\x1b[K"
 // The package prints the stack of every error. The message alone is clearer.
 Error.stackTraceLimit = 0
 const plainFetch = fetch
-const hasTime = process.env["DESKTOP_HOST"] === "electron" || !findBrowser()
+const acceptsSlowDownload = process.env["DESKTOP_HOST"] === "electron" || !findBrowser()
 const { isTTY } = process.stderr
 
 globalThis.fetch = async (address, options) => {
-  const giveUp = new AbortController()
-  const stop = (reason: string) => giveUp.abort(failure(reason))
+  const controller = new AbortController()
+  const abort = (reason: string) => controller.abort(failure(reason))
   // Abort instead of exiting, so that the package removes the partial file.
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop(""))
-  const stall = setTimeout(() => stop(say("fetchStalled", { seconds: STALL_SECONDS })), STALL_SECONDS * 1000)
-  const response = await plainFetch(address, { ...options, signal: giveUp.signal }).catch((error) => {
-    throw giveUp.signal.reason ?? failure(`${address}: ${error.cause?.message || error.cause?.code || error.message}`)
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => abort(""))
+  const stallTimer = setTimeout(() => abort(say("fetchStalled", { seconds: STALL_SECONDS })), STALL_SECONDS * 1000)
+  const response = await plainFetch(address, { ...options, signal: controller.signal }).catch((error) => {
+    throw (
+      controller.signal.reason ?? failure(`${address}: ${error.cause?.message || error.cause?.code || error.message}`)
+    )
   })
   if (!response.ok || !response.body) return response
 
-  const all = Number(response.headers.get("content-length"))
+  const totalBytes = Number(response.headers.get("content-length"))
   const started = performance.now()
-  let got = 0
-  const report = setInterval(
+  let receivedBytes = 0
+  const progressTimer = setInterval(
     () => {
       const elapsed = (performance.now() - started) / 60_000
       // If the size is unknown, assume that half of it has arrived.
-      const minutes = Math.ceil(all && got ? (elapsed * (all - got)) / got : elapsed)
-      if (!hasTime && elapsed * 60 > WARM_UP_SECONDS && minutes > MAX_MINUTES)
-        return stop(say("fetchTooSlow", { minutes }))
-      const line = say("fetched", { got: megabytes(got), all: all ? megabytes(all) : "?", minutes })
+      const minutes = Math.ceil(
+        totalBytes && receivedBytes ? (elapsed * (totalBytes - receivedBytes)) / receivedBytes : elapsed
+      )
+      if (!acceptsSlowDownload && elapsed * 60 > WARM_UP_SECONDS && minutes > MAX_MINUTES)
+        return abort(say("fetchTooSlow", { minutes }))
+      const line = say("fetched", {
+        got: megabytes(receivedBytes),
+        all: totalBytes ? megabytes(totalBytes) : "?",
+        minutes
+      })
       process.stderr.write(isTTY ? CLEAR_LINE + line : `${line}\n`)
     },
     isTTY ? 1000 : 10_000
   )
-  const watch = new TransformStream<Uint8Array>({
+  const progressStream = new TransformStream<Uint8Array>({
     transform(chunk, out) {
-      stall.refresh()
-      got += chunk.length
+      stallTimer.refresh()
+      receivedBytes += chunk.length
       out.enqueue(chunk)
     },
     flush() {
-      clearTimeout(stall)
-      clearInterval(report)
+      clearTimeout(stallTimer)
+      clearInterval(progressTimer)
       if (isTTY) process.stderr.write(CLEAR_LINE)
     }
   })
-  return new Response(response.body.pipeThrough(watch), response)
+  return new Response(response.body.pipeThrough(progressStream), response)
 }
 
 await import(import.meta.resolve("electron/install.js"))

@@ -42,15 +42,15 @@ const PAPER = String.raw`\documentclass{ctexart}
 \end{document}
 `
 
-const WRONG = String.raw`H = \sum_{i=1}^{S} p_i \ln p_i`
+const WRONG_FORMULA = String.raw`H = \sum_{i=1}^{S} p_i \ln p_i`
 
 await buildChanged()
-const only = process.argv[2]
-if (only !== "latex") await conversation()
-if (only !== "conversation") await paper()
+const selectedPicture = process.argv[2]
+if (selectedPicture !== "latex") await takeConversationPicture()
+if (selectedPicture !== "conversation") await takePaperPicture()
 
 /** The demo, after the agent has corrected two mistakes in a paper. */
-async function conversation() {
+async function takeConversationPicture() {
   await using app = await openWindow({
     command: [process.execPath, join(root, "scripts/demo/main.ts")],
     env: { LC_ALL: "zh_CN.UTF-8" },
@@ -66,7 +66,7 @@ async function conversation() {
 }
 
 /** A paper beside its PDF, with an edit that the agent suggests. */
-async function paper() {
+async function takePaperPicture() {
   const settings = { provider: { scripted: { models: { m1: { name: zh.modelName } } } } }
   const files = { "kestrune.json": JSON.stringify(settings) }
   await using desk = await openDesk({ files, switches: sharpScreen })
@@ -91,9 +91,14 @@ async function paper() {
   const projectID = (projects.ok && projects.value[0]?.id) || ""
   const sources = await ask(page, "quorvel.latex.files", projectID)
   const { path, version } = (sources.ok && sources.value.find(({ name }) => name.endsWith(".tex"))) || {}
-  const before = PAPER.indexOf(WRONG)
-  const change = { path, expected_version: version, start: before, end: before + WRONG.length }
-  const operation = { ...change, old_text: WRONG, new_text: WRONG.replace("=", "= -"), rationale: "香农指数缺少负号" }
+  const position = PAPER.indexOf(WRONG_FORMULA)
+  const change = { path, expected_version: version, start: position, end: position + WRONG_FORMULA.length }
+  const operation = {
+    ...change,
+    old_text: WRONG_FORMULA,
+    new_text: WRONG_FORMULA.replace("=", "= -"),
+    rationale: "香农指数缺少负号"
+  }
   model.say(
     {
       call: "quorvel_latex_edit",

@@ -48,7 +48,7 @@ interface Fixer {
  * Imports name a file by its path from the root: a search finds every importer, and a moved file can keep its own
  * imports.
  */
-function path(context: Context) {
+function createPathRule(context: Context) {
   const folder = dirname(relative(ROOT, context.filename).replaceAll(sep, "/"))
   const check = ({ source }: { source: Imported | null }) => {
     if (typeof source?.value !== "string" || !/^\..*\.tsx?$/.test(source.value)) return
@@ -72,7 +72,7 @@ function path(context: Context) {
 }
 
 /** Functions of several statements are declared with `function`; arrows are for a single expression. */
-function functions(context: Context) {
+function createFunctionsRule(context: Context) {
   const { text } = context.sourceCode
   const check = (statement: Node & { declarations?: Variable[] }) => {
     const [variable, ...more] = statement.declarations ?? []
@@ -101,7 +101,7 @@ function functions(context: Context) {
  * `const [language, dialog] = [useLanguage(), useDialog()]` makes the reader count. Only plain names and values may
  * stand so: `let [row, column] = [0, 0]`.
  */
-function pairs(context: Context) {
+function createPairsRule(context: Context) {
   const source = ({ range }: Node) => context.sourceCode.text.slice(...range)
   return {
     VariableDeclaration: ({ kind, declarations, range, parent }: Declaration) => {
@@ -135,8 +135,8 @@ function isPlain(value: Element | null | undefined): boolean {
 export default {
   meta: { name: "dialect" },
   rules: {
-    path: { meta: { fixable: "code" }, create: path },
-    functions: { meta: { fixable: "code" }, create: functions },
-    pairs: { meta: { fixable: "code" }, create: pairs }
+    path: { meta: { fixable: "code" }, create: createPathRule },
+    functions: { meta: { fixable: "code" }, create: createFunctionsRule },
+    pairs: { meta: { fixable: "code" }, create: createPairsRule }
   }
 }

@@ -15,14 +15,14 @@ const files = new Map(paths.map((path) => [path, readFileSync(path, "utf8")]))
  * By file, the texts of its importers. A file that is loaded with `import()` may pass its exports on, so for it every
  * text counts.
  */
-const users = new Map<string, string[]>()
+const importerTexts = new Map<string, string[]>()
 for (const [path, text] of files)
-  for (const [, load, name = ""] of text.matchAll(/(\bimport\([^"()]*)?"([.#][^"\s]*\/[^"\s]+)"/g)) {
+  for (const [, dynamicImport, name = ""] of text.matchAll(/(\bimport\([^"()]*)?"([.#][^"\s]*\/[^"\s]+)"/g)) {
     const target = name.startsWith("#") ? name.slice(1) : join(dirname(path), name)
-    const others = load
+    const texts = dynamicImport
       ? [...files.keys()].filter((other) => other !== target).map((other) => files.get(other)!)
       : [text]
-    users.set(target, [...(users.get(target) ?? []), ...others])
+    importerTexts.set(target, [...(importerTexts.get(target) ?? []), ...texts])
   }
 
 const unused = paths
@@ -30,7 +30,7 @@ const unused = paths
   .flatMap((path) =>
     [...files.get(path)!.matchAll(DECLARATION)]
       .map(([, name = ""]) => name)
-      .filter((name) => !users.get(path)?.some((text) => new RegExp(`\\b${name}\\b`).test(text)))
+      .filter((name) => !importerTexts.get(path)?.some((text) => new RegExp(`\\b${name}\\b`).test(text)))
       .map((name) => `${path}: nobody imports ${name}`)
   )
 if (unused.length > 0) console.error(unused.join("\n"))

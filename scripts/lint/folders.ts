@@ -21,7 +21,7 @@ const TEST = /\.test\.tsx?$|^renderer\/(test|gallery)\//
  * Names that say what a file does, but not for which feature. Dozens of files would share them. In the kit, they are
  * the feature itself.
  */
-const ROLE =
+const ROLE_ONLY_NAME =
   /^renderer\/(?!kit\/|test\/).*\/(actions|content|context|controller|dialog|dock|frame|list|menu|page|panel|row|rows|state|store|tab|view)\.tsx?$/
 
 const ROOT = resolve(import.meta.dirname, "../..")
@@ -39,11 +39,11 @@ interface Context {
   report(diagnostic: { message: string; node: unknown }): void
 }
 
-function create(context: Context) {
+function createOrderRule(context: Context) {
   const file = relative(ROOT, context.filename).replaceAll(sep, "/")
   if (TEST.test(file) || ORDER[file.split("/", 1)[0]!] === undefined) return {}
   const check = ({ source }: Import) => {
-    const message = typeof source?.value === "string" && objection(file, source.value)
+    const message = typeof source?.value === "string" && importError(file, source.value)
     if (message) context.report({ message, node: source })
   }
   return {
@@ -60,24 +60,27 @@ function create(context: Context) {
   }
 }
 
-function createName(context: Context) {
+function createNameRule(context: Context) {
   const file = relative(ROOT, context.filename).replaceAll(sep, "/")
-  if (!ROLE.test(file)) return {}
+  if (!ROLE_ONLY_NAME.test(file)) return {}
   const message = "Name the file for its feature too, as in browse-controller.ts."
   return { Program: (node: unknown) => context.report({ message, node }) }
 }
 
-export default { meta: { name: "folders" }, rules: { order: { create }, name: { create: createName } } }
+export default {
+  meta: { name: "folders" },
+  rules: { order: { create: createOrderRule }, name: { create: createNameRule } }
+}
 
-function objection(file: string, imported: string) {
+function importError(file: string, imported: string) {
   const isPackage = !/^[.#]/.test(imported)
   const path = imported.startsWith("#") ? imported.slice(1) : join(dirname(file), imported)
-  const [process = "", folder = "", ...inside] = file.split("/")
+  const [process = "", folder = "", ...subpath] = file.split("/")
   const [otherProcess = "", otherFolder = ""] = path.split("/")
   if (isPackage || path === "package.json" || otherProcess === "common") return undefined
   if (otherProcess !== process) return `${process}/ can import only common/ besides itself.`
   // A file directly in the folder of its process may import everything.
-  if (inside.length === 0 || folder === otherFolder) return undefined
+  if (subpath.length === 0 || folder === otherFolder) return undefined
   const order = ORDER[process]!.split(" ")
   const before = order.slice(0, Math.max(0, order.indexOf(folder)))
   return before.includes(otherFolder)

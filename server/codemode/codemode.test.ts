@@ -129,7 +129,7 @@ it("keeps the files of tools up to the size limit, and fails the call that excee
   files.add(file(15))
   expect(() => files.add(file(10))).toThrow("The tool ran, but the files of one script can have 64 MB together")
   files.add(file(5))
-  expect(files.all).toHaveLength(2)
+  expect(files.attachments).toHaveLength(2)
 })
 
 it.concurrent("formats logged values for the model", async () => {

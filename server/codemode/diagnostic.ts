@@ -60,7 +60,7 @@ export class InterpreterRuntimeError extends Error {
   }
 
   /** Sets the type of the error that the script's catch clause receives. */
-  as(name: string) {
+  withType(name: string) {
     this.name = name
     return this
   }

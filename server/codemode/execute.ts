@@ -17,7 +17,7 @@ import { MCP } from "#server/mcp/mcp.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import type { ToolSwitches } from "#server/tool/code-mode.ts"
 import { define } from "#server/tool/define.ts"
-import { fromServer } from "#server/tool/mcp/tools.ts"
+import { fromMcpTool } from "#server/tool/mcp/tools.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
@@ -35,23 +35,23 @@ export const makeExecuteTool = Effect.gen(function* () {
 
   const visibleTools = Effect.fnUntraced(function* (rules: PermissionRuleset, switches: ToolSwitches = {}) {
     const tools = yield* mcp.tools()
-    const isOff = disabled(Object.keys(tools), rules)
-    const visible = Object.entries(tools).filter(([key]) => !isOff.has(key) && switches[key] !== false)
+    const disabledTools = disabled(Object.keys(tools), rules)
+    const visible = Object.entries(tools).filter(([key]) => !disabledTools.has(key) && switches[key] !== false)
     return groupByServer(Object.fromEntries(visible), [...(yield* mcp.clients()).keys()].map(sanitize))
   })
 
   /** Applies plugins and permissions as if the model had called the tool itself. */
   const call = Effect.fnUntraced(
     function* ({ key, tool }: CatalogEntry, args: JsonRecord, context: ToolContext) {
-      const { execute } = yield* fromServer(key, tool)
-      const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
-      const changed = yield* plugins.trigger("tool.execute.before", about, { args })
+      const { execute } = yield* fromMcpTool(key, tool)
+      const callInfo = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
+      const changed = yield* plugins.trigger("tool.execute.before", callInfo, { args })
       // Adds the arguments to the permission request, because the user can't see their values in the script.
       const ask: ToolContext["ask"] = (request) =>
         withoutTimeLimit(context.ask({ ...request, metadata: { ...request.metadata, input: changed.args } }))
       // Ignores the tool's progress, because the card in the conversation belongs to the script.
       const result = yield* execute(changed.args, { ...context, ask, metadata: () => Effect.void })
-      return yield* plugins.trigger("tool.execute.after", { ...about, args: changed.args }, result)
+      return yield* plugins.trigger("tool.execute.after", { ...callInfo, args: changed.args }, result)
     },
     Effect.provideService(Truncate, truncate)
   )
@@ -82,7 +82,7 @@ export const makeExecuteTool = Effect.gen(function* () {
           title: title(),
           output: JSON.stringify(result),
           metadata: { toolCalls: result.toolCalls, ...files.withheld },
-          attachments: files.all
+          attachments: files.attachments
         }
       })
     })

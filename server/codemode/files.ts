@@ -11,25 +11,25 @@ const MAX_SHOWN = 20
 const MAX_MEGABYTES = 64
 
 export class ScriptFiles {
-  readonly all: Attachment[] = []
-  #room: number
+  readonly attachments: Attachment[] = []
+  #remainingLength: number
 
   constructor(maxLength = MAX_MEGABYTES * 2 ** 20) {
-    this.#room = maxLength
+    this.#remainingLength = maxLength
   }
 
   /** Throws if the file exceeds the limit. The call fails then, so that the script can react. */
   readonly add = (file: Attachment) => {
-    if (file.url.length > this.#room)
+    if (file.url.length > this.#remainingLength)
       throw new Error(`The tool ran, but the files of one script can have ${MAX_MEGABYTES} MB together, and no more.`)
-    this.#room -= file.url.length
-    this.all.push(file)
+    this.#remainingLength -= file.url.length
+    this.attachments.push(file)
   }
 
   /** For the metadata of the result. */
   get withheld() {
     const reason = `A script can show you ${MAX_SHOWN} at most.`
-    const hidden = this.all.flatMap((_, index) => (index < MAX_SHOWN ? [] : [[index, reason]]))
+    const hidden = this.attachments.flatMap((_, index) => (index < MAX_SHOWN ? [] : [[index, reason]]))
     return hidden.length > 0 && { withheld: Object.fromEntries(hidden) }
   }
 }

@@ -19,8 +19,8 @@ export function truncateValue(value: unknown, maxBytes: number): TruncatedValue 
 
 /** Returns the first lines that fit. `total` also counts lines that were not kept. */
 export function truncateLogs(lines: readonly string[], total: number, maxBytes: number) {
-  let room = maxBytes
-  const overflow = lines.findIndex((line) => (room -= Buffer.byteLength(line) + 1) < 0)
+  let remainingBytes = maxBytes
+  const overflow = lines.findIndex((line) => (remainingBytes -= Buffer.byteLength(line) + 1) < 0)
   const shown = overflow === -1 ? lines : lines.slice(0, overflow)
   if (shown.length === total) return { lines: shown, isCut: false }
   return { lines: [...shown, `[logs truncated: showing ${shown.length} of ${total} lines]`], isCut: true }

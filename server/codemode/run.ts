@@ -46,13 +46,13 @@ export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
 
   const { maxOutputBytes = Infinity } = limits
   const log = { lines: [] as string[], total: 0 }
-  const end = yield* Effect.scoped(runScript(code, proxy, limits, log))
+  const scriptEnd = yield* Effect.scoped(runScript(code, proxy, limits, log))
 
-  const logs = truncateLogs(log.lines, log.total, maxOutputBytes - (end.ok ? end.output.bytes : 0))
+  const logs = truncateLogs(log.lines, log.total, maxOutputBytes - (scriptEnd.ok ? scriptEnd.output.bytes : 0))
   return {
-    ...(end.ok ? { ok: true, value: end.output.value } : end),
+    ...(scriptEnd.ok ? { ok: true, value: scriptEnd.output.value } : scriptEnd),
     ...(logs.lines.length > 0 && { logs: logs.lines }),
-    ...((logs.isCut || (end.ok && end.output.isCut)) && { truncated: true }),
+    ...((logs.isCut || (scriptEnd.ok && scriptEnd.output.isCut)) && { truncated: true }),
     toolCalls: proxy.calls
   } as ExecutionResult
 })
@@ -73,14 +73,14 @@ const runScript = Effect.fnUntraced(function* (
       prepareProcess()
     })
   )
-  if (!(yield* Effect.promise(() => script.isReady))) return unstarted
+  if (!(yield* Effect.promise(() => script.isReady))) return startFailure
   script.listen((message) => {
     if (message.type === "log") log.total = log.lines.push(message.line)
     else Queue.offerUnsafe(messages, message)
     if (message.type === "end") log.total = Math.max(log.total, message.loggedLines)
   })
   script.send({ type: "start", code, names, maxOutputBytes })
-  const timed =
+  const withTimeLimit =
     timeoutMs === undefined ? identity : yield* startClock(timeoutMs, Queue.offer(messages, { type: "timeout" }))
 
   for (;;) {
@@ -91,18 +91,18 @@ const runScript = Effect.fnUntraced(function* (
       case "timeout":
         // Waits for log messages that are still on their way.
         yield* Effect.promise(() => script.stop())
-        return timedOut(timeoutMs!)
+        return timeoutResult(timeoutMs!)
       case "cancel":
         // In the background, because a tool may take some time to end, and the script's other calls go on.
         yield* Effect.forkScoped(FiberMap.remove(calls, message.call))
         break
       case "call": {
         const { call, path, args } = message
-        const work = permits.withPermit(timed(invoke(path, args)))
-        const reported = Effect.onExit(work, (exit) =>
+        const work = permits.withPermit(withTimeLimit(invoke(path, args)))
+        const reportedWork = Effect.onExit(work, (exit) =>
           Effect.sync(() => script.send({ type: "ended", call, outcome: outcomeOf(exit) }))
         )
-        yield* FiberMap.run(calls, call, reported)
+        yield* FiberMap.run(calls, call, reportedWork)
       }
     }
   }
@@ -114,12 +114,12 @@ function outcomeOf(exit: Exit.Exit<unknown, unknown>): CallOutcome {
   return { status: "rejected", error: normalizeError(Cause.squash(exit.cause)) }
 }
 
-const timedOut = (timeoutMs: number): ScriptEnd => ({
+const timeoutResult = (timeoutMs: number): ScriptEnd => ({
   ok: false,
   error: { kind: "TimeoutExceeded", message: `Execution timed out after ${timeoutMs}ms.` }
 })
 
-const unstarted: ScriptEnd = {
+const startFailure: ScriptEnd = {
   ok: false,
   error: { kind: "ExecutionFailure", message: "The process that runs scripts could not be started." }
 }

@@ -14,21 +14,21 @@ export const withoutTimeLimit: WithoutTimeLimit = (work) => Effect.flatMap(StopC
 /** Starts the clock. Returns a function that enables the script's tool calls to stop it. */
 export const startClock = Effect.fnUntraced(function* (limitMs: number, onTimeout: Effect.Effect<unknown>) {
   const timer = yield* FiberHandle.make<unknown>()
-  let [leftMs, startedMs, waiting] = [limitMs, 0, 0]
+  let [remainingMs, startedMs, waitingCalls] = [limitMs, 0, 0]
 
   const start = Effect.suspend(() => {
     startedMs = performance.now()
-    return FiberHandle.run(timer, Effect.delay(onTimeout, leftMs))
+    return FiberHandle.run(timer, Effect.delay(onTimeout, remainingMs))
   })
   const stop = Effect.suspend(() => {
-    leftMs -= performance.now() - startedMs
+    remainingMs -= performance.now() - startedMs
     return FiberHandle.clear(timer)
   })
   const stopClock: WithoutTimeLimit = (work) =>
     Effect.acquireUseRelease(
-      Effect.suspend(() => (waiting++ === 0 ? stop : Effect.void)),
+      Effect.suspend(() => (waitingCalls++ === 0 ? stop : Effect.void)),
       () => work,
-      () => Effect.suspend(() => (--waiting === 0 ? start : Effect.void))
+      () => Effect.suspend(() => (--waitingCalls === 0 ? start : Effect.void))
     )
   yield* start
   return Effect.provideService(StopClock, stopClock)

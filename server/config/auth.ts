@@ -50,13 +50,13 @@ function* make() {
   })
 
   /** Changes the given entries and keeps all others, also those of unknown types. */
-  const change = (entries: JsonRecord, removed: readonly string[]) =>
+  const changeEntries = (entries: JsonRecord, removed: readonly string[]) =>
     Effect.gen(function* () {
       const known = Object.entries(yield* read).filter(([key]) => Object.hasOwn(entries, key) || !removed.includes(key))
       const text = JSON.stringify({ ...Object.fromEntries(known), ...entries }, null, 2)
       yield* fs.writeWithDirs(file, text, { mode: 0o600 })
     }).pipe(
-      (changing) => Flock.withLock(file, changing),
+      (work) => Flock.withLock(file, work),
       Effect.catchTags({
         PlatformError: (cause) => new AuthError({ message: "Failed to write auth data", cause }),
         FlockError: (cause) => new AuthError({ message: "Failed to write auth data", cause })
@@ -86,12 +86,12 @@ function* make() {
     set: Effect.fn("Auth.set")(function* (key, entry) {
       const name = withoutSlashes(key)
       const known = (yield* all())[name]
-      yield* change({ [name]: entry }, [key, `${name}/`])
+      yield* changeEntries({ [name]: entry }, [key, `${name}/`])
       if (known === undefined || !isRenewal(known, entry)) yield* announce(name)
     }),
     remove: Effect.fn("Auth.remove")(function* (key) {
       const name = withoutSlashes(key)
-      yield* change({}, [key, name])
+      yield* changeEntries({}, [key, name])
       yield* announce(name)
     }),
     revision: () => revision

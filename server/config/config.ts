@@ -10,7 +10,7 @@ import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { OmitNativeRules } from "#server/config/lowering/lower.ts"
-import { isRenaming, noteRenaming, renamingCount, withNamesSince } from "#server/config/names.ts"
+import { isRenaming, recordRenaming, renamingCount, withNamesSince } from "#server/config/names.ts"
 import { createConfigDependencyInstaller, Npm } from "#server/config/npm/npm.ts"
 import { mainSettingsFile, settingsFilesOf } from "#server/config/paths.ts"
 import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
@@ -20,8 +20,8 @@ import { changeFile } from "#server/config/source/write.ts"
 import { restorePlaceholders } from "#server/config/text/filled-settings.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { programId, type ProgramKind, programKinds } from "#server/config/trust/agreement.ts"
-import type { Held } from "#server/config/trust/held.ts"
-import { agreeToOwn, pendingSettings, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
+import type { IdentifiedSetting } from "#server/config/trust/identify.ts"
+import { agreeToOwnSettings, pendingSettings, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -47,7 +47,7 @@ interface UnsetVariable {
   readonly source: string
 }
 
-interface HeldProgram extends Held {
+interface HeldProgram extends IdentifiedSetting {
   readonly kind: ProgramKind
 }
 
@@ -75,7 +75,7 @@ export class Config extends Context.Service<
      * Returns the configuration without the folder's settings, if these contain permission rules and the user doesn't
      * trust the folder. Its rules may restrict what this configuration allows, but not lift what it forbids.
      */
-    readonly getOwn: () => Effect.Effect<ConfigInfo | undefined>
+    readonly getWithoutFolder: () => Effect.Effect<ConfigInfo | undefined>
     /** Returns plain data for clients, in which settings that may contain secrets show their original placeholders. */
     readonly getPublic: () => Effect.Effect<ConfigInfo>
     /** Returns only the user's own settings, in the form of `getPublic`. */
@@ -102,7 +102,7 @@ export class Config extends Context.Service<
      */
     readonly isHeldCommand: (name: string) => Effect.Effect<boolean>
     /** The number of the folder's settings that are withheld in this instance. */
-    readonly heldCount: () => Effect.Effect<number>
+    readonly withheldCount: () => Effect.Effect<number>
     /** Lists what the folder's settings would run, allow or send, and what is withheld until the user agrees. */
     readonly trust: () => Effect.Effect<FolderTrust>
     /** Agrees to the state that the fingerprint identifies. This takes effect with the next instance. */
@@ -146,7 +146,7 @@ function* make() {
 
   const state = yield* perInstance(
     Effect.gen(function* () {
-      const openedAt = renamingCount()
+      const earlierRenamings = renamingCount()
       // The files may have been edited by hand.
       yield* invalidate
       const loaded = yield* loadForBoth(yield* currentInstance)
@@ -155,7 +155,7 @@ function* make() {
         yield* Effect.logWarning("settings of the folder wait for an agreement", { ...folder, count: settings.length })
       }
       const deps = yield* Effect.forEach(loaded.codeFolders, (folder) => Effect.forkScoped(installDependencies(folder)))
-      return { ...loaded, openedAt, deps, programs: new Map<string, HeldProgram>() }
+      return { ...loaded, earlierRenamings, deps, programs: new Map<string, HeldProgram>() }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
 
@@ -205,7 +205,7 @@ function* make() {
       }
       const before = yield* review
       const { changed } = yield* changeFile(path, (text) => patchText(text, config, path.endsWith(".jsonc")))
-      yield* agreeToOwn(before, path, config, yield* currentInstance)
+      yield* agreeToOwnSettings(before, path, config, yield* currentInstance)
       if (changed) yield* announce
     },
     withFiles,
@@ -222,14 +222,14 @@ function* make() {
     // The other file may contain the removed member, or a list that would be joined with the new one.
     const replaced = [...removed, ...("disabled_providers" in set ? [["disabled_providers"]] : [])]
     const others = replaced.length === 0 ? [] : settingsFilesOf(Path.config).filter((other) => other !== path)
-    const rest = yield* Effect.forEach(others, (other) =>
+    const otherChanges = yield* Effect.forEach(others, (other) =>
       changeFile(other, (text) => replaced.reduce(removeMember, text))
     )
-    const changes = [main, ...rest]
+    const changes = [main, ...otherChanges]
       .filter(({ changed }) => changed)
       .map(({ before, source }) => ({ before: before.info, after: source.info }))
     const needsRestart = !changes.every(isRenaming)
-    if (!needsRestart) changes.forEach(noteRenaming)
+    if (!needsRestart) changes.forEach(recordRenaming)
     if (changes.length > 0) yield* Effect.andThen(invalidate, announce)
     return { info: restorePlaceholders(main.source.info, main.source.filled ?? []), needsRestart }
   }, withFiles)
@@ -242,27 +242,27 @@ function* make() {
   }, Effect.provideContext(surroundings))
 
   return Config.of({
-    get: () => Effect.map(state, ({ config, openedAt }) => withNamesSince(openedAt, config)),
-    getOwn: () => Effect.map(state, ({ ownConfig }) => ownConfig),
+    get: () => Effect.map(state, ({ config, earlierRenamings }) => withNamesSince(earlierRenamings, config)),
+    getWithoutFolder: () => Effect.map(state, ({ ownConfig }) => ownConfig),
     suitsFirstRuntime,
     getPublic: () => Effect.map(state, ({ config, filled }) => restorePlaceholders(config, filled)),
     getGlobal: () => Effect.orDie(getGlobal),
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
     directories: () => Effect.map(state, ({ directories }) => directories),
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
-    heldCount: () =>
+    withheldCount: () =>
       Effect.map(state, ({ trust, programs }) => {
-        const asking = [...programs.values()].filter(({ isOnlyListed }) => !isOnlyListed)
-        return (trust.isAgreed ? 0 : trust.settings.length) + asking.length
+        const pendingPrograms = [...programs.values()].filter(({ isOnlyListed }) => !isOnlyListed)
+        return (trust.isAgreed ? 0 : trust.settings.length) + pendingPrograms.length
       }),
     isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
     mayRun,
     isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),
     trust: Effect.fn("Config.trust")(function* () {
-      const { found: now, programs } = yield* reviewAll
+      const { found: current, programs } = yield* reviewAll
       // The user may have agreed in another server since this instance was opened.
-      const isInForce = (yield* state).trust.isAgreed || now.settings.length === 0
-      return toFolderTrust({ ...now, isAgreed: now.isAgreed && isInForce }, programs)
+      const isInForce = (yield* state).trust.isAgreed || current.settings.length === 0
+      return toFolderTrust({ ...current, isAgreed: current.isAgreed && isInForce }, programs)
     }),
     agree: Effect.fn("Config.agree")(function* (fingerprint) {
       const { found, programs } = yield* reviewAll

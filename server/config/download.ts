@@ -1,7 +1,7 @@
 // Downloads small files whose address is in the configuration.
 
 import { Effect, Schedule, Schema } from "effect"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
@@ -24,7 +24,7 @@ export const download = (
     // have a cause.
     catch: (error) =>
       new DownloadError({
-        message: error instanceof Error && error.cause ? errorMessage(innermost(error)) : "the request is malformed"
+        message: error instanceof Error && error.cause ? errorMessage(rootCause(error)) : "the request is malformed"
       })
   }).pipe(
     Effect.flatMap(({ response: { ok, status }, bytes }) =>

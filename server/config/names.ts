@@ -14,22 +14,25 @@ interface Renaming {
 export const isRenaming = ({ before, after }: Renaming) => isDeepStrictEqual(withoutNames(before), withoutNames(after))
 
 const renamings: Renaming[] = []
-export const noteRenaming = (renaming: Renaming) => void renamings.push(renaming)
+export const recordRenaming = (renaming: Renaming) => void renamings.push(renaming)
 export const renamingCount = () => renamings.length
 
 /** Returns the settings of a folder with the names of today. `count` is that of the renamings when it was opened. */
-export const withNamesSince = (count: number, config: ConfigInfo) => renamings.slice(count).reduce(rename, config)
+export const withNamesSince = (count: number, config: ConfigInfo) =>
+  renamings.slice(count).reduce(applyRenaming, config)
 
 /** Leaves out names that the folder's own settings have replaced. */
-const rename = (config: ConfigInfo, { before, after }: Renaming): ConfigInfo => ({
+const applyRenaming = (config: ConfigInfo, { before, after }: Renaming): ConfigInfo => ({
   ...config,
   provider: Record.map(config.provider ?? {}, (entry, id) => {
     const old = before.provider?.[id]
-    const now = after.provider?.[id]
+    const current = after.provider?.[id]
     return {
-      ...renamed(entry, old, now),
+      ...withNewName(entry, old, current),
       ...(entry.models && {
-        models: Record.map(entry.models, (model, name) => renamed(model, old?.models?.[name], now?.models?.[name]))
+        models: Record.map(entry.models, (model, name) =>
+          withNewName(model, old?.models?.[name], current?.models?.[name])
+        )
       })
     }
   })
@@ -39,7 +42,7 @@ interface Named {
   readonly name?: string | undefined
 }
 
-const renamed = <A extends Named>(entry: A, before: Named | undefined, after: Named | undefined): A =>
+const withNewName = <A extends Named>(entry: A, before: Named | undefined, after: Named | undefined): A =>
   before && after?.name !== undefined && entry.name === before.name ? { ...entry, name: after.name } : entry
 
 const withoutNames = (config: ConfigInfo) => ({

@@ -8,11 +8,11 @@ import { Flag } from "#server/runtime/flag.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 
-export const folderName = ".kestrune"
-export const fileNames = ["kestrune.json", "kestrune.jsonc"]
+export const configFolderName = ".kestrune"
+export const settingsFileNames = ["kestrune.json", "kestrune.jsonc"]
 
 /** The settings files of a folder. The second overrides the first. */
-export const settingsFilesOf = (folder: string) => fileNames.map((name) => join(folder, name))
+export const settingsFilesOf = (folder: string) => settingsFileNames.map((name) => join(folder, name))
 
 /**
  * Whether a file configures what git and this server may run. Anyone who can write it could run any program later. Both
@@ -45,7 +45,7 @@ export const findInProject = Effect.fnUntraced(function* (targets: readonly stri
 
 /** The settings files of the project, outermost first. */
 export const projectFiles = (instance: ProjectFolders) =>
-  Effect.map(findInProject(fileNames.toReversed(), instance), (files) => files.toReversed())
+  Effect.map(findInProject(settingsFileNames.toReversed(), instance), (files) => files.toReversed())
 
 /**
  * Lists the configuration folders: the global one, those of the project from the inside out, the one in the home
@@ -53,17 +53,19 @@ export const projectFiles = (instance: ProjectFolders) =>
  */
 export const directories = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const fs = yield* FSUtil
-  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([folderName], instance)
-  const found = yield* Effect.filter([...project, homeFolder()], fs.isDir)
-  return [...new Set([Path.config, ...found, ...namedFolder()])]
+  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([configFolderName], instance)
+  const found = yield* Effect.filter([...project, homeConfigFolder()], fs.isDir)
+  return [...new Set([Path.config, ...found, ...folderFromEnvironment()])]
 })
 
 /** Groups the folders by owner. In each group, later folders override earlier ones. */
 export function groupByOwner(directories: readonly string[]) {
-  const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
-  const named = namedFolder().filter((folder) => !own.includes(folder))
-  const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
-  return { own, project, named }
+  const ownFolders = [Path.config, homeConfigFolder()].filter((folder) => directories.includes(folder))
+  const namedFolders = folderFromEnvironment().filter((folder) => !ownFolders.includes(folder))
+  const project = directories
+    .filter((folder) => !ownFolders.includes(folder) && !namedFolders.includes(folder))
+    .toReversed()
+  return { ownFolders, project, namedFolders }
 }
 
 /** The configuration folders that are part of the project. */
@@ -72,13 +74,13 @@ export const foldersOfProject = (instance: ProjectFolders) =>
 
 /** Whether a settings file belongs to the user: it applies to all folders, or KESTRUNE_CONFIG names it. */
 export const isOwnFile = (path: string) =>
-  [Path.config, homeFolder()].includes(dirname(path)) ||
+  [Path.config, homeConfigFolder()].includes(dirname(path)) ||
   (Flag.KESTRUNE_CONFIG !== undefined && resolve(Flag.KESTRUNE_CONFIG) === path)
 
 export const sortByPrecedence = (directories: readonly string[]) => Object.values(groupByOwner(directories)).flat()
 
-const homeFolder = () => join(Path.home, folderName)
-const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
+const homeConfigFolder = () => join(Path.home, configFolderName)
+const folderFromEnvironment = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
 
 /** Resolves a path in a setting: absolute, starting with "~/", or relative to a folder. */
 export const resolveSettingPath = (folder: string, path: string) => resolve(folder, fromHome(path))

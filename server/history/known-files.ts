@@ -50,14 +50,16 @@ export class KnownFiles extends Context.Service<
 
 /** Returns the ranges that are missing in a file with this number of lines. */
 export function missingLines(known: readonly Lines[], count: number): readonly Lines[] {
-  const missing: Lines[] = []
-  let reached = 1
+  const missingRanges: Lines[] = []
+  let nextLine = 1
   for (const { first, next = Infinity } of known.toSorted((one, other) => one.first - other.first)) {
     if (first > count) break
-    if (first > reached) missing.push({ first: reached, next: first })
-    reached = Math.max(reached, next)
+    if (first > nextLine) missingRanges.push({ first: nextLine, next: first })
+    nextLine = Math.max(nextLine, next)
   }
-  return reached > count || reached === Infinity ? missing : [...missing, { first: reached, next: count + 1 }]
+  return nextLine > count || nextLine === Infinity
+    ? missingRanges
+    : [...missingRanges, { first: nextLine, next: count + 1 }]
 }
 
 function* make() {

@@ -19,24 +19,24 @@ type AssistantParts = Exclude<AssistantContent, string>
 const textPart = (text: string) => ({ type: "text" as const, text })
 
 export function toModelMessages(history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] {
-  const converted: ModelMessage[] = []
+  const modelMessages: ModelMessage[] = []
   const knownCalls = new Set<string>()
-  const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
+  const summarisedIDs = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
   const partsOf = (id: string) => history.find(({ info }) => info.id === id)?.parts ?? []
 
   /** Merges consecutive user messages, because many models require user and assistant to alternate. */
-  const ask = (content: UserParts) => {
-    const last = converted.at(-1)
+  const addUserContent = (content: UserParts) => {
+    const last = modelMessages.at(-1)
     if (content.length === 0) return
     if (last?.role === "user" && Array.isArray(last.content)) last.content.push(...content)
-    else converted.push({ role: "user", content })
+    else modelMessages.push({ role: "user", content })
   }
-  const isModelsTurn = () => converted.at(-1)?.role === "user" || converted.at(-1)?.role === "tool"
+  const isModelsTurn = () => modelMessages.at(-1)?.role === "user" || modelMessages.at(-1)?.role === "tool"
 
-  for (const { info, parts } of answersInPlace(history)) {
+  for (const { info, parts } of orderAnswers(history)) {
     if (info.role === "user") {
-      ask(
-        summarised.has(info.id)
+      addUserContent(
+        summarisedIDs.has(info.id)
           ? [textPart(toSystemReminder("Summarise the conversation so far."))]
           : parts.flatMap((part) => userContent(part, model))
       )
@@ -47,31 +47,31 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
 
     const { content, results, media } = assistantContent(info, parts, model, knownCalls)
     if (!content.some(({ type }) => type !== "reasoning")) continue
-    if (!isModelsTurn()) ask([textPart(continuePrompt)])
-    converted.push({ role: "assistant", content })
-    if (results.length > 0) converted.push({ role: "tool", content: results })
-    ask(media)
+    if (!isModelsTurn()) addUserContent([textPart(continuePrompt)])
+    modelMessages.push({ role: "assistant", content })
+    if (results.length > 0) modelMessages.push({ role: "tool", content: results })
+    addUserContent(media)
     // The request for a summary also holds the note that belongs behind it.
-    if (isSummary(info)) ask(partsOf(info.parentID).flatMap((part) => userContent(part, model)))
+    if (isSummary(info)) addUserContent(partsOf(info.parentID).flatMap((part) => userContent(part, model)))
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
     if (parts.some(isSubtaskResult))
-      ask([textPart(toSystemReminder("Tell the user what came of that task, and go on from it."))])
+      addUserContent([textPart(toSystemReminder("Tell the user what came of that task, and go on from it."))])
   }
 
-  if (converted.length > 0 && !isModelsTurn()) ask([textPart(continuePrompt)])
-  return converted
+  if (modelMessages.length > 0 && !isModelsTurn()) addUserContent([textPart(continuePrompt)])
+  return modelMessages
 }
 
 /** Moves each answer before the prompts that it hasn't seen. They arrived just before the answer began. */
-function answersInPlace(history: readonly StoredMessage[]) {
+function orderAnswers(history: readonly StoredMessage[]) {
   const ordered: StoredMessage[] = []
   for (const message of history) {
     const { info } = message
-    const question = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
-    const prompt = ordered[question]?.info
-    const since = prompt === undefined ? [] : ordered.slice(question + 1)
-    const unseen = since.findIndex((other) => other.info.role === "user" && isNewer(other.info, prompt))
-    ordered.splice(unseen < 0 ? ordered.length : question + 1 + unseen, 0, message)
+    const promptIndex = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
+    const prompt = ordered[promptIndex]?.info
+    const laterMessages = prompt === undefined ? [] : ordered.slice(promptIndex + 1)
+    const unseenIndex = laterMessages.findIndex((other) => other.info.role === "user" && isNewer(other.info, prompt))
+    ordered.splice(unseenIndex < 0 ? ordered.length : promptIndex + 1 + unseenIndex, 0, message)
   }
   return ordered
 }
@@ -100,12 +100,18 @@ function assistantContent(
   const content: AssistantParts = []
   const results: ToolResultPart[] = []
   const media: UserParts = []
-  const isOwn = info.providerID === model.providerID && info.modelID === model.id
+  const isSameModel = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {
-    if (part.type === "text" && isSent(part)) content.push({ ...textPart(part.text), ...(isOwn && marksOf(part)) })
+    if (part.type === "text" && isSent(part))
+      content.push({ ...textPart(part.text), ...(isSameModel && providerMetadataOf(part)) })
     // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
-    if (part.type === "reasoning" && isOwn && !part.ignored && (part.text !== "" || part.metadata !== undefined)) {
-      content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
+    if (
+      part.type === "reasoning" &&
+      isSameModel &&
+      !part.ignored &&
+      (part.text !== "" || part.metadata !== undefined)
+    ) {
+      content.push({ type: "reasoning", text: part.text, ...providerMetadataOf(part) })
     }
     if (part.type !== "tool") continue
     // Some servers restart the numbering of call IDs with every answer.
@@ -114,7 +120,7 @@ function assistantContent(
     // After a crash, the stored name may still be the unchecked one that the model wrote.
     const call = { toolCallId, toolName: part.tool.replace(/[^\w-]/g, "_") || "invalid" }
     const result = resultOf(part, model)
-    content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
+    content.push({ type: "tool-call", ...call, input: part.state.input, ...(isSameModel && providerMetadataOf(part)) })
     results.push({ type: "tool-result", ...call, output: result.output })
     // Some models accept pictures only from the user.
     if (result.media.length > 0) {
@@ -130,7 +136,9 @@ const isSent = (part: TextPart) => part.ignored !== true && part.text.trim() !==
 /**
  * Returns the metadata that the provider expects back, such as signatures. They are stored under the provider's name.
  */
-function marksOf({ metadata = {} }: { readonly metadata?: JsonRecord }) {
-  const marks = Object.entries(metadata).filter(([, value]) => isRecord(value))
-  return marks.length > 0 && { providerOptions: Object.fromEntries(marks) as ToolResultPart["providerOptions"] & {} }
+function providerMetadataOf({ metadata = {} }: { readonly metadata?: JsonRecord }) {
+  const entries = Object.entries(metadata).filter(([, value]) => isRecord(value))
+  return (
+    entries.length > 0 && { providerOptions: Object.fromEntries(entries) as ToolResultPart["providerOptions"] & {} }
+  )
 }

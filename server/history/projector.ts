@@ -29,7 +29,7 @@ export const registerProjectors = Effect.gen(function* () {
     Effect.fnUntraced(function* ({ data }, copy) {
       const row = {
         ...messageToRow(data.info),
-        server: copy?.ownerID ?? servers.own,
+        server: copy?.ownerID ?? servers.ownName,
         time_updated: yield* Clock.currentTimeMillis
       }
       yield* run(db`

@@ -70,11 +70,11 @@ function textOf({ message, statusCode = 0, responseBody }: APICallError) {
     (text) => typeof text === "string" && text !== ""
   )
   if (detail !== undefined) return `${message}: ${String(detail)}`
-  if (/^\s*<(!doctype|html)/i.test(responseBody)) return gateways[statusCode] ?? message
+  if (/^\s*<(!doctype|html)/i.test(responseBody)) return gatewayMessages[statusCode] ?? message
   return `${message}: ${responseBody}`
 }
 
-const gateways: Readonly<Record<number, string>> = {
+const gatewayMessages: Readonly<Record<number, string>> = {
   401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `kestrune auth login <your provider URL>` to re-authenticate.",
   403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 }

@@ -14,14 +14,14 @@ export function redact(text: string) {
   } catch {
     // The text isn't JSON.
   }
-  return secrets
+  return secretPatterns
     .reduce((rest, secret) => rest.replace(secret, "$1***"), redacted)
     .slice(0, maxLength)
     .toWellFormed()
 }
 
 const opaque = String.raw`(?=[^\s"'&]*\d)(?=[^\s"'&]*[a-z])[^\s"'&,;)]{4,}`
-const secrets = [
+const secretPatterns = [
   new RegExp(String.raw`\b((?:bearer|basic)\s+)${opaque}`, "gi"),
   // "Incorrect API key provided: sk-12ab", "?key=12ab", "token '12ab' is not valid"
   new RegExp(

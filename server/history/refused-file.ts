@@ -56,11 +56,11 @@ export function partsWithNewFiles(history: readonly StoredMessage[], model: Prov
 }
 
 export function withRefusal(part: Part, model: ProviderModel, reason: string): Part {
-  const mark = (file: FilePart) =>
+  const addRefusal = (file: FilePart) =>
     isShown(file, model) ? { ...file, refused: { ...file.refused, [modelKey(model)]: shortReason(reason) } } : file
-  if (part.type === "file") return mark(part)
+  if (part.type === "file") return addRefusal(part)
   if (part.type !== "tool" || part.state.status !== "completed") return part
-  return { ...part, state: { ...part.state, attachments: filesIn(part).map(mark) } }
+  return { ...part, state: { ...part.state, attachments: filesIn(part).map(addRefusal) } }
 }
 
 function filesIn(part: Part): readonly FilePart[] {

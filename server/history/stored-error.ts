@@ -34,7 +34,7 @@ export function fromError(thrown: unknown, context: Context): StoredError {
   }
   if (thrown instanceof SettingError) return withAdvice(thrown, context)
 
-  const failure = systemFailure(thrown)
+  const failure = findSystemFailure(thrown)
   if (failure?.code === "ECONNRESET") return temporaryError("Connection reset by server", failure)
   if (failure !== undefined && /^(Z_|ZlibError$)/.test(failure.code)) {
     return context.aborted === true
@@ -68,10 +68,10 @@ const temporaryError = (message: string, metadata: Readonly<Record<string, strin
   new APIError({ message, isRetryable: true, metadata }).toObject()
 
 /** Finds the error of the operating system or of a library below the toolkit, however deeply it is wrapped. */
-function systemFailure(thrown: unknown): { code: string; syscall: string; message: string } | undefined {
+function findSystemFailure(thrown: unknown): { code: string; syscall: string; message: string } | undefined {
   if (!isRecord(thrown)) return undefined
   const { code, syscall = "", message = "", cause } = thrown
-  return typeof code === "string" ? { code, syscall: `${syscall}`, message: `${message}` } : systemFailure(cause)
+  return typeof code === "string" ? { code, syscall: `${syscall}`, message: `${message}` } : findSystemFailure(cause)
 }
 
 /** Recognises an error of the AI toolkit by its marker symbol, without loading the toolkit. */

@@ -30,11 +30,11 @@ export class SessionTodo extends Context.Service<
 function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
-  return SessionTodo.of(todoTable(db, (list) => events.publish(Event.TodoUpdated, list)))
+  return SessionTodo.of(makeTodoTable(db, (list) => events.publish(Event.TodoUpdated, list)))
 }
 
 /** Reads and writes todo lists in the database. `announce` is called after each change. */
-export function todoTable(
+export function makeTodoTable(
   db: Database["Service"]["db"],
   announce: (list: TodoList) => Effect.Effect<unknown>
 ): SessionTodo["Service"] {

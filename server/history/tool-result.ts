@@ -18,13 +18,13 @@ interface ModelResult {
   readonly media: readonly Media[]
 }
 
-type Completed = Extract<ToolPart["state"], { readonly status: "completed" }>
+type CompletedState = Extract<ToolPart["state"], { readonly status: "completed" }>
 
 /** The field of a call's metadata that says how long the results of a step were, if they were too long for the model. */
 export const withheldTokens = "withheldTokens"
 
 /** Returns what the model gets in place of a result that was cleared, or undefined if it gets the result. */
-export function clearedOutput({ time, metadata }: Completed): string | undefined {
+export function clearedOutput({ time, metadata }: CompletedState): string | undefined {
   if (time.compacted === undefined) return undefined
   const tokens = metadata[withheldTokens]
   return typeof tokens === "number"
@@ -34,8 +34,8 @@ export function clearedOutput({ time, metadata }: Completed): string | undefined
 
 export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult {
   // After a crash, a stored call may still be marked as running.
-  if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
-  if (state.status === "error") return failed(state.error)
+  if (state.status === "pending" || state.status === "running") return failedResult("Tool execution aborted")
+  if (state.status === "error") return failedResult(state.error)
   const cleared = clearedOutput(state)
   if (cleared !== undefined) return { output: toModelOutput(cleared), media: [] }
 
@@ -43,25 +43,29 @@ export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult
   let text = state.output + exitNote(state.metadata["exit"])
   const { withheld } = state.metadata
   for (const [index, file] of (state.attachments ?? []).entries()) {
-    const flaw = isRecord(withheld) ? withheld[index] : undefined
+    const problem = isRecord(withheld) ? withheld[index] : undefined
     const refusal = refusalOf(file, model)
     const part = mediaIn(file)
     if (refusal !== undefined) text += `\n[${refusal}]`
-    else if (typeof flaw === "string") text += `\n[This picture cannot be shown to you. ${flaw}]`
+    else if (typeof problem === "string") text += `\n[This picture cannot be shown to you. ${problem}]`
     else if (part?.data.data) media.push(part)
     else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
   }
-  const isTaken = ({ mediaType }: Media) => packageOf(model).takesInResult?.(mediaType, model.api) === true
-  return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
+  const isAcceptedInResult = ({ mediaType }: Media) =>
+    packageOf(model).acceptsInToolResult?.(mediaType, model.api) === true
+  return {
+    output: toModelOutput(text, media.filter(isAcceptedInResult)),
+    media: media.filter((part) => !isAcceptedInResult(part))
+  }
 }
 
 function toModelOutput(text: string, media: readonly Media[] = []): ModelResult["output"] {
   if (media.length === 0) return { type: "text", value: text }
-  const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
-  return { type: "content", value: [...words, ...media] }
+  const textParts = text.trim() === "" ? [] : [{ type: "text" as const, text }]
+  return { type: "content", value: [...textParts, ...media] }
 }
 
 /** Adds the exit code, because many commands fail without any output. */
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
-const failed = (value: string): ModelResult => ({ output: { type: "error-text", value }, media: [] })
+const failedResult = (value: string): ModelResult => ({ output: { type: "error-text", value }, media: [] })

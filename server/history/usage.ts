@@ -21,29 +21,30 @@ export function getUsage({
   readonly metadata?: ProviderMetadata
   readonly model: Pick<ProviderModel, "cost">
 }): StepUsage {
-  const input = count(usage.inputTokens)
-  const reasoning = count(usage.reasoningTokens)
+  const input = toCount(usage.inputTokens)
+  const reasoning = toCount(usage.reasoningTokens)
   const cache = {
-    read: count(usage.cacheReadInputTokens),
-    write: count(usage.cacheWriteInputTokens ?? cacheWritesIn(metadata))
+    read: toCount(usage.cacheReadInputTokens),
+    write: toCount(usage.cacheWriteInputTokens ?? cacheWritesIn(metadata))
   }
   const tokens: TokenUsage = {
     ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
-    input: count(input - cache.read - cache.write),
-    output: count(count(usage.outputTokens) - reasoning),
+    input: toCount(input - cache.read - cache.write),
+    output: toCount(toCount(usage.outputTokens) - reasoning),
     reasoning,
     cache
   }
   // This provider reports the price itself.
-  const charged = metadata["copilot"]?.["totalNanoAiu"]
-  if (typeof charged === "number" && Number.isFinite(charged) && charged >= 0) return { cost: charged / 1e11, tokens }
+  const reportedCost = metadata["copilot"]?.["totalNanoAiu"]
+  if (typeof reportedCost === "number" && Number.isFinite(reportedCost) && reportedCost >= 0)
+    return { cost: reportedCost / 1e11, tokens }
 
   const price = priceFor(model.cost, input)
   const cost = BigDecimal.sumAll([
-    amount(tokens.input, price.input),
-    amount(tokens.output + reasoning, price.output),
-    amount(cache.read, price.cache.read),
-    amount(cache.write, price.cache.write)
+    costOf(tokens.input, price.input),
+    costOf(tokens.output + reasoning, price.output),
+    costOf(cache.read, price.cache.read),
+    costOf(cache.write, price.cache.write)
   ])
   return { cost: BigDecimal.toNumberUnsafe(cost), tokens }
 }
@@ -74,18 +75,18 @@ const cacheWritesIn = ({ anthropic, vertex, bedrock, venice }: ProviderMetadata)
 const memberOf = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined)
 
 /** Providers omit counts or send invalid ones. */
-function count(value: unknown) {
+function toCount(value: unknown) {
   const number = Number(value ?? 0)
   return Number.isFinite(number) ? Math.max(number, 0) : 0
 }
 
 /** Some models charge more for long requests. */
 function priceFor({ tiers = [], experimentalOver200K, ...base }: ProviderModel["cost"], inputTokens: number) {
-  const reached = tiers.filter(({ tier }) => tier.size < inputTokens).toSorted((a, b) => b.tier.size - a.tier.size)
-  return reached[0] ?? (inputTokens > 200_000 ? experimentalOver200K : undefined) ?? base
+  const reachedTiers = tiers.filter(({ tier }) => tier.size < inputTokens).toSorted((a, b) => b.tier.size - a.tier.size)
+  return reachedTiers[0] ?? (inputTokens > 200_000 ? experimentalOver200K : undefined) ?? base
 }
 
 const perMillion = BigDecimal.make(1n, 6)
 
-const amount = (tokens: number, price: number) =>
-  BigDecimal.multiplyAll([BigDecimal.fromNumberUnsafe(tokens), BigDecimal.fromNumberUnsafe(count(price)), perMillion])
+const costOf = (tokens: number, price: number) =>
+  BigDecimal.multiplyAll([BigDecimal.fromNumberUnsafe(tokens), BigDecimal.fromNumberUnsafe(toCount(price)), perMillion])

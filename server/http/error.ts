@@ -34,7 +34,7 @@ export const badRequest = errorWithStatus(BadRequest, 400)
 export const notFound = errorWithStatus(NotFoundError, 404)
 
 /**
- * Declares an error of a service on a route: `error: [named(SessionBusyError, 409)]`. The handler fails with the error,
+ * Declares a service's error on a route: `error: [errorWithStatus(SessionBusyError, 409)]`. The handler fails with it,
  * and the response is {name, data} with this status. The data of a tagged error are its message and its fields, except
  * for the cause.
  */
@@ -47,7 +47,7 @@ export function errorWithStatus<Class extends TaggedErrorClass>(
   status: number
 ): Schema.Codec<Class["Type"], unknown>
 export function errorWithStatus(error: TaggedErrorClass | { readonly Schema: Schema.Top }, status: number): Schema.Top {
-  return HttpApiSchema.status(status)("Schema" in error ? error.Schema : asNamed(error))
+  return HttpApiSchema.status(status)("Schema" in error ? error.Schema : toNamedErrorSchema(error))
 }
 
 type TaggedErrorClass = Schema.Top & {
@@ -55,7 +55,7 @@ type TaggedErrorClass = Schema.Top & {
   readonly fields: Schema.Struct.Fields & { readonly _tag: Schema.tag<string> }
 }
 
-function asNamed(error: TaggedErrorClass) {
+function toNamedErrorSchema(error: TaggedErrorClass) {
   const { _tag, cause: _cause, ...fields } = error.fields
   const name = _tag.schema.literal
   const data = Schema.Struct({ ...fields, message: text })
@@ -79,11 +79,11 @@ export const configErrors = [
 
 /** Returns the response for a failure that the route doesn't declare. */
 export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> {
-  if (Cause.hasInterruptsOnly(cause)) return Effect.succeed(interrupted)
+  if (Cause.hasInterruptsOnly(cause)) return Effect.succeed(interruptedResponse)
   for (const reason of cause.reasons) {
     const error = reason._tag === "Fail" ? reason.error : reason._tag === "Die" ? reason.defect : undefined
-    const known = explain(error)
-    if (known !== undefined) return Effect.succeed(known)
+    const response = knownErrorResponse(error)
+    if (response !== undefined) return Effect.succeed(response)
     const message = diskFullMessage(error)
     if (message !== undefined)
       return Effect.as(Effect.logError("failed", cause), errorResponse(507, new DiskFullError({ message })))
@@ -100,24 +100,24 @@ export const errorResponse = (status: number, { name, data }: NamedErrorObject) 
   HttpServerResponse.jsonUnsafe({ name, data }, { status })
 
 /** The folder was closed during the request, or the server is stopping. */
-const interrupted = errorResponse(
+const interruptedResponse = errorResponse(
   503,
   new NamedError.Unknown({ message: "The project was closed or reloaded while it answered." })
 )
 
-function explain(error: unknown) {
+function knownErrorResponse(error: unknown) {
   if (HttpApiError.HttpApiSchemaError.is(error)) {
     const { kind, cause } = error
     if (kind === "Body" || kind === "ResponseHeaders") return undefined
     return errorResponse(400, new BadRequest({ message: cause.message, kind }))
   }
-  if (HttpServerError.isHttpServerError(error)) return explainTransport(error.reason)
+  if (HttpServerError.isHttpServerError(error)) return transportErrorResponse(error.reason)
   return configErrors.some(({ isInstance }) => isInstance(error))
     ? errorResponse(400, error as NamedErrorObject)
     : undefined
 }
 
-function explainTransport(reason: HttpServerError.HttpServerErrorReason) {
+function transportErrorResponse(reason: HttpServerError.HttpServerErrorReason) {
   switch (reason._tag) {
     case "RouteNotFound":
       return HttpServerResponse.empty({ status: 404 })

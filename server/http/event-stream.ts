@@ -30,7 +30,7 @@ interface Place {
   readonly workspaceID: string | undefined
 }
 
-interface Reader {
+interface StreamOptions {
   readonly place?: Place
   /** Omits synchronization events and the content of large attachments. */
   readonly isBrief?: boolean
@@ -40,9 +40,9 @@ interface Reader {
  * Opens a stream of all events, or of the events of one folder until that is closed. It also ends when the client
  * disconnects or the server stops.
  */
-export const openStream = (reader: Reader) => Effect.uninterruptible(open(reader))
+export const openStream = (options: StreamOptions) => Effect.uninterruptible(open(options))
 
-const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
+const open = Effect.fnUntraced(function* ({ place, isBrief = false }: StreamOptions) {
   const directory = place?.directory
   const stopping = yield* ServerStopping
   const stream = new Readable({ read: () => {} })
@@ -52,13 +52,13 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   let stalledAt: number | undefined
 
   const send = (item: object) => {
-    const bytes = frame(item)
+    const bytes = encodeFrame(item)
     for (let at = 0; at < bytes.length; at += pieceBytes) stream.push(bytes.subarray(at, at + pieceBytes))
     sentBytes += bytes.length
   }
   const forward = (event: GlobalEvent) => {
     if (isBrief && event.payload.type === "sync") return
-    if (directory === undefined) return send(isBrief ? withoutBytes(event) : event)
+    if (directory === undefined) return send(isBrief ? withoutAttachmentContent(event) : event)
     if (event.directory !== directory || event.payload.type === "sync") return
     if (event.workspace !== undefined && event.workspace !== place?.workspaceID) return
     send(event.payload)
@@ -102,7 +102,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
 })
 
 /** Removes the content of large attachments. Clients that need it request the message. */
-function withoutBytes(event: GlobalEvent): GlobalEvent {
+function withoutAttachmentContent(event: GlobalEvent): GlobalEvent {
   const { payload } = event
   if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
   const properties = payload.properties as EventData<typeof Event.PartUpdated>
@@ -116,10 +116,10 @@ function withoutBytes(event: GlobalEvent): GlobalEvent {
 const frames = new WeakMap<object, Buffer>()
 
 /** Encodes each event once for all clients. */
-function frame(item: object) {
-  const known = frames.get(item)
-  if (known !== undefined) return known
-  const made = Buffer.from(`data: ${JSON.stringify(item)}\n\n`)
-  frames.set(item, made)
-  return made
+function encodeFrame(item: object) {
+  const cachedFrame = frames.get(item)
+  if (cachedFrame !== undefined) return cachedFrame
+  const encoded = Buffer.from(`data: ${JSON.stringify(item)}\n\n`)
+  frames.set(item, encoded)
+  return encoded
 }

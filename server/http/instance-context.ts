@@ -11,7 +11,7 @@ import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#serv
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 
 /** The existence of a folder is checked at most once in this time, since the check takes longer than most responses. */
-const trustedForMs = 1000
+const folderCheckMs = 1000
 
 /** Marks a route that also runs without an instance if its folder is missing. */
 export const FolderMayBeGone = Context.Reference("@kestrune/http/FolderMayBeGone", { defaultValue: () => false })
@@ -29,25 +29,27 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
       const store = yield* InstanceStore
       const config = yield* Config
       /** Open instances by the requested path. */
-      const opened = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
+      const openInstances = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
 
-      const load = Effect.fnUntraced(function* (directory: string) {
+      const loadInstance = Effect.fnUntraced(function* (directory: string) {
         const instance = yield* store.load({ directory })
-        const isNew = opened.get(directory)?.instance !== instance
-        opened.set(directory, { instance, foundAt: performance.now() })
-        const forget = Effect.sync(() => opened.get(directory)?.instance === instance && opened.delete(directory))
+        const isNew = openInstances.get(directory)?.instance !== instance
+        openInstances.set(directory, { instance, foundAt: performance.now() })
+        const forget = Effect.sync(
+          () => openInstances.get(directory)?.instance === instance && openInstances.delete(directory)
+        )
         if (isNew) yield* Scope.addFinalizer(instance.scope, forget)
         return instance
       })
 
-      const find = Effect.fnUntraced(function* ({ directory, session }: WorkspaceRouteContext["Service"]) {
-        const known = opened.get(directory)
-        const isOpen = known !== undefined && known.instance.scope.state._tag !== "Closed"
-        if (isOpen && performance.now() - known.foundAt < trustedForMs) return known.instance
-        if (yield* Effect.promise(() => isDirectory(directory))) return yield* load(directory)
+      const findInstance = Effect.fnUntraced(function* ({ directory, session }: WorkspaceRouteContext["Service"]) {
+        const openInstance = openInstances.get(directory)
+        const isOpen = openInstance !== undefined && openInstance.instance.scope.state._tag !== "Closed"
+        if (isOpen && performance.now() - openInstance.foundAt < folderCheckMs) return openInstance.instance
+        if (yield* Effect.promise(() => isDirectory(directory))) return yield* loadInstance(directory)
 
         // The folder was moved or its drive removed. Running work can still be queried and stopped.
-        if (isOpen) return known.instance
+        if (isOpen) return openInstance.instance
         if (session === undefined) return undefined
         // Its conversations can still be renamed and deleted. The instance is closed afterwards, since it has loaded no
         // settings.
@@ -55,8 +57,8 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
       })
 
       /** Routes of the first runtime refuse settings that only the second one can apply. */
-      const findFor = Effect.fnUntraced(function* (place: WorkspaceRouteContext["Service"], path: string) {
-        const instance = yield* find(place)
+      const findSuitedInstance = Effect.fnUntraced(function* (place: WorkspaceRouteContext["Service"], path: string) {
+        const instance = yield* findInstance(place)
         if (instance === undefined || path.startsWith("/api/")) return instance
         const isSuited = yield* Effect.provideService(config.suitsFirstRuntime(), InstanceRef, instance)
         return isSuited ? instance : yield* store.reload(instance)
@@ -64,14 +66,14 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
 
       return Effect.fnUntraced(function* (route, { endpoint }) {
         const place = yield* WorkspaceRouteContext
-        const instance = yield* findFor(place, endpoint.path)
+        const instance = yield* findSuitedInstance(place, endpoint.path)
         const mayBeGone = Context.get(endpoint.annotations, FolderMayBeGone)
         if (instance === undefined && !mayBeGone) return yield* noSuchFolder(place.directory)
         const references = Context.add(Context.make(InstanceRef, instance), WorkspaceRef, place.workspaceID)
         const response = yield* Effect.provideContext(route, references)
         if (instance === undefined) return response
         const held = yield* Effect.provideContext(
-          Effect.catchCause(config.heldCount(), () => Effect.succeed(0)),
+          Effect.catchCause(config.withheldCount(), () => Effect.succeed(0)),
           references
         )
         return held === 0 ? response : HttpServerResponse.setHeader(response, heldHeader, String(held))
@@ -88,7 +90,7 @@ export const markInstanceForDisposal = Effect.gen(function* () {
 /** Like `markInstanceForDisposal`, but opens the new instance at once, which also detects its project again. */
 export const markInstanceForReload = Effect.gen(function* () {
   const reload = (yield* InstanceStore).reload(yield* currentInstance)
-  yield* afterAnswer(Effect.ignoreCause(reload, { log: "Warn" }))
+  yield* runAfterResponse(Effect.ignoreCause(reload, { log: "Warn" }))
 })
 
 /**
@@ -100,9 +102,9 @@ export const requireFolder = Effect.gen(function* () {
   if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)
 })
 
-const disposeLater = (store: InstanceStore["Service"], instance: Instance) => afterAnswer(store.dispose(instance))
+const disposeLater = (store: InstanceStore["Service"], instance: Instance) => runAfterResponse(store.dispose(instance))
 
-const afterAnswer = (work: Effect.Effect<void>) =>
+const runAfterResponse = (work: Effect.Effect<void>) =>
   Effect.addFinalizer(() => Effect.forkDetach(work, { startImmediately: true }))
 
 export const noSuchFolder = (directory: string) =>

@@ -91,8 +91,8 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
     )
     server.on("upgrade", sockets.onUpgrade(handle))
 
-    const fetch = yield* inProcess(handleInternalRequest(router))
-    const port = yield* bind(server, options)
+    const fetch = yield* makeInProcessFetch(handleInternalRequest(router))
+    const port = yield* startListening(server, options)
     const url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`
     const unpublish = yield* setupMdns(options, port)
     yield* Scope.addFinalizer(scope, Effect.sync(OwnServer.announce({ url, fetch })))
@@ -114,7 +114,7 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
 export const Server = { listen }
 
 /** Returns a `fetch` that calls the routes without a socket. */
-const inProcess = <R>(app: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>) =>
+const makeInProcessFetch = <R>(app: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>) =>
   Effect.map(Effect.context<Exclude<R, HttpServerRequest.HttpServerRequest | Scope.Scope>>(), (context) => {
     const answer = HttpEffect.toWebHandlerWith<never, R, never>(context)(app)
     return async (request: Request) => {
@@ -125,7 +125,7 @@ const inProcess = <R>(app: Effect.Effect<HttpServerResponse.HttpServerResponse, 
     }
   })
 
-const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }: ListenOptions) {
+const startListening = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }: ListenOptions) {
   yield* Effect.callback<void, ListenError>((resume) => {
     server.once("error", (cause) => resume(Effect.fail(new ListenError({ hostname, port, cause }))))
     server.listen(port, hostname, () => resume(Effect.void))
@@ -155,7 +155,7 @@ const makeStop = Effect.fnUntraced(function* (state: ListenerState, unpublish: E
   return (close = false) =>
     Effect.suspend(() => {
       state.sockets.close()
-      if (close) closeAll(state)
+      if (close) closeAllConnections(state)
       return shutDown
     })
 })
@@ -165,17 +165,17 @@ const closeServer = (state: ListenerState) =>
   Effect.callback<void>((resume) => {
     const { server, stopping } = state
     // Clients keep idle connections open for their next request.
-    const idle = setInterval(() => server.closeIdleConnections(), 20)
-    const grace = setTimeout(closeAll, graceMs, state)
+    const idleTimer = setInterval(() => server.closeIdleConnections(), 20)
+    const graceTimer = setTimeout(closeAllConnections, graceMs, state)
     stopping.openUnsafe()
     server.close(() => {
-      clearInterval(idle)
-      clearTimeout(grace)
+      clearInterval(idleTimer)
+      clearTimeout(graceTimer)
       resume(Effect.void)
     })
   })
 
-function closeAll({ server, sockets }: ListenerState) {
+function closeAllConnections({ server, sockets }: ListenerState) {
   server.closeAllConnections()
   sockets.destroyAll()
 }

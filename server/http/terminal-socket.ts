@@ -20,18 +20,18 @@ interface Client {
 }
 
 export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, returnsReceipts }: Client) {
-  let stall: NodeJS.Timeout | undefined
+  let stallTimer: NodeJS.Timeout | undefined
   let lengthSinceReceipt = 0
   let openReceipts = 0
   const isBehind = (maxBytes: number) => socket.bufferedAmount > maxBytes || openReceipts >= maxOpenReceipts
 
   const send = (frame: string | Buffer) => {
     if (socket.readyState !== socket.OPEN) return
-    socket.send(frame, sent)
-    if (stall !== undefined || !isBehind(pauseAboveBytes)) return
+    socket.send(frame, onSent)
+    if (stallTimer !== undefined || !isBehind(pauseAboveBytes)) return
     terminal.hold(subscriber)
     // The client will reconnect with its cursor. A close frame would only queue behind the unread output.
-    stall = setTimeout(() => socket.terminate(), maxStallMs)
+    stallTimer = setTimeout(() => socket.terminate(), maxStallMs)
   }
 
   const sendOutput = (text: string) => {
@@ -43,16 +43,16 @@ export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, r
     send(receipt)
   }
 
-  const sent = () => {
-    if (stall === undefined) return
-    if (isBehind(resumeBelowBytes)) return void stall.refresh()
-    forgetStall()
+  const onSent = () => {
+    if (stallTimer === undefined) return
+    if (isBehind(resumeBelowBytes)) return void stallTimer.refresh()
+    endStall()
     terminal.release(subscriber)
   }
 
-  const forgetStall = () => {
-    clearTimeout(stall)
-    stall = undefined
+  const endStall = () => {
+    clearTimeout(stallTimer)
+    stallTimer = undefined
   }
 
   const subscriber: Subscriber = {
@@ -65,10 +65,10 @@ export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, r
   socket.on("message", (input: Buffer, isBinary) => {
     if (!isBinary || openReceipts === 0 || !input.equals(receipt)) return terminal.write(input)
     openReceipts--
-    sent()
+    onSent()
   })
   socket.once("close", () => {
-    forgetStall()
+    endStall()
     terminal.detach(subscriber)
   })
   terminal.attach(subscriber, cursor)

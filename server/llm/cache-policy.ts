@@ -26,19 +26,24 @@ export function applyCachePolicy<Request extends LLMRequest>(request: Request): 
 /** Removes the marks beyond `cap`, from the end of the request. Providers refuse a request with too many. */
 export function capBreakpoints<Request extends LLMRequest>(request: Request, cap: number) {
   let count = 0
-  const within = <Part extends Markable>(parts: readonly Part[]) =>
+  const withoutExcessMarks = <Part extends Markable>(parts: readonly Part[]) =>
     parts.map((part) => (part.cache === undefined || ++count <= cap ? part : { ...part, cache: undefined }))
-  const tools = within(request.tools)
-  const system = within(request.system)
-  const messages = request.messages.map((message) => ({ ...message, content: within<ContentPart>(message.content) }))
+  const tools = withoutExcessMarks(request.tools)
+  const system = withoutExcessMarks(request.system)
+  const messages = request.messages.map((message) => ({
+    ...message,
+    content: withoutExcessMarks<ContentPart>(message.content)
+  }))
   const dropped = Math.max(count - cap, 0)
   return { capped: dropped === 0 ? request : { ...request, tools, system, messages }, dropped }
 }
 
-function markMessages(messages: readonly Message[], which: CacheMarks["messages"] & {}, hint: CacheHint) {
-  const latest = messages.findLastIndex(({ role }) => role === (which === "latest-assistant" ? "assistant" : "user"))
+function markMessages(messages: readonly Message[], selection: CacheMarks["messages"] & {}, hint: CacheHint) {
+  const latest = messages.findLastIndex(
+    ({ role }) => role === (selection === "latest-assistant" ? "assistant" : "user")
+  )
   const isMarked = (index: number) =>
-    typeof which === "string" ? index === latest : index >= messages.length - which.tail
+    typeof selection === "string" ? index === latest : index >= messages.length - selection.tail
   return messages.map((message, index) => (isMarked(index) ? markEnd(message, hint) : message))
 }
 
@@ -54,5 +59,5 @@ interface Markable {
   readonly cache?: CacheHint
 }
 
-const markAt = <Part extends Markable>(parts: readonly Part[], place: number, cache: CacheHint) =>
-  parts.map((part, index) => (index === place ? { cache, ...part } : part))
+const markAt = <Part extends Markable>(parts: readonly Part[], markedIndex: number, cache: CacheHint) =>
+  parts.map((part, index) => (index === markedIndex ? { cache, ...part } : part))

@@ -41,19 +41,19 @@ export function asCallError(error: unknown): unknown {
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
   if (AISDKError.isInstance(error)) {
     // Some packages report a failure within the answer as a type error; its value holds the provider's own error.
-    const refused = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
-    const failure = failureIn(isRecord(refused["response"]) ? refused["response"] : refused)
+    const reportedValue = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
+    const failure = failureIn(isRecord(reportedValue["response"]) ? reportedValue["response"] : reportedValue)
     if (failure !== undefined) return fromStreamError({ error: failure })
     const isCutShort = error.name === "AI_JSONParseError"
     return isCutShort || error.message.endsWith("without a finish reason.") ? incompleteAnswerError() : error
   }
   const code = networkCode(error)
   if (code !== undefined) return callError(`The connection to the provider broke off (${code})`, { cause: error })
-  return error instanceof Error ? fromOwnError(error) : error
+  return error instanceof Error ? fromPackageError(error) : error
 }
 
 /** Some packages have error classes of their own, with a status, or with the `APICallError` as their cause. */
-function fromOwnError(error: Error & { readonly statusCode?: unknown }) {
+function fromPackageError(error: Error & { readonly statusCode?: unknown }) {
   const { message, statusCode, cause } = error
   if (APICallError.isInstance(cause)) return callError(message, { ...cause, message })
   const isRefusal = typeof statusCode === "number" && statusCode >= 400 && statusCode < 600

@@ -64,7 +64,7 @@ const prepare = Effect.fn("LLMClient.prepare")(function* (request: LLMRequest) {
 export const compileRequest = Effect.fn("LLM.compile")(function* (request: LLMRequest) {
   const { route } = request.model
   const cap = route.breakpointCap
-  const resolved = applyCachePolicy(withFittingTools(resolveRequestOptions(request)))
+  const resolved = applyCachePolicy(withCompatibleTools(resolveRequestOptions(request)))
   const { capped: sentRequest, dropped } =
     cap === undefined ? { capped: resolved, dropped: 0 } : capBreakpoints(resolved, cap)
   if (dropped > 0) {
@@ -77,11 +77,11 @@ export const compileRequest = Effect.fn("LLM.compile")(function* (request: LLMRe
 })
 
 /** Converts the tools' schemas to what the model accepts. Removes all tools when the model may not call any. */
-function withFittingTools(request: ProtocolRequest): ProtocolRequest {
+function withCompatibleTools(request: ProtocolRequest): ProtocolRequest {
   const { model, tools, toolChoice } = request
-  const fitting = (toolChoice?.type === "none" ? [] : tools).map((tool) => ({
+  const compatibleTools = (toolChoice?.type === "none" ? [] : tools).map((tool) => ({
     ...tool,
     inputSchema: ToolSchemaProjection.modelCompatibility(tool.inputSchema, model.compatibility?.toolSchema)
   }))
-  return { ...request, tools: fitting }
+  return { ...request, tools: compatibleTools }
 }

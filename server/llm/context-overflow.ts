@@ -1,6 +1,6 @@
 // Recognises a provider's error message which says that the conversation exceeds the model's context window.
 
-const overflow = [
+const overflowPatterns = [
   /prompt is too long/i,
   /request_too_large/i,
   /input is too long for requested model/i,
@@ -37,7 +37,7 @@ const overflow = [
 ]
 
 /** "Too many tokens" can also mean a limit of tokens per minute. */
-const otherTrouble = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
+const rateLimitPatterns = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
 
 export const isContextOverflow = (text: string) =>
-  overflow.some((pattern) => pattern.test(text)) && !otherTrouble.some((pattern) => pattern.test(text))
+  overflowPatterns.some((pattern) => pattern.test(text)) && !rateLimitPatterns.some((pattern) => pattern.test(text))

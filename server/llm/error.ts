@@ -77,6 +77,6 @@ export const isPermanentError = (code: string) =>
 
 export function errorText(error: unknown): string {
   if (error instanceof Error) return error.message
-  const isPlain = error === null || (typeof error !== "object" && typeof error !== "function")
-  return isPlain ? String(error) : "Unknown stream error"
+  const isPrimitive = error === null || (typeof error !== "object" && typeof error !== "function")
+  return isPrimitive ? String(error) : "Unknown stream error"
 }

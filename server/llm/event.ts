@@ -20,19 +20,19 @@ export interface Usage {
 export const visibleOutputTokens = ({ outputTokens = 0, reasoningTokens = 0 }: Usage) =>
   Math.max(outputTokens - reasoningTokens, 0)
 
-interface Marked {
+interface BlockFields {
   readonly id: string
   readonly providerMetadata?: ProviderMetadata
 }
-interface Call extends Marked {
+interface ToolFields extends BlockFields {
   readonly name: string
 }
-interface Settled {
+interface ToolResultFields {
   readonly result: ToolResultValue
   /** Set only for tools that ran in this process. */
   readonly output?: ToolOutput
 }
-interface Finished {
+interface FinishFields {
   readonly reason: FinishReason
   readonly usage?: Usage
   readonly providerMetadata?: ProviderMetadata
@@ -40,15 +40,15 @@ interface Finished {
 
 /** Every block has a start event before its first delta, and an end event before the answer finishes. */
 export type LLMEvent =
-  | ({ readonly type: "text-start" | "text-end" | "reasoning-start" | "reasoning-end" } & Marked)
-  | ({ readonly type: "text-delta" | "reasoning-delta"; readonly text: string } & Marked)
-  | ({ readonly type: "tool-input-start" | "tool-input-end"; readonly providerExecuted?: boolean } & Call)
-  | ({ readonly type: "tool-input-delta"; readonly text: string } & Call)
-  | ({ readonly type: "tool-call"; readonly input: unknown; readonly providerExecuted?: boolean } & Call)
-  | ({ readonly type: "tool-result"; readonly providerExecuted?: boolean } & Call & Settled)
-  | ({ readonly type: "tool-error"; readonly message: string; readonly error?: unknown } & Call)
-  | ({ readonly type: "step-finish"; readonly index: number } & Finished)
-  | ({ readonly type: "finish" } & Finished)
+  | ({ readonly type: "text-start" | "text-end" | "reasoning-start" | "reasoning-end" } & BlockFields)
+  | ({ readonly type: "text-delta" | "reasoning-delta"; readonly text: string } & BlockFields)
+  | ({ readonly type: "tool-input-start" | "tool-input-end"; readonly providerExecuted?: boolean } & ToolFields)
+  | ({ readonly type: "tool-input-delta"; readonly text: string } & ToolFields)
+  | ({ readonly type: "tool-call"; readonly input: unknown; readonly providerExecuted?: boolean } & ToolFields)
+  | ({ readonly type: "tool-result"; readonly providerExecuted?: boolean } & ToolFields & ToolResultFields)
+  | ({ readonly type: "tool-error"; readonly message: string; readonly error?: unknown } & ToolFields)
+  | ({ readonly type: "step-finish"; readonly index: number } & FinishFields)
+  | ({ readonly type: "finish" } & FinishFields)
   | {
       readonly type: "provider-error"
       readonly message: string
@@ -75,9 +75,9 @@ const types = {
 } as const
 
 type Name = keyof typeof types
-type Named<N extends Name> = LLMEvent & { readonly type: (typeof types)[N] }
-type Constructors = { readonly [N in Name]: (fields: Omit<Named<N>, "type">) => Named<N> }
-type Guards = { readonly [N in Name]: (event: LLMEvent) => event is Named<N> }
+type EventNamed<N extends Name> = LLMEvent & { readonly type: (typeof types)[N] }
+type Constructors = { readonly [N in Name]: (fields: Omit<EventNamed<N>, "type">) => EventNamed<N> }
+type Guards = { readonly [N in Name]: (event: LLMEvent) => event is EventNamed<N> }
 
 const forEachType = (make: (type: LLMEvent["type"]) => unknown) =>
   Object.fromEntries(Object.entries(types).map(([name, type]) => [name, make(type)]))

@@ -9,32 +9,32 @@ import type { StringRecord } from "#server/llm/request.ts"
 import { maskHeaders, maskSecrets, requestDetails } from "#server/llm/secrets.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
-type Sent = Pick<HttpCall, "url" | "headers">
+type RequestHead = Pick<HttpCall, "url" | "headers">
 /** Header names are in lower case. */
 type Refusal = HttpContext["response"] & {}
 
 /** Reads the error response's body, for five seconds at most. */
 export const failWithErrorResponse = Effect.fnUntraced(function* (
-  call: Sent,
+  call: RequestHead,
   head: Omit<Refusal, "body">,
-  read: () => Promise<string>
+  readBody: () => Promise<string>
 ) {
-  const body = yield* Effect.promise(() => read().catch(() => "")).pipe(
+  const body = yield* Effect.promise(() => readBody().catch(() => "")).pipe(
     Effect.timeoutOrElse({ duration: "5 seconds", orElse: () => Effect.succeed("") })
   )
   return yield* refusalError(call, { ...head, body })
 })
 
-export function refusalError(call: Sent, { status, headers, body }: Refusal) {
+export function refusalError(call: RequestHead, { status, headers, body }: Refusal) {
   const response = { status, headers: maskHeaders(headers, call), body: maskSecrets(body, call) }
-  const wait = retryAfterMs(headers)
+  const waitMs = retryAfterMs(headers)
   const reason = statusReason({
     status,
     // The message is read before masking, because masking can break the JSON around it.
     message: maskSecrets(errorMessageIn(body) ?? STATUS_CODES[status] ?? `Status ${status}`, call),
     http: { request: requestDetails(call), response },
-    retryAfterMs: wait,
-    rateLimit: rateLimitDetails(headers, wait)
+    retryAfterMs: waitMs,
+    rateLimit: rateLimitDetails(headers, waitMs)
   })
   return new LLMError({ module: "RequestExecutor", method: "execute", reason })
 }
@@ -48,31 +48,31 @@ function statusReason(refusal: {
 }): Reason {
   const { status, retryAfterMs, rateLimit, ...details } = refusal
   const body = details.http.response?.body ?? ""
-  const hint = retryAfterMs !== undefined && { retryAfterMs }
+  const retryHint = retryAfterMs !== undefined && { retryAfterMs }
   if (/content[-_\s]?policy|content_filter|safety/i.test(body)) return { _tag: "ContentPolicyReason", ...details }
   if (status === 401) return { _tag: "AuthenticationReason", ...details, kind: "invalid" }
   if (status === 403) return { _tag: "AuthenticationReason", ...details, kind: "insufficient-permissions" }
   if (status === 429) {
     const isUsedUp = /insufficient[-_\s]?quota|quota[-_\s]?exceeded/i.test(body)
     if (isUsedUp) return { _tag: "QuotaExceededReason", ...details }
-    return { _tag: "RateLimitReason", ...details, ...hint, ...(rateLimit && { rateLimit }) }
+    return { _tag: "RateLimitReason", ...details, ...retryHint, ...(rateLimit && { rateLimit }) }
   }
   if ([400, 404, 409, 413, 422].includes(status)) {
     const isOverflow = status === 413 || isContextOverflow(body)
     return { _tag: "InvalidRequestReason", ...details, ...(isOverflow && { classification: "context-overflow" }) }
   }
   return status === 408 || status >= 500
-    ? { _tag: "ProviderInternalReason", ...details, status, ...hint }
+    ? { _tag: "ProviderInternalReason", ...details, status, ...retryHint }
     : { _tag: "UnknownProviderReason", ...details, status }
 }
 
 /** Returns how long the provider asks the client to wait, or undefined if it sends no valid header. */
 export function retryAfterMs(headers: StringRecord, now = Date.now()): number | undefined {
-  const { "retry-after-ms": milliseconds, "retry-after": after = "" } = headers
+  const { "retry-after-ms": milliseconds, "retry-after": retryAfter = "" } = headers
   const waits = [
     Number(milliseconds ?? Number.NaN),
-    after === "" ? Number.NaN : Number(after) * 1000,
-    Date.parse(after) - now
+    retryAfter === "" ? Number.NaN : Number(retryAfter) * 1000,
+    Date.parse(retryAfter) - now
   ]
   const wait = waits.find(Number.isFinite)
   return wait === undefined ? undefined : Math.max(wait, 0)
@@ -98,6 +98,6 @@ function rateLimitDetails(headers: StringRecord, retryAfterMs?: number): HttpRat
 function errorMessageIn(body: string): string | undefined {
   const parsed = parseJson(body)
   const { error, message, Message } = isRecord(parsed) ? parsed : {}
-  const words = [isRecord(error) ? error["message"] : error, message, Message]
-  return words.find((text): text is string => typeof text === "string" && text !== "")
+  const messages = [isRecord(error) ? error["message"] : error, message, Message]
+  return messages.find((text): text is string => typeof text === "string" && text !== "")
 }

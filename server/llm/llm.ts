@@ -34,26 +34,30 @@ function request({ system, messages = [], prompt, tools = [], toolChoice, ...res
   }
 }
 
-const forcedName = "generate_object"
+const forcedToolName = "generate_object"
 
 /** The object is the input of a tool that the model is forced to call. All protocols support that. */
 const generateObject = Effect.fn("LLM.generateObject")(function* <Wanted>(input: RequestInput, tool: Tool<Wanted>) {
-  const forced = { tools: ToolRuntime.toDefinitions({ [forcedName]: tool }), toolChoice: ToolChoice.named(forcedName) }
-  const response = yield* LLMClient.generate(LLMRequest.update(request(input), forced))
-  const call = response.toolCalls.find(({ name }) => name === forcedName)
-  if (call === undefined) return yield* unusable(`model did not call the forced \`${forcedName}\` tool`, response)
+  const forcedCall = {
+    tools: ToolRuntime.toDefinitions({ [forcedToolName]: tool }),
+    toolChoice: ToolChoice.named(forcedToolName)
+  }
+  const response = yield* LLMClient.generate(LLMRequest.update(request(input), forcedCall))
+  const call = response.toolCalls.find(({ name }) => name === forcedToolName)
+  if (call === undefined)
+    return yield* unusableAnswerError(`model did not call the forced \`${forcedToolName}\` tool`, response)
   const object = yield* Effect.mapError(tool.decode(call.input), ({ message }) =>
-    unusable(`tool input failed schema decode: ${message}`, response)
+    unusableAnswerError(`tool input failed schema decode: ${message}`, response)
   )
   return { object, response } satisfies GenerateObjectResponse<Wanted>
 })
 
 /** The cause is the provider's own error, if it sent one. */
-const unusable = (what: string, { events }: LLMResponse) =>
+const unusableAnswerError = (problem: string, { events }: LLMResponse) =>
   new LLMError({
     module: "LLM",
     method: "generateObject",
-    reason: { _tag: "InvalidProviderOutputReason", message: `generateObject: ${what}` },
+    reason: { _tag: "InvalidProviderOutputReason", message: `generateObject: ${problem}` },
     cause: events.find(({ type }) => type === "provider-error")
   })
 

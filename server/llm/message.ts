@@ -9,30 +9,30 @@ export interface CacheHint {
   readonly ttlSeconds?: number
 }
 
-interface Marked {
+interface PartFields {
   /** Data that the provider attached to this part, and expects back with it. */
   readonly providerMetadata?: ProviderMetadata
   readonly cache?: CacheHint
 }
 
-export interface TextPart extends Marked {
+export interface TextPart extends PartFields {
   readonly type: "text"
   readonly text: string
 }
-export interface MediaPart extends Marked {
+export interface MediaPart extends PartFields {
   readonly type: "media"
   readonly mediaType: string
   /** Bytes, base64 text, or a "data:" URL. */
   readonly data: string | Uint8Array
   readonly filename?: string
 }
-export interface ReasoningPart extends Marked {
+export interface ReasoningPart extends PartFields {
   readonly type: "reasoning"
   readonly text: string
   /** The reasoning's signature, unless it is in the metadata. */
   readonly encrypted?: string
 }
-export interface ToolCallPart extends Marked {
+export interface ToolCallPart extends PartFields {
   readonly type: "tool-call"
   readonly id: string
   readonly name: string
@@ -40,7 +40,7 @@ export interface ToolCallPart extends Marked {
   /** True if the provider itself ran the tool, within its answer. */
   readonly providerExecuted?: boolean
 }
-export interface ToolResultPart extends Marked {
+export interface ToolResultPart extends PartFields {
   readonly type: "tool-result"
   readonly id: string
   readonly name: string
@@ -51,35 +51,35 @@ export type ContentPart = TextPart | MediaPart | ReasoningPart | ToolCallPart | 
 export type SystemPart = TextPart
 
 /** Data for the caller only. It is never sent. */
-interface Noted {
+interface MessageFields {
   readonly id?: string
   readonly metadata?: JsonRecord
   readonly native?: { readonly providerOptions: JsonRecord }
 }
 
 /** An update from the system in the middle of a conversation. */
-export interface SystemMessage extends Noted {
+export interface SystemMessage extends MessageFields {
   readonly role: "system"
   readonly content: readonly TextPart[]
 }
-export interface UserMessage extends Noted {
+export interface UserMessage extends MessageFields {
   readonly role: "user"
   readonly content: readonly (TextPart | MediaPart)[]
 }
-export interface AssistantMessage extends Noted {
+export interface AssistantMessage extends MessageFields {
   readonly role: "assistant"
   /** Tool results here come from tools that the provider ran itself. */
   readonly content: readonly (TextPart | ReasoningPart | ToolCallPart | ToolResultPart)[]
 }
 /** The results of the tool calls in the preceding assistant message. */
-interface ToolMessage extends Noted {
+interface ToolMessage extends MessageFields {
   readonly role: "tool"
   readonly content: readonly ToolResultPart[]
 }
 export type Message = SystemMessage | UserMessage | AssistantMessage | ToolMessage
 
 /** Not checked here: content that the role doesn't allow is refused when the request is compiled. */
-export interface MessageInput extends Noted {
+export interface MessageInput extends MessageFields {
   readonly role: Message["role"]
   readonly content: string | readonly ContentPart[]
 }
@@ -99,9 +99,9 @@ export const SystemPart = {
   content: (system: string | readonly SystemPart[] = []) => (typeof system === "string" ? [textPart(system)] : system)
 }
 
-type Called = Omit<ToolCallPart, "type" | "input" | "cache">
+type CallFields = Omit<ToolCallPart, "type" | "input" | "cache">
 
-const called = ({ id, name, providerExecuted, providerMetadata }: Called): Called => ({
+const callFields = ({ id, name, providerExecuted, providerMetadata }: CallFields): CallFields => ({
   id,
   name,
   ...(providerExecuted !== undefined && { providerExecuted }),
@@ -109,8 +109,8 @@ const called = ({ id, name, providerExecuted, providerMetadata }: Called): Calle
 })
 
 export const ToolCallPart = {
-  make: (call: Called & { readonly input: unknown }): ToolCallPart => {
-    return { type: "tool-call", ...called(call), input: call.input }
+  make: (call: CallFields & { readonly input: unknown }): ToolCallPart => {
+    return { type: "tool-call", ...callFields(call), input: call.input }
   }
 }
 
@@ -120,8 +120,8 @@ type ResultInput =
   | { readonly result: unknown; readonly resultType: "json" | "error" }
 
 export const ToolResultPart = {
-  make({ result: value, resultType: type, ...call }: Called & ResultInput): ToolResultPart {
+  make({ result: value, resultType: type, ...call }: CallFields & ResultInput): ToolResultPart {
     const result = (type === undefined ? value : { type, value }) as ToolResultValue
-    return { type: "tool-result", ...called(call), result }
+    return { type: "tool-result", ...callFields(call), result }
   }
 }

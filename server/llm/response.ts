@@ -18,7 +18,7 @@ export interface LLMResponse {
   readonly toolCalls: readonly (LLMEvent & { readonly type: "tool-call" })[]
 }
 
-interface Written {
+interface BlockText {
   readonly text: string
   readonly providerMetadata?: ProviderMetadata
 }
@@ -28,9 +28,9 @@ interface ResponseState {
   readonly events: readonly LLMEvent[]
   readonly message: AssistantMessage
   /** The open blocks. An id that is used again after its end event starts a new block. */
-  readonly textParts: ByID<Written & { readonly contentIndex: number }>
+  readonly textParts: ByID<BlockText & { readonly contentIndex: number }>
   readonly reasoningParts: ResponseState["textParts"]
-  readonly toolInputs: ByID<Written & { readonly name: string }>
+  readonly toolInputs: ByID<BlockText & { readonly name: string }>
   readonly usage?: Usage | undefined
   readonly finishReason?: FinishReason
 }
@@ -44,26 +44,26 @@ export const emptyResponse: ResponseState = {
 }
 
 export const reduceResponseState = (state: ResponseState, event: LLMEvent): ResponseState => ({
-  ...fold(state, event),
+  ...applyEvent(state, event),
   events: [...state.events, event]
 })
 
 /** Folds all events at once. Unlike the reducer, it doesn't copy the event list for each of them. */
 export function responseOf(events: readonly LLMEvent[]): LLMResponse {
-  const { message, usage, finishReason = "unknown" } = events.reduce(fold, emptyResponse)
-  const joined = (deltas: readonly Written[]) => deltas.map(({ text }) => text).join("")
+  const { message, usage, finishReason = "unknown" } = events.reduce(applyEvent, emptyResponse)
+  const joinText = (deltas: readonly BlockText[]) => deltas.map(({ text }) => text).join("")
   return {
     message,
     events,
     usage,
     finishReason,
-    text: joined(events.filter(LLMEvent.is.textDelta)),
-    reasoning: joined(events.filter(LLMEvent.is.reasoningDelta)),
+    text: joinText(events.filter(LLMEvent.is.textDelta)),
+    reasoning: joinText(events.filter(LLMEvent.is.reasoningDelta)),
     toolCalls: events.filter(LLMEvent.is.toolCall)
   }
 }
 
-function fold(state: ResponseState, event: LLMEvent): ResponseState {
+function applyEvent(state: ResponseState, event: LLMEvent): ResponseState {
   const { content } = state.message
   switch (event.type) {
     case "text-start":
@@ -77,7 +77,7 @@ function fold(state: ResponseState, event: LLMEvent): ResponseState {
     case "tool-input-start":
     case "tool-input-delta":
     case "tool-input-end": {
-      const input = { ...grown(state.toolInputs[event.id], event), name: event.name }
+      const input = { ...withDelta(state.toolInputs[event.id], event), name: event.name }
       return { ...state, toolInputs: { ...state.toolInputs, [event.id]: input } }
     }
     case "tool-call":
@@ -95,7 +95,7 @@ function fold(state: ResponseState, event: LLMEvent): ResponseState {
   }
 }
 
-type Piece = Partial<Written> & { readonly type: string; readonly id: string }
+type Piece = Partial<BlockText> & { readonly type: string; readonly id: string }
 
 function writeBlock(state: ResponseState, type: "text" | "reasoning", event: Piece): ResponseState {
   const { [event.id]: known, ...others } = state[`${type}Parts`]
@@ -103,14 +103,14 @@ function writeBlock(state: ResponseState, type: "text" | "reasoning", event: Pie
   if (isEnd && known === undefined) return state
   const { content } = state.message
   const contentIndex = known?.contentIndex ?? content.length
-  const written = grown(known, event)
+  const written = withDelta(known, event)
   return {
     ...withContent(state, content.toSpliced(contentIndex, 1, { type, ...written })),
     [`${type}Parts`]: isEnd ? others : { ...others, [event.id]: { ...written, contentIndex } }
   }
 }
 
-const grown = (known: Written | undefined, { text = "", providerMetadata = known?.providerMetadata }: Piece) => ({
+const withDelta = (known: BlockText | undefined, { text = "", providerMetadata = known?.providerMetadata }: Piece) => ({
   text: (known?.text ?? "") + text,
   ...(providerMetadata && { providerMetadata })
 })

@@ -33,9 +33,9 @@ function make(input: RouteInput): ModelRoute {
   const defaults = mergeRouteDefaults(undefined, input.defaults ?? {})
 
   /** Errors thrown while a request is translated mean that the request is invalid. */
-  const write = <A>(words: () => A) =>
+  const tryTranslate = <A>(translate: () => A) =>
     Effect.try({
-      try: words,
+      try: translate,
       catch: (error) => (error instanceof LLMError ? error : invalidRequest(`${protocol.id}: ${errorText(error)}`))
     })
 
@@ -50,10 +50,10 @@ function make(input: RouteInput): ModelRoute {
     breakpointCap: protocol.breakpointCap,
 
     with: ({ id = route.id, provider = route.provider, auth = route.auth, transport = route.transport, ...patch }) => {
-      const { endpoint: moved, ...more } = patch
+      const { endpoint: endpointPatch, ...defaultsPatch } = patch
       const merged = {
-        endpoint: mergeRecords({ ...endpoint }, { ...moved }),
-        defaults: mergeRouteDefaults(defaults, more)
+        endpoint: mergeRecords({ ...endpoint }, { ...endpointPatch }),
+        defaults: mergeRouteDefaults(defaults, defaultsPatch)
       }
       return make({ ...input, id, provider, auth, transport, ...merged })
     },
@@ -68,7 +68,7 @@ function make(input: RouteInput): ModelRoute {
     },
 
     body: (request) =>
-      write(() => {
+      tryTranslate(() => {
         checkContent(protocol.id, request.messages)
         return protocol.body(request)
       }),
@@ -76,7 +76,7 @@ function make(input: RouteInput): ModelRoute {
     prepareTransport: Effect.fnUntraced(function* (body, request) {
       const { http = {}, retries } = request
       const baseHeaders = inLowerCase({ "content-type": "application/json", ...input.headers, ...http.headers })
-      const unsigned = yield* write(() => ({
+      const unsigned = yield* tryTranslate(() => ({
         url: addressOf(endpoint, protocol, request),
         headers: protocol.headers?.(request, baseHeaders) ?? baseHeaders,
         body: JSON.stringify(mergeRecords({ ...body }, http.body ?? {}))
@@ -108,8 +108,8 @@ const invalidHeaderMessage = "The provider's key or one of its headers holds cha
 function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) {
   const url = URL.parse(baseURL)
   if (url === null) throw invalidRequest("The provider's baseURL is not an address")
-  const [below = "", search] = (typeof path === "string" ? path : path(model.id)).split("?")
-  url.pathname = url.pathname.replace(/\/+$/, "") + below
+  const [protocolPath = "", search] = (typeof path === "string" ? path : path(model.id)).split("?")
+  url.pathname = url.pathname.replace(/\/+$/, "") + protocolPath
   const parameters = { ...Object.fromEntries(new URLSearchParams(search)), ...query, ...http?.query }
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
   return url.href
@@ -119,7 +119,7 @@ function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { mode
 const inLowerCase = (headers: StringRecord): StringRecord =>
   Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
 
-type Open = (onFrame: (frame: Frame) => void) => Effect.Effect<Incoming, LLMError, Scope.Scope | Fetch>
+type OpenFrames = (onFrame: (frame: Frame) => void) => Effect.Effect<Incoming, LLMError, Scope.Scope | Fetch>
 type Pull = Effect.Effect<NonEmptyReadonlyArray<LLMEvent>, LLMError | Cause.Done>
 
 /**
@@ -127,7 +127,7 @@ type Pull = Effect.Effect<NonEmptyReadonlyArray<LLMEvent>, LLMError | Cause.Done
  * after delivering the events that arrived before. This is the hot path of every answer, so frames are handled by plain
  * calls, and one effect delivers all events that arrived together.
  */
-const readAnswer = (protocol: Protocol, request: ProtocolRequest, call: HttpCall, open: Open) =>
+const readAnswer = (protocol: Protocol, request: ProtocolRequest, call: HttpCall, openFrames: OpenFrames) =>
   Effect.gen(function* () {
     const { provider, route } = request.model
     const label = `${provider}/${route.id}`
@@ -135,7 +135,7 @@ const readAnswer = (protocol: Protocol, request: ProtocolRequest, call: HttpCall
     const { step, end } = protocol.read(answer, request)
     let failure: LLMError | undefined
 
-    const incoming = yield* open((frame) => {
+    const incoming = yield* openFrames((frame) => {
       if (answer.isOver) return
       try {
         step(typeof frame === "string" ? JSON.parse(frame) : frame)
@@ -146,20 +146,20 @@ const readAnswer = (protocol: Protocol, request: ProtocolRequest, call: HttpCall
       }
     })
 
-    const next = async (): Promise<Pull> => {
+    const pullEvents = async (): Promise<Pull> => {
       while (!answer.isOver && failure === undefined) {
         try {
-          const canFollow = await incoming.read()
-          if (!canFollow && !answer.isOver) end?.()
+          const hasMore = await incoming.read()
+          if (!hasMore && !answer.isOver) end?.()
           if (answer.isOver) incoming.release?.()
-          else if (!canFollow) failure = streamError(route.id, "The answer arrived incomplete")
+          else if (!hasMore) failure = streamError(route.id, "The answer arrived incomplete")
         } catch (error) {
           failure = error instanceof LLMError ? error : streamError(route.id, `Failed to read ${label} stream`, error)
         }
-        const events = answer.take()
+        const events = answer.takeEvents()
         if (isReadonlyArrayNonEmpty(events)) return Effect.succeed(events)
       }
       return failure === undefined || answer.isOver ? Cause.done() : Effect.fail(failure)
     }
-    return Stream.fromPull(Effect.succeed(Effect.flatten(Effect.promise(next))))
+    return Stream.fromPull(Effect.succeed(Effect.flatten(Effect.promise(pullEvents))))
   }).pipe(Stream.unwrap)

@@ -4,10 +4,10 @@ import type { HttpContext } from "#server/llm/error.ts"
 import type { StringRecord } from "#server/llm/request.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
-type Sent = Pick<HttpCall, "url" | "headers">
+type RequestHead = Pick<HttpCall, "url" | "headers">
 
 /** Masks the request's secrets, and all values whose name sounds like a secret, in a text from the provider. */
-export function maskSecrets(text: string, call: Sent): string {
+export function maskSecrets(text: string, call: RequestHead): string {
   let masked = text
   for (const secret of secretValues(call)) masked = masked.replaceAll(secret, mask)
   return maskPairs(
@@ -15,20 +15,20 @@ export function maskSecrets(text: string, call: Sent): string {
   )
 }
 
-export const maskHeaders = (headers: StringRecord, call: Sent): StringRecord =>
+export const maskHeaders = (headers: StringRecord, call: RequestHead): StringRecord =>
   Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [name, isSecretHeader(name) ? mask : maskSecrets(value, call)])
   )
 
 /** The request's details for an error, with secrets masked. */
-export const requestDetails = (call: Sent): HttpContext["request"] => ({
+export const requestDetails = (call: RequestHead): HttpContext["request"] => ({
   method: "POST",
   url: maskSecrets(call.url, call),
   headers: maskHeaders(call.headers, call)
 })
 
 /** Sorted by length, longest first, because one secret can contain another. */
-function secretValues({ url, headers }: Sent) {
+function secretValues({ url, headers }: RequestHead) {
   const values = new Set<string>()
   const add = (value: string) => {
     // Shorter values are hardly secrets, and could match parts of words.
@@ -65,15 +65,15 @@ const maskPairs = (text: string) =>
   })
 
 /** Names of headers, options and fields that hold secrets. "token" is one, "maxTokens" is not. */
-const sensitive =
+const sensitivePattern =
   /api[-_]?key|-key$|(?:access|private|secret|signing|subscription)[-_]?key|auth(?!ors?\b)|token(?!s|iz)|secret|passw|credential|cookie|signature/i
 
-export const isSensitiveName = (name: string) => sensitive.test(name)
+export const isSensitiveName = (name: string) => sensitivePattern.test(name)
 
 /** Returns a deep copy without the members whose name sounds like a secret. */
 export function withoutSecrets<T>(value: T): T {
   if (Array.isArray(value)) return value.map(withoutSecrets) as T
   if (typeof value !== "object" || value === null) return value
-  const open = Object.entries(value).filter(([name]) => !isSensitiveName(name))
-  return Object.fromEntries(open.map(([name, member]) => [name, withoutSecrets(member)])) as T
+  const publicMembers = Object.entries(value).filter(([name]) => !isSensitiveName(name))
+  return Object.fromEntries(publicMembers.map(([name, member]) => [name, withoutSecrets(member)])) as T
 }

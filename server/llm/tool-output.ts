@@ -23,8 +23,11 @@ export interface ToolOutput {
 
 export const ToolOutput = {
   /** `data` and `content` override what is derived from `value`. A string is its own content. */
-  from(value: unknown, shown: { readonly data?: unknown; readonly content?: readonly ToolContent[] } = {}): ToolOutput {
-    const { data = value, content = typeof value === "string" ? [{ type: "text", text: value }] : [] } = shown
+  from(
+    value: unknown,
+    overrides: { readonly data?: unknown; readonly content?: readonly ToolContent[] } = {}
+  ): ToolOutput {
+    const { data = value, content = typeof value === "string" ? [{ type: "text", text: value }] : [] } = overrides
     return { structured: isRecord(data) ? data : { value: data }, content }
   },
 

@@ -22,7 +22,7 @@ export interface Tool<Input = any, Output = any> {
   readonly decode: (input: unknown) => Outcome<Input>
   readonly execute: ((input: Input, call: { readonly id: string }) => Outcome<Output>) | undefined
   readonly encode: (output: Output) => Outcome<unknown>
-  readonly project: (parameters: Input, callID: string, output: unknown) => Omit<Settlement, "events">
+  readonly toSettlement: (parameters: Input, callID: string, output: unknown) => Omit<Settlement, "events">
 }
 
 export type Tools = Readonly<Record<string, Tool>>
@@ -44,23 +44,23 @@ interface Behaviour<Input, Output, Encoded> {
   }) => readonly ToolContent[]
   readonly toStructuredOutput?: (output: Encoded) => JsonRecord
 }
-interface Typed<Input, Output, Encoded> extends Behaviour<Input, Output, Encoded> {
+interface TypedTool<Input, Output, Encoded> extends Behaviour<Input, Output, Encoded> {
   readonly parameters: Schema.Codec<Input, unknown>
   readonly success: Schema.Codec<Output, Encoded>
 }
 /** Input and output are not validated. */
-interface Untyped extends Behaviour<unknown, unknown, unknown> {
+interface UntypedTool extends Behaviour<unknown, unknown, unknown> {
   readonly jsonSchema: JsonRecord
   readonly outputSchema?: JsonRecord
 }
 
-function make<Input, Output, Encoded>(tool: Typed<Input, Output, Encoded>): Tool<Input, Output>
-function make(tool: Untyped): Tool<unknown, unknown>
-function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
+function make<Input, Output, Encoded>(tool: TypedTool<Input, Output, Encoded>): Tool<Input, Output>
+function make(tool: UntypedTool): Tool<unknown, unknown>
+function make(tool: TypedTool<unknown, unknown, unknown> | UntypedTool): Tool {
   const { description, execute, toModelOutput, toStructuredOutput } = tool
-  const isBare = "jsonSchema" in tool && toModelOutput === undefined && toStructuredOutput === undefined
-  const project: Tool["project"] = (parameters, callID, value) => {
-    if (isBare) return { result: typeof value === "string" ? { type: "text", value } : { type: "json", value } }
+  const hasPlainOutput = "jsonSchema" in tool && toModelOutput === undefined && toStructuredOutput === undefined
+  const toSettlement: Tool["toSettlement"] = (parameters, callID, value) => {
+    if (hasPlainOutput) return { result: typeof value === "string" ? { type: "text", value } : { type: "json", value } }
     const output = ToolOutput.from(value, {
       ...(toStructuredOutput && { data: toStructuredOutput(value) }),
       ...(toModelOutput && { content: toModelOutput({ parameters, callID, output: value }) })
@@ -71,7 +71,7 @@ function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
   if ("jsonSchema" in tool) {
     const { jsonSchema: inputSchema, outputSchema } = tool
     const definition = { description, inputSchema, ...(outputSchema && { outputSchema }) }
-    return { definition, decode: Effect.succeed, execute, encode: Effect.succeed, project }
+    return { definition, decode: Effect.succeed, execute, encode: Effect.succeed, toSettlement }
   }
   const { parameters, success } = tool
   const asFailure = Effect.mapError((error: Schema.SchemaError) => new ToolFailure({ message: error.message, error }))
@@ -80,7 +80,7 @@ function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
     decode: (input) => asFailure(Schema.decodeUnknownEffect(Schema.toCodecJson(parameters))(input)),
     execute,
     encode: (output) => asFailure(Schema.encodeEffect(success)(output)),
-    project
+    toSettlement
   }
 }
 
@@ -109,10 +109,10 @@ function dispatch(tools: Tools, call: ToolCall): Effect.Effect<Settlement> {
 
 const run = Effect.fnUntraced(function* (tools: Tools, { id, name, input }: ToolCall) {
   if (!Object.hasOwn(tools, name)) return yield* new ToolFailure({ message: `Unknown tool: ${name}` })
-  const { decode, execute, encode, project } = tools[name]!
+  const { decode, execute, encode, toSettlement } = tools[name]!
   if (execute === undefined) return yield* new ToolFailure({ message: `Tool has no execute handler: ${name}` })
   const parameters = yield* decode(input)
-  return project(parameters, id, yield* encode(yield* execute(parameters, { id })))
+  return toSettlement(parameters, id, yield* encode(yield* execute(parameters, { id })))
 })
 
 export const ToolRuntime = { make, toDefinitions, dispatch }

@@ -23,7 +23,7 @@ const MAX_PER_FILE = 20
 export const isError = ({ severity }: Diagnostic) => severity === 1
 
 /** Returns an empty string if there are no errors. Warnings and hints would only distract the model. */
-export function report(file: string, diagnostics: readonly Diagnostic[]) {
+export function formatErrors(file: string, diagnostics: readonly Diagnostic[]) {
   const errors = diagnostics.filter(isError)
   if (errors.length === 0) return ""
   const lines = errors

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
-import { report } from "#server/lsp/diagnostic.ts"
+import { formatErrors } from "#server/lsp/diagnostic.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { eventually, onMachine } from "#test/programs.ts"
@@ -193,8 +193,10 @@ it.live(
 
 it("reports only errors, and at most 20 of them", () => {
   const at = (line: number, severity: number) => ({ range: { start: { line, character: 4 } }, severity, message: "错" })
-  assert.strictEqual(report("a.tex", [at(0, 2)]), "")
-  const lines = report("a.tex", [at(0, 2), ...Array.from({ length: 22 }, (_, line) => at(line + 9, 1))]).split("\n")
+  assert.strictEqual(formatErrors("a.tex", [at(0, 2)]), "")
+  const lines = formatErrors("a.tex", [at(0, 2), ...Array.from({ length: 22 }, (_, line) => at(line + 9, 1))]).split(
+    "\n"
+  )
   assert.deepStrictEqual(lines.toSpliced(2, 19), [
     '<diagnostics file="a.tex">',
     "ERROR [10:5] 错",

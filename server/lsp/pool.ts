@@ -63,7 +63,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
       const command = yield* withoutFolderModules(found.command, run.root)
       const client = yield* LSPClient.create(id, run.root, { ...found, command })
       yield* setState(run, "running", client)
-      yield* client.lost
+      yield* client.failWhenLost
     }).pipe(
       Effect.catchCause((cause) =>
         Effect.gen(function* () {
@@ -77,7 +77,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
     )
 
   /** Looks up and registers the run in one synchronous step, so that concurrent callers share one start. */
-  const ensure = (definition: LanguageServerDefinition, root: string) => {
+  const ensureRun = (definition: LanguageServerDefinition, root: string) => {
     const { id } = definition
     const key = `${root}\0${id}`
     const known = runs.get(key)
@@ -105,7 +105,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
         const { extensions } = definition
         if (extensions.length > 0 && !extensions.includes(extname(file))) continue
         const root = yield* definition.root(file, instance)
-        if (root !== undefined && (yield* mayRun(definition, file))) found.push(ensure(definition, root))
+        if (root !== undefined && (yield* mayRun(definition, file))) found.push(ensureRun(definition, root))
       }
       return found.filter(isAlive)
     }, Effect.provideContext(services)),

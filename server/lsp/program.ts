@@ -18,8 +18,8 @@ export type Environment = Readonly<Record<string, string>>
  * Adds our own Node at the end of the PATH: many of these programs are Node scripts, and few researchers have Node
  * installed.
  */
-export function programEnvironment(own: Environment = {}): NodeJS.ProcessEnv {
-  const environment = { ...commandEnvironment(), ...own }
+export function programEnvironment(extraVariables: Environment = {}): NodeJS.ProcessEnv {
+  const environment = { ...commandEnvironment(), ...extraVariables }
   const folders = [environment["PATH"], Path.bin, dirname(process.execPath)]
   return { ...environment, PATH: folders.filter(Boolean).join(delimiter) }
 }
@@ -42,7 +42,7 @@ export function runProgram(command: Command, { cwd = Path.tmp, env, timeout = "1
   return Effect.acquireUseRelease(
     Effect.try({ try: () => Process.spawn(command, options), catch: failure }),
     (child) => Effect.tryPromise({ try: () => outputOf(child), catch: failure }),
-    (child, exit) => Effect.promise(() => end(child, Exit.isFailure(exit)))
+    (child, exit) => Effect.promise(() => endProgram(child, Exit.isFailure(exit)))
   ).pipe(Effect.timeoutOrElse({ duration: timeout, orElse: () => failure("Timed out") }))
 }
 
@@ -62,7 +62,7 @@ async function outputOf(child: Child) {
   return output
 }
 
-async function end({ pid, exited, stdio }: Child, hasFailed: boolean) {
+async function endProgram({ pid, exited, stdio }: Child, hasFailed: boolean) {
   if (hasFailed && pid !== undefined) await endTree(pid, { signal: "SIGKILL", graceMs: 0 }).then(() => exited)
   for (const stream of stdio) stream?.destroy()
 }

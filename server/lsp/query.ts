@@ -19,9 +19,9 @@ const ask =
     Effect.map(client.request(method, params, "8 seconds"), (response) => [response ?? []].flat())
 
 const atPosition =
-  (method: string, more?: object) =>
+  (method: string, extraParams?: object) =>
   ({ file, line, character }: Place) =>
-    ask(`textDocument/${method}`, { textDocument: { uri: uriOf(file) }, position: { line, character }, ...more })
+    ask(`textDocument/${method}`, { textDocument: { uri: uriOf(file) }, position: { line, character }, ...extraParams })
 
 const prepareCallHierarchy = atPosition("prepareCallHierarchy")
 

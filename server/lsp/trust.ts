@@ -36,14 +36,14 @@ export const makeTrustCheck = Effect.fnUntraced(function* (kind: ProgramKind, pr
   const instance = yield* currentInstance
   // The result can be kept: when the user gives permission, the instance is reloaded.
   if (programs.length === 0 || (yield* config.mayRun(kind))) return () => Effect.succeed(true)
-  const listed = yield* findAround(instance, programs)
-  yield* config.mayRun(kind, listed)
+  const foundSigns = yield* findSignsAround(instance, programs)
+  yield* config.mayRun(kind, foundSigns)
 
   return Effect.fnUntraced(
     function* (program: Program, path?: string) {
       if (program.signs.length === 0) return true
       // The project may have changed since it was opened, or have more folders than were searched then.
-      const sign = listed.get(program.id) ?? (path && (yield* findFor(path, program, instance)))
+      const sign = foundSigns.get(program.id) ?? (path && (yield* findSignFor(path, program, instance)))
       return sign === undefined || (yield* config.mayRun(kind, new Map([[program.id, sign]])))
     },
     Effect.provideService(FSUtil, fs)
@@ -51,24 +51,24 @@ export const makeTrustCheck = Effect.fnUntraced(function* (kind: ProgramKind, pr
 })
 
 /** The first sign that was found for each program. */
-type Found = Map<string, string>
+type SignsByProgram = Map<string, string>
 
 const maxFolders = 500
 
 /** Searches above the open folder, then breadth-first below it. */
-const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: readonly Program[]) {
-  const found: Found = new Map()
-  yield* findAbove(dirname(instance.directory), programs, instance, found)
+const findSignsAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: readonly Program[]) {
+  const found: SignsByProgram = new Map()
+  yield* findSignsAbove(dirname(instance.directory), programs, instance, found)
   const folders = [instance.directory]
   for (const folder of folders) {
-    const entries = yield* findIn(folder, programs, found)
-    const below = entries.filter(({ name, type }) => type === "directory" && !/^(node_modules|\.git)$/i.test(name))
-    folders.push(...below.slice(0, maxFolders - folders.length).map(({ name }) => join(folder, name)))
+    const entries = yield* findSignsIn(folder, programs, found)
+    const subfolders = entries.filter(({ name, type }) => type === "directory" && !/^(node_modules|\.git)$/i.test(name))
+    folders.push(...subfolders.slice(0, maxFolders - folders.length).map(({ name }) => join(folder, name)))
   }
   return found
 })
 
-const findFor = Effect.fnUntraced(function* (path: string, { signs }: Program, instance: ProjectFolders) {
+const findSignFor = Effect.fnUntraced(function* (path: string, { signs }: Program, instance: ProjectFolders) {
   const isSign = signs.some((sign) => nameTest(sign)(basename(path).toLowerCase()))
   return isSign ? path : yield* findSign(signs, dirname(path), instance)
 })
@@ -79,9 +79,11 @@ export const findSign = Effect.fnUntraced(function* (
   folder: string,
   instance?: ProjectFolders
 ) {
-  const found: Found = new Map()
+  const found: SignsByProgram = new Map()
   const programs = signs.length === 0 ? [] : [{ id: "", signs }]
-  yield* instance === undefined ? findIn(folder, programs, found) : findAbove(folder, programs, instance, found)
+  yield* instance === undefined
+    ? findSignsIn(folder, programs, found)
+    : findSignsAbove(folder, programs, instance, found)
   return found.get("")
 })
 
@@ -89,22 +91,24 @@ export const findSign = Effect.fnUntraced(function* (
  * Outside the project, programs look only for packages and their manifests. The home directory and the folders above it
  * are skipped, since they hold the user's own files.
  */
-const findAbove = Effect.fnUntraced(function* (
+const findSignsAbove = Effect.fnUntraced(function* (
   start: string,
   programs: readonly Program[],
   instance: ProjectFolders,
-  found: Found
+  found: SignsByProgram
 ) {
-  const ofPackages = programs.map(({ id, signs }) => ({ id, signs: signs.filter(isOfPackage) }))
+  const packagePrograms = programs.map(({ id, signs }) => ({ id, signs: signs.filter(isPackageSign) }))
   for (const folder of foldersUp(start).filter((folder) => !contains(folder, Path.home))) {
-    yield* findIn(folder, contains(projectRoot(instance), folder) ? programs : ofPackages, found)
+    yield* findSignsIn(folder, contains(projectRoot(instance), folder) ? programs : packagePrograms, found)
   }
 })
 
-const isOfPackage = (sign: Sign) =>
-  typeof sign !== "string" || sign.startsWith("node_modules") || managers.some(({ reads }) => reads.includes(sign))
+const isPackageSign = (sign: Sign) =>
+  typeof sign !== "string" ||
+  sign.startsWith("node_modules") ||
+  packageManagers.some(({ files }) => files.includes(sign))
 
-const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: Found) {
+const findSignsIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: SignsByProgram) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
   // Names are compared in lower case because many file systems ignore case. On the others both spellings can exist, so
@@ -113,8 +117,8 @@ const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly P
   for (const { id, signs } of programs) {
     for (const sign of signs) {
       const isSign = nameTest(sign)
-      for (const [name, small] of names) {
-        if (found.has(id) || !isSign(small)) continue
+      for (const [name, lowerCaseName] of names) {
+        if (found.has(id) || !isSign(lowerCaseName)) continue
         const path = yield* followSign(join(folder, name), sign)
         if (path !== undefined) found.set(id, path)
       }
@@ -149,17 +153,17 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
 export const signsOfCommand = (command: readonly string[]) => [...signsOfFiles(command), ...signsOfManagers(command)]
 
 /** Programs that look for packages and settings in their working directory and above it, and what they look for. */
-const managers: readonly { readonly name: RegExp; readonly reads: readonly string[] }[] = [
+const packageManagers: readonly { readonly name: RegExp; readonly files: readonly string[] }[] = [
   {
     name: /^(npx|npm|pnpm|pnpx|yarn|bunx?|deno)$/,
-    reads: ["node_modules", "package.json", ".npmrc", ".yarnrc*", ".pnpmfile.*", "bunfig.toml", "deno.json*"]
+    files: ["node_modules", "package.json", ".npmrc", ".yarnrc*", ".pnpmfile.*", "bunfig.toml", "deno.json*"]
   },
-  { name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/, reads: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"] }
+  { name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/, files: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"] }
 ]
 
 export function signsOfManagers(command: readonly string[]): readonly Sign[] {
   const names = withInnerWords(command).map(programName)
-  return managers.flatMap(({ name, reads }) => (names.some((word) => name.test(word)) ? reads : []))
+  return packageManagers.flatMap(({ name, files }) => (names.some((word) => name.test(word)) ? files : []))
 }
 
 /** In "bash -c 'npx server'", the programs are inside of a word. */
@@ -197,10 +201,10 @@ function indexOfModule(command: readonly string[]) {
  * imports. This runs the module in the same way, but without that directory, unless the module itself is there.
  */
 export const withoutFolderModules = Effect.fnUntraced(function* (command: readonly string[], folder: string) {
-  const place = indexOfModule(command)
-  if (place === undefined || (yield* findSign(signsOfModule(command), folder)) !== undefined) return command
-  const option = command[place - 1]!.replace(/m$/, "c")
-  return [...command.slice(0, place - 1), option, runModule, ...command.slice(place)]
+  const moduleIndex = indexOfModule(command)
+  if (moduleIndex === undefined || (yield* findSign(signsOfModule(command), folder)) !== undefined) return command
+  const option = command[moduleIndex - 1]!.replace(/m$/, "c")
+  return [...command.slice(0, moduleIndex - 1), option, runModule, ...command.slice(moduleIndex)]
 })
 
 const runModule = "import sys; del sys.path[0]; import runpy; runpy._run_module_as_main(sys.argv.pop(1))"

@@ -88,16 +88,18 @@ export function listTools(client: Client, timeout: number): Effect.Effect<readon
   if (client.getServerCapabilities()?.tools === undefined) return Effect.succeed([])
   // If the library can't compile the output schema of one tool, it rejects the whole list. This reads the tools without
   // output schemas.
-  const leniently = (params: Cursor) =>
+  const listWithoutOutputSchemas = (params: Cursor) =>
     tryMcpCall(async (signal) => {
       const { ListToolsResultSchema, ToolSchema } = await import("@modelcontextprotocol/sdk/types.js")
-      const tolerant = ListToolsResultSchema.extend({ tools: ToolSchema.omit({ outputSchema: true }).loose().array() })
-      return await client.request({ method: "tools/list", params }, tolerant, { timeout, signal })
+      const lenientSchema = ListToolsResultSchema.extend({
+        tools: ToolSchema.omit({ outputSchema: true }).loose().array()
+      })
+      return await client.request({ method: "tools/list", params }, lenientSchema, { timeout, signal })
     })
   return paginate(
     (cursor) =>
       tryMcpCall((signal) => client.listTools(cursor, { timeout, signal })).pipe(
-        Effect.catchIf(isOutputSchemaValidationError, () => leniently(cursor))
+        Effect.catchIf(isOutputSchemaValidationError, () => listWithoutOutputSchemas(cursor))
       ),
     (page): readonly Protocol.Tool[] => page.tools
   )

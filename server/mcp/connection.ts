@@ -34,10 +34,10 @@ interface ConnectInput {
 
 /** Receives events of every client from its creation on, even if it never gets connected. */
 export interface Watcher {
-  readonly closed: (client: Client) => void
-  readonly toolsChanged: (client: Client) => void
-  readonly resourcesChanged: () => void
-  readonly logged: (notice: LoggingMessageNotification["params"]) => void
+  readonly onClosed: (client: Client) => void
+  readonly onToolsChanged: (client: Client) => void
+  readonly onResourcesChanged: () => void
+  readonly onLogged: (notice: LoggingMessageNotification["params"]) => void
 }
 
 /** Returns a connected client with its tools. Fails with the server's status. Closing the scope ends the connection. */
@@ -57,7 +57,7 @@ const connectLocal = Effect.fnUntraced(function* (config: McpLocalConfig, input:
   if (!(yield* Effect.promise(() => isDirectory(cwd))))
     return yield* Effect.fail(failedStatus(`No such directory: ${cwd}`))
   const transport = new ProcessTransport(config.command, { cwd, env: { ...config.environment } })
-  return yield* Effect.mapError(open(transport, input.timeoutMs, input.watcher), ({ message }) =>
+  return yield* Effect.mapError(openClient(transport, input.timeoutMs, input.watcher), ({ message }) =>
     failedStatus(`${message}\n${transport.stderrTail()}`.trim())
   )
 })
@@ -66,7 +66,9 @@ const connectRemote = Effect.fnUntraced(function* (config: McpRemoteConfig, inpu
   const { name, authProvider, timeoutMs, watcher } = input
   const url = yield* Effect.mapError(remoteUrl(name, config), ({ message }) => failedStatus(message))
   const connectOver = (transport: Transport) =>
-    Effect.mapError(open(transport, timeoutMs, watcher), (error) => remoteStatus(error, authProvider !== undefined))
+    Effect.mapError(openClient(transport, timeoutMs, watcher), (error) =>
+      remoteStatus(error, authProvider !== undefined)
+    )
   const options = httpOptions(config, authProvider)
   return yield* Effect.catchIf(
     connectOver(new StreamableHTTPClientTransport(url, options) as Transport),
@@ -106,7 +108,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
   const transport = new StreamableHTTPClientTransport(url, httpOptions(config, authProvider))
   // The closed transport still has the authorization server's details.
   const exchange = (code: string) => tryMcpCall(() => transport.finishAuth(code)).pipe(withTimeout(authorizationStepMs))
-  return yield* Effect.scoped(open(transport as Transport, authorizationStepMs)).pipe(
+  return yield* Effect.scoped(openClient(transport as Transport, authorizationStepMs)).pipe(
     Effect.as(undefined),
     Effect.catch((error) => (error.cause instanceof UnauthorizedError ? Effect.succeed(exchange) : error))
   )
@@ -121,12 +123,12 @@ export function remoteUrl(name: string, config: McpRemoteConfig): Effect.Effect<
   if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
     return new McpError({ message: `Invalid MCP URL for "${name}"` })
   }
-  const check = ([header, value]: [string, string]) =>
+  const checkHeader = ([header, value]: [string, string]) =>
     Effect.try({
       try: () => new Headers([[header, value]]),
       catch: () => new McpError({ message: `Invalid header "${header}" for MCP server "${name}"` })
     })
-  return Effect.as(Effect.forEach(Object.entries(config.headers ?? {}), check), url)
+  return Effect.as(Effect.forEach(Object.entries(config.headers ?? {}), checkHeader), url)
 }
 
 const httpOptions = ({ headers }: McpRemoteConfig, authProvider: OAuthClientProvider | undefined) => ({
@@ -136,7 +138,7 @@ const httpOptions = ({ headers }: McpRemoteConfig, authProvider: OAuthClientProv
 })
 
 /** A client works with one transport only, so each attempt creates its own. */
-const open = Effect.fnUntraced(function* (
+const openClient = Effect.fnUntraced(function* (
   transport: Transport,
   timeout: number,
   watcher?: Watcher
@@ -156,10 +158,10 @@ const open = Effect.fnUntraced(function* (
 })
 
 function watch(client: Client, watcher: Watcher) {
-  client.onclose = () => watcher.closed(client)
-  client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(params))
-  client.setNotificationHandler(ToolListChangedNotificationSchema, () => watcher.toolsChanged(client))
-  client.setNotificationHandler(ResourceListChangedNotificationSchema, watcher.resourcesChanged)
+  client.onclose = () => watcher.onClosed(client)
+  client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.onLogged(params))
+  client.setNotificationHandler(ToolListChangedNotificationSchema, () => watcher.onToolsChanged(client))
+  client.setNotificationHandler(ResourceListChangedNotificationSchema, watcher.onResourcesChanged)
 }
 
 const withTimeout =
@@ -170,7 +172,7 @@ const withTimeout =
 const failedStatus = (error: string): McpStatus => ({ status: "failed", error })
 
 /** Long enough for requests that have read the old tokens before the new ones were stored. */
-const sharedForMs = 5000
+const refreshSharingMs = 5000
 
 const recentRefreshes = new Map<string, Promise<Response>>()
 
@@ -186,7 +188,7 @@ const fetchSharingRefreshes: FetchLike = async (url, init) => {
   const key = `${url} ${body}`
   if (!recentRefreshes.has(key)) {
     recentRefreshes.set(key, fetchAnswer(url, init))
-    setTimeout(() => recentRefreshes.delete(key), sharedForMs).unref()
+    setTimeout(() => recentRefreshes.delete(key), refreshSharingMs).unref()
   }
   return (await recentRefreshes.get(key)!).clone()
 }

@@ -27,7 +27,7 @@ export interface ServerInstructions {
 }
 
 /** Items of several servers by key. `client` is the name of the item's server. */
-type Keyed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
+type ItemsByKey<Item> = Readonly<Record<string, Item & { readonly client: string }>>
 type SignInError = McpError | McpNotFoundError
 
 /**
@@ -44,17 +44,17 @@ export class MCP extends Context.Service<
     readonly currentStatus: () => Effect.Effect<McpStatusMap>
     readonly clients: () => Effect.Effect<ReadonlyMap<string, Client>>
     /** Returns a function that tells whether the connected servers are still the same. */
-    readonly unchanged: () => Effect.Effect<() => boolean>
+    readonly makeUnchangedCheck: () => Effect.Effect<() => boolean>
     readonly tools: () => Effect.Effect<Readonly<Record<string, McpTool>>>
     readonly instructions: () => Effect.Effect<readonly ServerInstructions[]>
-    readonly prompts: () => Effect.Effect<Keyed<Protocol.Prompt>>
+    readonly prompts: () => Effect.Effect<ItemsByKey<Protocol.Prompt>>
     readonly getPrompt: (
       server: string,
       name: string,
       args?: Readonly<Record<string, string>>
     ) => Effect.Effect<Protocol.GetPromptResult | undefined>
-    readonly resources: (server?: string) => Effect.Effect<Keyed<Protocol.Resource>>
-    readonly resourceTemplates: (server?: string) => Effect.Effect<Keyed<Protocol.ResourceTemplate>>
+    readonly resources: (server?: string) => Effect.Effect<ItemsByKey<Protocol.Resource>>
+    readonly resourceTemplates: (server?: string) => Effect.Effect<ItemsByKey<Protocol.ResourceTemplate>>
     readonly readResource: (server: string, uri: string) => Effect.Effect<Protocol.ReadResourceResult | undefined>
 
     /** Adds or replaces a server until the folder is closed. The configuration is not changed. */
@@ -86,30 +86,30 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { directory } = yield* currentInstance
-      const switched = switches.get(directory) ?? new Map<string, boolean>()
-      switches.set(directory, switched)
-      const servers = yield* makeServers(switched)
+      const folderSwitches = switches.get(directory) ?? new Map<string, boolean>()
+      switches.set(directory, folderSwitches)
+      const servers = yield* makeServers(folderSwitches)
       return { servers, signIn: yield* makeSignIn(servers, awaitedSignIns) }
     })
   )
-  const all = Effect.flatMap(state, ({ servers }) => servers.all)
-  const present = Effect.flatMap(state, ({ servers }) => servers.present)
+  const allServers = Effect.flatMap(state, ({ servers }) => servers.all)
+  const currentServers = Effect.flatMap(state, ({ servers }) => servers.forTurn)
 
-  const connectedServers = (only?: string) =>
-    Effect.map(present, (servers) =>
+  const connectedServers = (onlyName?: string) =>
+    Effect.map(currentServers, (servers) =>
       servers.flatMap(({ name, connection }) =>
-        connection && (only ?? name) === name ? [{ name, ...connection }] : []
+        connection && (onlyName ?? name) === name ? [{ name, ...connection }] : []
       )
     )
 
-  const collect = Effect.fnUntraced(function* <Item>(list: List<Item>, only?: string) {
-    const found = yield* Effect.forEach(yield* connectedServers(only), (server) => fetchList(server, list), {
+  const collect = Effect.fnUntraced(function* <Item>(list: List<Item>, onlyName?: string) {
+    const found = yield* Effect.forEach(yield* connectedServers(onlyName), (server) => fetchList(server, list), {
       concurrency: "unbounded"
     })
     return Object.fromEntries(found.flat())
   })
 
-  const ask = Effect.fnUntraced(function* <Answer>(
+  const askServer = Effect.fnUntraced(function* <Answer>(
     server: string,
     label: string,
     request: (send: Send) => Effect.Effect<Answer, McpError>
@@ -122,7 +122,7 @@ function* make() {
   })
 
   const status = () =>
-    Effect.map(all, (servers) => Object.fromEntries(servers.map(({ name, status }) => [name, status])))
+    Effect.map(allServers, (servers) => Object.fromEntries(servers.map(({ name, status }) => [name, status])))
 
   const currentStatus = () =>
     Effect.map(
@@ -139,7 +139,7 @@ function* make() {
     currentStatus,
     clients: () =>
       Effect.map(connectedServers(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
-    unchanged: () =>
+    makeUnchangedCheck: () =>
       Effect.map(state, ({ servers }) => {
         const before = servers.clients()
         return () => servers.clients().every((client, index) => client === before[index])
@@ -157,11 +157,13 @@ function* make() {
       ),
     prompts: () => collect<Protocol.Prompt>(lists.prompts),
     getPrompt: (server, name, args = {}) =>
-      ask(server, "prompt", (send) => send((client, options) => client.getPrompt({ name, arguments: args }, options))),
+      askServer(server, "prompt", (send) =>
+        send((client, options) => client.getPrompt({ name, arguments: args }, options))
+      ),
     resources: (server) => collect<Protocol.Resource>(lists.resources, server),
     resourceTemplates: (server) => collect<Protocol.ResourceTemplate>(lists.resourceTemplates, server),
     readResource: (server, uri) =>
-      ask(server, "resource", (send) => send((client, options) => client.readResource({ uri }, options))),
+      askServer(server, "resource", (send) => send((client, options) => client.readResource({ uri }, options))),
 
     add: (name, config) => Effect.flatMap(state, ({ servers }) => Effect.andThen(servers.add(name, config), status())),
     connect: (name) => Effect.flatMap(state, ({ servers }) => servers.connect(name)),
@@ -186,7 +188,7 @@ function* makePrompts() {
   const mcp = yield* MCP
   return McpPrompts.of({
     list: Effect.fnUntraced(function* () {
-      const isCurrent = yield* mcp.unchanged()
+      const isCurrent = yield* mcp.makeUnchangedCheck()
       return { prompts: yield* mcp.prompts(), isCurrent }
     }),
     messages: Effect.fnUntraced(function* ({ client, name }, args) {

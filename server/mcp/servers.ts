@@ -74,7 +74,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const fork = yield* FiberSet.makeRuntime()
 
   /** Runs the work independently of the caller, so that an interrupted caller doesn't leave it half done. */
-  const detached = <A, E>(work: Effect.Effect<A, E>) => Effect.suspend(() => Fiber.join(fork(work)))
+  const runDetached = <A, E>(work: Effect.Effect<A, E>) => Effect.suspend(() => Fiber.join(fork(work)))
   const forkWithLock = <A>({ name }: Server, work: Effect.Effect<A>) => fork(mutex.withLock(name)(work))
 
   const setStatus = (server: Server, status: McpStatus) =>
@@ -99,14 +99,14 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     yield* Scope.close(connection.scope, Exit.void)
   }, Effect.uninterruptible)
 
-  const open = Effect.fnUntraced(function* (server: Server) {
+  const reopenServer = Effect.fnUntraced(function* (server: Server) {
     // The old process ends first, because many servers hold a port or lock and can't run twice.
     if (server.connection !== undefined) yield* closeConnection(server, { status: "disabled" })
     return yield* connectServer(server)
   })
 
-  const begin = (server: Server) => {
-    const start = (server.start = forkWithLock(server, open(server)))
+  const startServer = (server: Server) => {
+    const start = (server.start = forkWithLock(server, reopenServer(server)))
     start.addObserver(() => {
       if (server.start === start) server.start = undefined
     })
@@ -115,7 +115,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   /** Starts a server, or joins the start in progress. Returns after the timeout even if the start continues. */
   const switchOn = Effect.fnUntraced(function* (server: Server) {
-    const start = server.start ?? begin(server)
+    const start = server.start ?? startServer(server)
     const reportSlow = Effect.suspend(() =>
       server.start === start && server.connection === undefined
         ? setStatus(server, stillStartingStatus(server))
@@ -198,18 +198,18 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
    */
   const senderOf = (server: Server): Send =>
     Effect.fnUntraced(function* (request) {
-      const sending = Effect.suspend(() => {
+      const sendOnce = Effect.suspend(() => {
         const { name, connection, status } = server
         if (connection === undefined)
           return new McpError({ message: `MCP server "${name}" is not connected (${status.status})` })
         return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server), signal }))
       })
       const { needsReconnect } = yield* loadConnection
-      const used = server.connection
+      const usedConnection = server.connection
       return yield* Effect.catchIf(
-        sending,
-        (error) => used !== undefined && needsReconnect(error, used.client),
-        () => Effect.andThen(Fiber.join(forkWithLock(server, reconnect(server, used))), sending)
+        sendOnce,
+        (error) => usedConnection !== undefined && needsReconnect(error, usedConnection.client),
+        () => Effect.andThen(Fiber.join(forkWithLock(server, reconnect(server, usedConnection))), sendOnce)
       )
     })
 
@@ -227,15 +227,15 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const watcherOf = (server: Server): Watcher => {
     const queued = new Set<Client>()
     return {
-      closed: (client) => void forkWithLock(server, handleClose(server, client)),
-      toolsChanged: (client) => {
+      onClosed: (client) => void forkWithLock(server, handleClose(server, client)),
+      onToolsChanged: (client) => {
         if (queued.has(client)) return
         queued.add(client)
-        const begin = Effect.sync(() => queued.delete(client))
-        forkWithLock(server, Effect.andThen(begin, refreshTools(server, client)))
+        const unqueue = Effect.sync(() => queued.delete(client))
+        forkWithLock(server, Effect.andThen(unqueue, refreshTools(server, client)))
       },
-      resourcesChanged: () => void fork(events.publish(Event.McpResourcesChanged, {})),
-      logged: ({ level, logger, data }) =>
+      onResourcesChanged: () => void fork(events.publish(Event.McpResourcesChanged, {})),
+      onLogged: ({ level, logger, data }) =>
         void fork(Effect.logWithLevel(logLevels[level])("MCP server log", { server: server.name, logger, level, data }))
     }
   }
@@ -246,7 +246,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     )
 
   /** Adds a server, or replaces the one with this name. */
-  const put = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
+  const putServer = (name: string, config: McpConfig, isOn = config.enabled !== false) => {
     const server = servers.get(name) ?? { name, config, status: { status: "disabled" } }
     servers.set(name, server)
     server.config = config
@@ -264,25 +264,25 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const firstTries: Fiber.Fiber<void>[] = []
   for (const [key, entry] of Object.entries(mcp)) {
     if (entry.type === undefined) yield* Effect.logError("Ignoring MCP config entry without type", { key })
-    else firstTries.push(put(key, entry, isOn(key, entry)))
+    else firstTries.push(putServer(key, entry, isOn(key, entry)))
   }
-  const tried = Effect.forEach(firstTries, Fiber.await)
-  const triedSoon = fork(Effect.timeoutOption(tried, turnWaitMs))
+  const firstTriesEnded = Effect.forEach(firstTries, Fiber.await)
+  const firstTriesOrTimeout = fork(Effect.timeoutOption(firstTriesEnded, turnWaitMs))
   const listed = Effect.sync((): readonly Server[] => [...servers.values()])
 
   return {
     fork,
-    detached,
+    runDetached,
     find,
     /** The client of each server, or undefined if it isn't connected. */
     clients: () => [...servers.values()].map(({ connection }) => connection?.client),
     /** In the order of the configuration. */
     listed,
     /** Waits until each server has connected or failed once. */
-    all: Effect.andThen(tried, listed),
+    all: Effect.andThen(firstTriesEnded, listed),
     /** Waits a few seconds at most, for use at the start of a turn. */
-    present: Effect.andThen(Fiber.await(triedSoon), listed),
-    add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(put(name, config))),
+    forTurn: Effect.andThen(Fiber.await(firstTriesOrTimeout), listed),
+    add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(putServer(name, config))),
     /** Also connects a server that the configuration has disabled. It is shown as starting until it has answered. */
     connect: (name: string) =>
       Effect.flatMap(find(name), (server) => {
@@ -293,7 +293,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     disconnect: (name: string) =>
       Effect.flatMap(find(name), (server) => {
         switches.set(name, false)
-        return detached(switchOff(server))
+        return runDetached(switchOff(server))
       })
   }
 })

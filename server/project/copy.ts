@@ -9,24 +9,24 @@ import { Git } from "#server/project/git/git.ts"
 import type { GitError } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
-import { canonical, homeOfWorktrees } from "#server/project/worktree/folder.ts"
+import { canonical, worktreesFolder } from "#server/project/worktree/folder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-type Of = { readonly projectID: string }
+type ProjectReference = { readonly projectID: string }
 
 export class ProjectCopy extends Context.Service<
   ProjectCopy,
   {
     readonly create: (
-      input: Of & ProjectCopyInput & { readonly sourceDirectory: string }
+      input: ProjectReference & ProjectCopyInput & { readonly sourceDirectory: string }
     ) => Effect.Effect<ProjectDirectory, CopyError>
     /** Deletes a copy. Refuses a directory that isn't registered as a copy of the project. */
-    readonly remove: (input: Of & ProjectCopyRemoval) => Effect.Effect<void, CopyError>
+    readonly remove: (input: ProjectReference & ProjectCopyRemoval) => Effect.Effect<void, CopyError>
     /** Registers copies that were made by hand, and removes directories that no longer exist. */
-    readonly refresh: (input: Of) => Effect.Effect<void, CopyError>
+    readonly refresh: (input: ProjectReference) => Effect.Effect<void, CopyError>
   }
 >()("@kestrune/ProjectCopy") {
   static readonly layer = Layer.effect(ProjectCopy, Effect.gen(make))
@@ -54,7 +54,7 @@ function* make() {
       const strategy = yield* strategyOf(input.strategy)
       if (!(yield* fs.isDir(sourceDirectory)))
         return yield* new SourceDirectoryNotFoundError({ directory: sourceDirectory })
-      const { project, sandbox } = yield* projects.fromDirectory(yield* existing(sourceDirectory))
+      const { project, sandbox } = yield* projects.fromDirectory(yield* existingPath(sourceDirectory))
       if (project.id !== projectID) return yield* new InvalidDirectoryError({ directory: sourceDirectory })
 
       const destination = yield* destinationOf(projectID, input)
@@ -100,11 +100,12 @@ function* make() {
 }
 
 const destinationOf = Effect.fnUntraced(function* (projectID: string, { directory, name }: ProjectCopyInput) {
-  const parent = directory ?? (yield* homeOfWorktrees(projectID))
-  const own = name ?? (directory === undefined ? Slug.create() : undefined)
-  const isPlain = own === undefined || (basename(own) === own && !["", ".", ".."].includes(own))
-  const destination = join(parent, own ?? "")
-  return isPlain && isAbsolute(parent) ? destination : yield* new InvalidDirectoryError({ directory: destination })
+  const parent = directory ?? (yield* worktreesFolder(projectID))
+  const folderName = name ?? (directory === undefined ? Slug.create() : undefined)
+  const isValidName =
+    folderName === undefined || (basename(folderName) === folderName && !["", ".", ".."].includes(folderName))
+  const destination = join(parent, folderName ?? "")
+  return isValidName && isAbsolute(parent) ? destination : yield* new InvalidDirectoryError({ directory: destination })
 })
 
 interface Strategy {
@@ -129,7 +130,7 @@ function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
     id: "git_worktree",
     create: Effect.fn("ProjectCopy.GitWorktree.create")(function* ({ sourceDirectory, directory }) {
       yield* git.worktree.create({ repository: yield* repositoryOf(sourceDirectory), directory })
-      return { directory: yield* existing(directory) }
+      return { directory: yield* existingPath(directory) }
     }),
     remove: Effect.fn("ProjectCopy.GitWorktree.remove")(function* ({ directory, force }) {
       // Git must not run in the folder that it deletes, so it runs in the shared git directory.
@@ -142,7 +143,7 @@ function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
     }),
     list: Effect.fn("ProjectCopy.GitWorktree.list")(function* (directory) {
       const found = yield* Effect.forEach(yield* git.worktree.list(yield* repositoryOf(directory)), (entry) =>
-        Effect.match(existing(entry.directory), {
+        Effect.match(existingPath(entry.directory), {
           onFailure: () => [],
           onSuccess: (path) => [{ directory: path, type: entry.kind === "main" ? "root" : "copy" } as const]
         })
@@ -153,14 +154,14 @@ function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
 }
 
 /** Returns the real path of a directory, or fails if it doesn't exist. */
-const existing = (directory: string) =>
+const existingPath = (directory: string) =>
   Effect.tryPromise({ try: () => realPath(directory), catch: () => new DirectoryUnavailableError({ directory }) })
 
-const at = { directory: Schema.String }
+const directoryField = { directory: Schema.String }
 
 class SourceDirectoryNotFoundError extends Schema.TaggedError<SourceDirectoryNotFoundError>()(
   "ProjectCopy.SourceDirectoryNotFoundError",
-  at
+  directoryField
 ) {
   override get message() {
     return `Project copy source not found: ${this.directory}`
@@ -169,7 +170,7 @@ class SourceDirectoryNotFoundError extends Schema.TaggedError<SourceDirectoryNot
 
 class DestinationExistsError extends Schema.TaggedError<DestinationExistsError>()(
   "ProjectCopy.DestinationExistsError",
-  at
+  directoryField
 ) {
   override get message() {
     return `Project copy destination already exists: ${this.directory}`
@@ -178,7 +179,7 @@ class DestinationExistsError extends Schema.TaggedError<DestinationExistsError>(
 
 class DirectoryUnavailableError extends Schema.TaggedError<DirectoryUnavailableError>()(
   "ProjectCopy.DirectoryUnavailableError",
-  at
+  directoryField
 ) {
   override get message() {
     return `Project copy directory unavailable: ${this.directory}`
@@ -187,7 +188,7 @@ class DirectoryUnavailableError extends Schema.TaggedError<DirectoryUnavailableE
 
 class InvalidDirectoryError extends Schema.TaggedError<InvalidDirectoryError>()(
   "ProjectCopy.InvalidDirectoryError",
-  at
+  directoryField
 ) {
   override get message() {
     return `Invalid project copy directory: ${this.directory}`

@@ -82,7 +82,7 @@ export const makeNormalizer = Effect.fnUntraced(function* (settings: Effect.Effe
 
   const decode = Effect.fnUntraced(
     function* (node: string, input: Uint8Array, limits: PictureLimits) {
-      const command = ChildProcess.make(node, [codec, JSON.stringify(limits)], {
+      const command = ChildProcess.make(node, [codecPath, JSON.stringify(limits)], {
         extendEnv: true,
         // A preloaded library could be the GLib version that crashes the codec.
         env: { LD_PRELOAD: undefined, ELECTRON_RUN_AS_NODE: "1" }
@@ -109,7 +109,7 @@ export const makeNormalizer = Effect.fnUntraced(function* (settings: Effect.Effe
     const isFormatKnown = IMAGE_MIMES.includes(mime)
     const canShrink = limits.auto_resize
 
-    const node = yield* Effect.catch(Effect.try({ try: plainNode, catch: String }), unavailable)
+    const node = yield* Effect.catch(Effect.try({ try: findCodecNode, catch: String }), failUnavailable)
     const decoded = yield* decode(node, input, { maxWidth, maxHeight, maxBytes, canShrink, isFormatKnown })
     switch (decoded.type) {
       case "fits": {
@@ -126,7 +126,7 @@ export const makeNormalizer = Effect.fnUntraced(function* (settings: Effect.Effe
       case "undecodable":
         return yield* new ImageDecodeError({ resource, ...withoutAbsent({ format: unsupportedFormats[mime] }) })
       case "no-codec":
-        return yield* unavailable(decoded.error)
+        return yield* failUnavailable(decoded.error)
     }
   })
 
@@ -136,21 +136,21 @@ export const makeNormalizer = Effect.fnUntraced(function* (settings: Effect.Effe
 /** Formats of phones and older programs that the codec can't read. */
 const unsupportedFormats: Readonly<Record<string, string>> = { "image/heic": "HEIC", "image/bmp": "BMP" }
 
-const unavailable = (error: unknown) =>
+const failUnavailable = (error: unknown) =>
   Effect.andThen(
     Effect.logWarning("pictures cannot be resized", { error: errorMessage(error) }),
     Effect.fail(new ResizerUnavailableError())
   )
 
 /** The build places the codec's bundle beside the server's. */
-const program = import.meta.url.endsWith(".ts") ? "./picture-codec.ts" : "./picture-codec.mjs"
-const codec = fileURLToPath(new URL(program, import.meta.url))
+const codecFile = import.meta.url.endsWith(".ts") ? "./picture-codec.ts" : "./picture-codec.mjs"
+const codecPath = fileURLToPath(new URL(codecFile, import.meta.url))
 
 /**
  * On Linux, Electron links the system's GLib even if it runs as Node, and that crashes the codec. So a separate Node is
  * used there.
  */
-const plainNode = () =>
+const findCodecNode = () =>
   process.versions["electron"] && process.platform === "linux"
     ? createRequire(import.meta.url).resolve("node/bin/node")
     : process.execPath

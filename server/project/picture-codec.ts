@@ -40,10 +40,10 @@ stdout.write(JSON.stringify(await decode(codec, input, JSON.parse(argv[2]!))))
 
 async function decode(codec: Codec | string, input: Buffer, limits: PictureLimits): Promise<DecodedPicture> {
   if (typeof codec === "string") return { type: "no-codec", error: codec }
-  return fit(codec, input, limits).catch(() => ({ type: "undecodable" }))
+  return fitToLimits(codec, input, limits).catch(() => ({ type: "undecodable" }))
 }
 
-async function fit(sharp: Codec, input: Buffer, limits: PictureLimits): Promise<DecodedPicture> {
+async function fitToLimits(sharp: Codec, input: Buffer, limits: PictureLimits): Promise<DecodedPicture> {
   const { maxWidth, maxHeight, maxBytes, canShrink, isFormatKnown } = limits
   // Small defects, as cameras write them, are ignored. The orientation of a photo is stored in its metadata.
   const open = () => sharp(input, { failOn: "error", autoOrient: true })

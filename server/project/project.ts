@@ -79,7 +79,7 @@ function* make() {
     const { id, previous, vcs } = resolved
     const sandbox = id === globalID && vcs === undefined ? "/" : resolved.directory
     const now = yield* Clock.currentTimeMillis
-    const moved = yield* migrate(resolved, now)
+    const movedWorktrees = yield* migrate(resolved, now)
     const vanished = yield* vanishedFolders(id)
     const opening = { id, directory, sandbox, vcs: vcs?.type ?? fallbackVcs, vanished, now }
     const project = yield* Effect.tap(
@@ -87,7 +87,10 @@ function* make() {
       directories.create({ projectID: id, directory: sandbox })
     ).pipe(db.withTransaction)
     // The conversations of these folders have just moved, so new ones must not get the old identifier.
-    yield* announce(project, (open) => open.directory === sandbox || [sandbox, ...moved].includes(open.worktree))
+    yield* publishProject(
+      project,
+      (open) => open.directory === sandbox || [sandbox, ...movedWorktrees].includes(open.worktree)
+    )
     if (vcs !== undefined && id !== previous && id !== globalID) yield* identities.commit({ store: vcs.store, id })
     if (experimentalIconDiscovery && vcs !== undefined && id !== globalID) {
       yield* Effect.forkIn(Effect.ignore(discoverIcon(project), { log: "Debug" }), scope)
@@ -114,13 +117,13 @@ function* make() {
 
   const discoverIcon = Effect.fnUntraced(function* ({ id, icon, worktree }: ProjectRecord) {
     const url = icon?.url || icon?.override ? undefined : yield* findIcon(fs, worktree)
-    if (url !== undefined) yield* change(id, (project) => ({ ...project, icon: { ...project.icon, url } }))
+    if (url !== undefined) yield* updateRecord(id, (project) => ({ ...project, icon: { ...project.icon, url } }))
   })
 
-  const change = Effect.fnUntraced(function* (id: string, next: (project: ProjectRecord) => ProjectRecord) {
+  const updateRecord = Effect.fnUntraced(function* (id: string, next: (project: ProjectRecord) => ProjectRecord) {
     const updated = yield* Clock.currentTimeMillis
     const project = yield* changeProject(db, id, (known) => next({ ...known, time: { ...known.time, updated } }))
-    if (project !== undefined) yield* announce(project)
+    if (project !== undefined) yield* publishProject(project)
     return project
   }, Effect.orDie)
 
@@ -128,7 +131,7 @@ function* make() {
    * Updates the record in open instances. Each keeps its own `vcs`, and in the global project its own `worktree`, since
    * that project covers many folders.
    */
-  const announce = (project: ProjectRecord, hasJoined = (_: Instance) => false) =>
+  const publishProject = (project: ProjectRecord, hasJoined = (_: Instance) => false) =>
     Effect.suspend(() => {
       const { vcs: _, ...shared } = project
       for (const instance of instances) {
@@ -144,7 +147,10 @@ function* make() {
     const isInit = type === Event.CommandExecuted.type && isRecord(data) && data["name"] === "init"
     if (!isInit || location?.project === undefined) return Effect.void
     return Effect.asVoid(
-      change(location.project.id, ({ time, ...rest }) => ({ ...rest, time: { ...time, initialized: time.updated } }))
+      updateRecord(location.project.id, ({ time, ...rest }) => ({
+        ...rest,
+        time: { ...time, initialized: time.updated }
+      }))
     )
   })
   yield* Effect.addFinalizer(() => stopListening)
@@ -161,7 +167,11 @@ function* make() {
     }),
     list: Effect.fn("Project.list")(() => Effect.orDie(listProjects(db))),
     update: Effect.fn("Project.update")(function* ({ projectID, icon, ...fields }) {
-      const project = yield* change(projectID, (known) => ({ ...known, ...fields, icon: { ...known.icon, ...icon } }))
+      const project = yield* updateRecord(projectID, (known) => ({
+        ...known,
+        ...fields,
+        icon: { ...known.icon, ...icon }
+      }))
       return project ?? (yield* new ProjectNotFoundError({ projectID }))
     }),
     initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
@@ -171,7 +181,7 @@ function* make() {
     }),
     removeSandbox: Effect.fn("Project.removeSandbox")(function* (projectID, directory) {
       yield* directories.remove({ projectID, directory })
-      yield* change(projectID, (known) => ({
+      yield* updateRecord(projectID, (known) => ({
         ...known,
         sandboxes: known.sandboxes.filter((path) => path !== directory)
       }))

@@ -94,13 +94,22 @@ function* make() {
 
     // Git reports a file as deleted if it is only missing in the index, for instance after a rename by the agent was
     // undone.
-    const onDisk = new Set(status.flatMap(({ file, code }) => (code === "??" && listed.has(file) ? file : [])))
-    if (onDisk.size === 0 || onDisk.size > MAX_UNLISTED) return changes
-    const unlisted: Scope = { ...scope, files: [...onDisk] }
-    const found = yield* git.diff(unlisted, ref)
-    const inFact = (items: readonly StatusItem[]) => [...items.filter(({ file }) => !onDisk.has(file)), ...found]
-    const counted = new Map([...allCounts, ...(yield* git.stats(unlisted, ref))])
-    return { ...changes, tracked: inFact(tracked), status: inFact(status), counts: counted, unlisted }
+    const unlistedFiles = new Set(status.flatMap(({ file, code }) => (code === "??" && listed.has(file) ? file : [])))
+    if (unlistedFiles.size === 0 || unlistedFiles.size > MAX_UNLISTED) return changes
+    const unlisted: Scope = { ...scope, files: [...unlistedFiles] }
+    const unlistedChanges = yield* git.diff(unlisted, ref)
+    const withUnlistedChanges = (items: readonly StatusItem[]) => [
+      ...items.filter(({ file }) => !unlistedFiles.has(file)),
+      ...unlistedChanges
+    ]
+    const correctedCounts = new Map([...allCounts, ...(yield* git.stats(unlisted, ref))])
+    return {
+      ...changes,
+      tracked: withUnlistedChanges(tracked),
+      status: withUnlistedChanges(status),
+      counts: correctedCounts,
+      unlisted
+    }
   })
 
   const head = ({ worktree }: Scope) => Effect.map(git.hasHead(worktree), (exists) => (exists ? "HEAD" : undefined))
@@ -123,16 +132,18 @@ function* make() {
       { concurrency: 2 }
     )
     // One large data file must not use up the size limit for all files after it.
-    const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
+    const shownFiles = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), {
+      concurrency: 8
+    })
     const unlistedPatch = unlisted && ref !== undefined ? yield* git.patch(unlisted, ref, limits) : undefined
-    const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch, unlistedPatch]
+    const batches = [yield* git.patchUntracked(scope.worktree, shownFiles, limits), trackedPatch, unlistedPatch]
     const patches = new Map(batches.flatMap((batch) => (batch ? [...patchesByFile(batch)] : [])))
     const changed = [...tracked, ...untracked]
     const binaries = changed.filter(({ file }) => counts.get(file)?.isBinary)
-    const texts = yield* git.utf16(scope.worktree, ref, binaries, limits)
+    const utf16Diffs = yield* git.utf16(scope.worktree, ref, binaries, limits)
     let total = 0
-    return withCounts(changed, new Map<string, Counted>([...counts, ...texts])).map((item) => {
-      const patch = texts.get(item.file)?.patch ?? patches.get(item.file)
+    return withCounts(changed, new Map<string, Counted>([...counts, ...utf16Diffs])).map((item) => {
+      const patch = utf16Diffs.get(item.file)?.patch ?? patches.get(item.file)
       total += Buffer.byteLength(patch ?? "")
       return { ...item, patch: patch === undefined || total > MAX_TOTAL_PATCH_BYTES ? emptyPatch(item.file) : patch }
     })
@@ -212,9 +223,9 @@ const followBranch = Effect.gen(function* () {
     const branch = yield* git.branch(instance.directory)
     const hadCommit = hasCommit
     hasCommit ||= yield* git.hasHead(instance.directory)
-    const isNews = known !== undefined && (known.branch !== branch || hadCommit !== hasCommit)
+    const hasChanged = known !== undefined && (known.branch !== branch || hadCommit !== hasCommit)
     known = branch === undefined ? {} : { branch }
-    if (isNews) yield* events.publish(Event.BranchUpdated, known)
+    if (hasChanged) yield* events.publish(Event.BranchUpdated, known)
     return branch
   }).pipe(oneAtATime.withPermit, Effect.provideService(InstanceRef, instance))
 

@@ -13,19 +13,19 @@ export interface Connection {
   readonly provider: ProviderInfo
   readonly access: Access
   /** The provider's loader has found credentials other than an API key. */
-  readonly isSigned: boolean
+  readonly hasLoaderCredentials: boolean
   /** Returns the environment variable that an option refers to with "{env:NAME}", if that variable is not set. */
-  readonly unset: (setting: string) => string | undefined
+  readonly unsetVariableOf: (setting: string) => string | undefined
 }
 
 /** The error for an invalid setting, which is reported before any request is sent. */
 export const invalidSettingError = (
-  { provider, unset }: Connection,
+  { provider, unsetVariableOf }: Connection,
   { setting, fault }: { readonly setting: string; readonly fault: string }
 ) =>
   new SettingError({
     providerID: provider.id,
-    message: `"options.${setting}" of the provider "${provider.id}" ${fault}${unsetVariableNote(unset(setting))}.`
+    message: `"options.${setting}" of the provider "${provider.id}" ${fault}${unsetVariableNote(unsetVariableOf(setting))}.`
   })
 
 /**
@@ -33,7 +33,7 @@ export const invalidSettingError = (
  * provider has never answered: otherwise it is probably down for a while, and retrying makes sense.
  */
 export function withSettingAdvice(failure: unknown, connection: Connection, hasAnswered: boolean): unknown {
-  const { provider, access, isSigned, unset } = connection
+  const { provider, access, hasLoaderCredentials, unsetVariableOf } = connection
   const { id: providerID } = provider
   const address = URL.parse(access.baseURL ?? "")
   const at = address === null ? "" : ` at ${address.origin}${address.pathname}`
@@ -45,13 +45,13 @@ export function withSettingAdvice(failure: unknown, connection: Connection, hasA
   }
   if (fetchOverride(provider.options) !== undefined) return failure
 
-  const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unset("apiKey"))}. Connect it, or set "options.apiKey".`
+  const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unsetVariableOf("apiKey"))}. Connect it, or set "options.apiKey".`
   if (LoadAPIKeyError.isInstance(failure)) return new LoadAPIKeyError({ message: noKey })
   if (!APICallError.isInstance(failure)) return failure
   const advise = (message: string) => new SettingError({ providerID, message, cause: failure })
   const { statusCode, isRetryable, url } = failure
-  const hasOtherCredentials = isSigned || Object.keys(access.headers).some(isSensitiveName)
-  const isAnonymous = !access.apiKey && (!hasOtherCredentials || unset("apiKey") !== undefined)
+  const hasOtherCredentials = hasLoaderCredentials || Object.keys(access.headers).some(isSensitiveName)
+  const isAnonymous = !access.apiKey && (!hasOtherCredentials || unsetVariableOf("apiKey") !== undefined)
   if (isAnonymous && (statusCode === 401 || statusCode === 403)) return advise(noKey)
   const mayBeWrongAddress = statusCode === 404 || statusCode === 405 || (url !== "" && /baseURL/.test(failure.message))
   if (!mayBeWrongAddress || isRetryable) return failure

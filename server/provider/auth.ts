@@ -38,7 +38,7 @@ type AuthorizeError = ValidationFailed | AuthorizeFailed
 type CallbackError = OauthMissing | OauthCodeMissing | OauthCallbackFailed | AuthError
 export type SignInError = AuthorizeError | CallbackError
 
-interface Of {
+interface ProviderRef {
   readonly providerID: string
 }
 
@@ -51,10 +51,10 @@ export class ProviderAuth extends Context.Service<
      * Starts a sign-in, and replaces an earlier one. Returns undefined for methods that only need a key to be stored.
      */
     readonly authorize: (
-      input: Of & ProviderAuthorizeInput
+      input: ProviderRef & ProviderAuthorizeInput
     ) => Effect.Effect<ProviderAuthorization | undefined, AuthorizeError>
     /** Waits until the sign-in is complete, and stores its credential. */
-    readonly callback: (input: Of & ProviderCallbackInput) => Effect.Effect<void, CallbackError>
+    readonly callback: (input: ProviderRef & ProviderCallbackInput) => Effect.Effect<void, CallbackError>
   }
 >()("@kestrune/ProviderAuth") {
   static readonly layer = Layer.effect(ProviderAuth, Effect.gen(make))
@@ -69,7 +69,7 @@ interface Attempt {
   readonly method: number
   readonly flow: SignInFlow
   /** The exchange in progress, or its result. All callers share it, because a code can be exchanged only once. */
-  ending?: Fiber.Fiber<void, OauthCallbackFailed | AuthError>
+  exchange?: Fiber.Fiber<void, OauthCallbackFailed | AuthError>
 }
 
 const pluginTimeout = "300 seconds"
@@ -80,30 +80,30 @@ function* make() {
   const attempts = yield* perInstance(Effect.sync(() => new Map<string, Attempt>()))
 
   /** If two plugins support the same provider, the later one is used. */
-  const offered = Effect.map(plugin.list(), (all) => {
+  const methodsByProvider = Effect.map(plugin.list(), (all) => {
     const hooks = all.flatMap(({ auth }) => (Array.isArray(auth?.methods) ? [auth] : []))
     return new Map(hooks.map(({ provider, methods }) => [provider, methods]))
   })
 
   const methods = Effect.fn("ProviderAuth.methods")(function* () {
-    const shown: Record<string, readonly ProviderAuthMethod[]> = {}
-    for (const [providerID, given] of yield* offered) {
+    const publicMethods: Record<string, readonly ProviderAuthMethod[]> = {}
+    for (const [providerID, given] of yield* methodsByProvider) {
       const decoded = decodeMethods(JSON.parse(JSON.stringify(given)))
-      if (decoded._tag === "Success") shown[providerID] = decoded.success
+      if (decoded._tag === "Success") publicMethods[providerID] = decoded.success
       else yield* Effect.logWarning("malformed sign-in methods", { providerID, error: decoded.failure.message })
     }
-    return shown
+    return publicMethods
   })
 
-  const authorize = Effect.fn("ProviderAuth.authorize")(function* (input: Of & ProviderAuthorizeInput) {
+  const authorize = Effect.fn("ProviderAuth.authorize")(function* (input: ProviderRef & ProviderAuthorizeInput) {
     const { providerID, inputs = {} } = input
-    const method = (yield* offered).get(providerID)?.[input.method]
+    const method = (yield* methodsByProvider).get(providerID)?.[input.method]
     if (method === undefined) return yield* new AuthorizeFailed()
     if (method.type !== "oauth") return undefined
 
     const logAndFail = Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new AuthorizeFailed()))
-    const complaint = yield* logAndFail(callPlugin(() => validationError(method, inputs)))
-    if (complaint !== undefined) return yield* complaint
+    const invalidInput = yield* logAndFail(callPlugin(() => validationError(method, inputs)))
+    if (invalidInput !== undefined) return yield* invalidInput
     const flow = yield* logAndFail(callPlugin(() => method.authorize!(inputs)))
     const authorization = yield* logAndFail(Schema.decodeUnknownEffect(ProviderAuthorization)(flow))
     const pending = yield* attempts
@@ -130,7 +130,7 @@ function* make() {
     )
   })
 
-  const callback = Effect.fn("ProviderAuth.callback")(function* (input: Of & ProviderCallbackInput) {
+  const callback = Effect.fn("ProviderAuth.callback")(function* (input: ProviderRef & ProviderCallbackInput) {
     const { providerID, method } = input
     const code = input.code?.trim() || undefined
     const attempt = (yield* attempts).get(providerID)
@@ -139,11 +139,11 @@ function* make() {
 
     // After a failure, the user can enter another code. The exchange continues if the page stops waiting for it. After
     // a success, further calls succeed as well, because the first response may have been lost.
-    if (attempt.ending === undefined || attempt.ending.pollUnsafe()?._tag === "Failure") {
+    if (attempt.exchange === undefined || attempt.exchange.pollUnsafe()?._tag === "Failure") {
       const { scope } = yield* currentInstance
-      attempt.ending = yield* Effect.forkIn(finish(providerID, attempt, code), scope)
+      attempt.exchange = yield* Effect.forkIn(finish(providerID, attempt, code), scope)
     }
-    yield* Fiber.join(attempt.ending)
+    yield* Fiber.join(attempt.exchange)
   })
 
   return ProviderAuth.of({ methods, authorize, callback })

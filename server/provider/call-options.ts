@@ -6,7 +6,7 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/model/family.ts"
-import { hasTrait, isServedBy, packageOf, sdkKey, speaks } from "#server/provider/package.ts"
+import { hasTrait, isServedBy, packageOf, sdkKey, usesProtocol } from "#server/provider/package.ts"
 
 /** The maximum number of output tokens to request, including reasoning. */
 export const OUTPUT_TOKEN_MAX = 32_000
@@ -41,8 +41,8 @@ const pick = (rows: Rows, { api }: ProviderModel) => rows.find(([test]) => test.
 export const temperature = (model: ProviderModel) => pick(temperatures, model)
 export const topK = (model: ProviderModel) => pick(topKs, model)
 export function topP(model: ProviderModel) {
-  const isHome = model.providerID === "deepseek" || model.providerID.startsWith("kestrune")
-  return isHome && /deepseek-v4-flash/i.test(model.api.id) ? 0.95 : pick(topPs, model)
+  const isOriginalHost = model.providerID === "deepseek" || model.providerID.startsWith("kestrune")
+  return isOriginalHost && /deepseek-v4-flash/i.test(model.api.id) ? 0.95 : pick(topPs, model)
 }
 
 interface Call {
@@ -85,7 +85,7 @@ const rules: readonly (readonly [applies: (call: Call) => boolean, settings: (ca
   ],
   [({ model }) => isServedBy(model, "openai") && model.providerID === "meta", () => summarized],
   [
-    ({ model }) => speaks(model, "gemini") && model.capabilities.reasoning,
+    ({ model }) => usesProtocol(model, "gemini") && model.capabilities.reasoning,
     ({ model }) => ({
       thinkingConfig: { includeThoughts: true, ...(!isLegacyGemini(model.api.id) && { thinkingLevel: "high" }) }
     })
@@ -95,7 +95,7 @@ const rules: readonly (readonly [applies: (call: Call) => boolean, settings: (ca
     () => ({ thinking: { type: "adaptive" } })
   ],
   [
-    ({ model }) => speaks(model, "messages") && isKimiFamily(model) && model.capabilities.reasoning,
+    ({ model }) => usesProtocol(model, "messages") && isKimiFamily(model) && model.capabilities.reasoning,
     () => ({ thinking: { type: "adaptive", display: "summarized" }, effort: "high" })
   ],
   [
@@ -159,15 +159,15 @@ export function smallOptions(model: ProviderModel): JsonRecord {
 /** Puts the settings under the key that the model's package reads. */
 export function providerOptions(model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions {
   const { api, capabilities, providerID } = model
-  const thinks = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
-  const isForced = thinks && hasTrait(model, "forceReasoning")
-  const filed = (
+  const canReason = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
+  const isForced = canReason && hasTrait(model, "forceReasoning")
+  const packageSettings = (
     isForced ? { ...settings, forceReasoning: true } : anthropicBlockBinding(model, settings)
   ) as JSONObject
-  if (isServedBy(model, "gateway")) return nestedForGateway(api.id, filed)
-  if (isServedBy(model, "azure")) return { openai: filed, azure: filed }
+  if (isServedBy(model, "gateway")) return nestedForGateway(api.id, packageSettings)
+  if (isServedBy(model, "azure")) return { openai: packageSettings, azure: packageSettings }
   const ownName = isServedBy(model, "compatible") ? providerID.replace(/\..*/s, "") : providerID
-  return { [sdkKey(api.npm) ?? ownName]: filed }
+  return { [sdkKey(api.npm) ?? ownName]: packageSettings }
 }
 
 /** Vendors whose package reads another key than the name in the gateway's model ids. */
@@ -175,10 +175,10 @@ const SLUG_OVERRIDES = new Map([["amazon", "bedrock"]])
 
 /** The gateway reads its own settings, and passes the others to the package of the vendor in the model's id. */
 function nestedForGateway(id: string, { gateway, ...others }: JSONObject) {
-  const own = gateway === undefined ? {} : { gateway: gateway as JSONObject }
-  if (Object.keys(others).length === 0) return own
+  const gatewaySettings = gateway === undefined ? {} : { gateway: gateway as JSONObject }
+  if (Object.keys(others).length === 0) return gatewaySettings
   const slug = /^([^/]+)\//.exec(id)?.[1]
-  if (slug !== undefined) return { ...own, [SLUG_OVERRIDES.get(slug) ?? slug]: others }
+  if (slug !== undefined) return { ...gatewaySettings, [SLUG_OVERRIDES.get(slug) ?? slug]: others }
   return { gateway: { ...(isRecord(gateway) && gateway), ...others } }
 }
 
@@ -189,7 +189,7 @@ const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
  * the request unless this option tells it to drop the reasoning.
  */
 function anthropicBlockBinding(model: ProviderModel, settings: JsonRecord): JsonRecord {
-  if (!speaks(model, "messages") && !isServedBy(model, "bedrock")) return settings
+  if (!usesProtocol(model, "messages") && !isServedBy(model, "bedrock")) return settings
   const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"
   const { [name]: setting, ...others } = settings
   const { blockBinding, ...thinking } = isRecord(setting) ? setting : ({ type: "adaptive" } as JsonRecord)

@@ -28,7 +28,10 @@ function generate({ url }: ScriptedModel, credential?: AuthInfo) {
   const services = LayerNode.compile(Agent.node, [
     [AgentGenerator.node, agentGenerator],
     [Auth.node, Layer.mock(Auth, { revision: () => 0, get: () => Effect.succeed(credential) })],
-    [Config.node, Layer.mock(Config, { get: () => Effect.succeed({}), getOwn: () => Effect.succeed(undefined) })],
+    [
+      Config.node,
+      Layer.mock(Config, { get: () => Effect.succeed({}), getWithoutFolder: () => Effect.succeed(undefined) })
+    ],
     [
       Plugin.node,
       Layer.mock(Plugin, { trigger: (_name, _input, output) => Effect.succeed({ ...output, system: ["one", "two"] }) })

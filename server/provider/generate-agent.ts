@@ -56,7 +56,7 @@ function* make() {
       const call: LanguageModelV4CallOptions = {
         prompt: [
           ...(isSubscription ? [] : system.map((content) => ({ role: "system" as const, content }))),
-          { role: "user", content: [{ type: "text", text: request(description, takenNames) }] }
+          { role: "user", content: [{ type: "text", text: requestText(description, takenNames) }] }
         ],
         temperature: 0.3,
         responseFormat: { type: "json", schema: answerSchema() },
@@ -66,14 +66,14 @@ function* make() {
       }
       const text = yield* Effect.tryPromise({
         try: (abortSignal) => (isSubscription ? streamText : generateText)(language, { ...call, abortSignal }),
-        catch: failed
+        catch: toGenerationError
       })
-      return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), failed)
+      return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), toGenerationError)
     })
   })
 }
 
-const request = (description: string, names: readonly string[]) =>
+const requestText = (description: string, names: readonly string[]) =>
   `Create an agent configuration based on this request: "${description}".
 
 IMPORTANT: The following identifiers already exist and must NOT be used: ${names.join(", ")}
@@ -94,4 +94,4 @@ async function streamText(language: LanguageModelV4, call: LanguageModelV4CallOp
   return text
 }
 
-const failed = (cause: unknown) => new AgentGenerationError({ message: errorMessage(cause), cause })
+const toGenerationError = (cause: unknown) => new AgentGenerationError({ message: errorMessage(cause), cause })

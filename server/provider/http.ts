@@ -43,13 +43,13 @@ export const fetchWithTimeouts =
     /** Aborts the request after a time. Returns a function that cancels the timeout. */
     const startTimeout = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
       if (typeof ms !== "number") return () => {}
-      let isMet = false
+      let isCancelled = false
       // After the computer has slept, the timer fires before data that arrived in time. `setImmediate` lets the data
       // come first.
-      const end = () => setImmediate(() => isMet || timeoutController.abort(reason(ms)))
+      const end = () => setImmediate(() => isCancelled || timeoutController.abort(reason(ms)))
       const timer = setTimeout(end, Math.min(ms, maxDelayMs)).unref()
       return () => {
-        isMet = true
+        isCancelled = true
         clearTimeout(timer)
       }
     }
@@ -62,24 +62,24 @@ export const fetchWithTimeouts =
     )
 
     const type = response.headers.get("content-type") ?? ""
-    const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
-    const isNamed = /event-?stream/.test(type)
+    const isStreamRequested = response.ok && /"stream":true/.test(String(init?.body))
+    const isEventStream = /event-?stream/.test(type)
     // Some servers send their answers as text/html too, because they don't set a content type.
     const mayBePage = response.ok && type.includes("text/html")
-    if (response.body === null || !(isAskedFor || isNamed || mayBePage)) return response
-    const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
+    if (response.body === null || !(isStreamRequested || isEventStream || mayBePage)) return response
+    const chunkTimeoutMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
     const body = withReadTimeout(response.body, timeoutController.signal, () =>
-      startTimeout(silenceMs, () => new ResponseStreamError())
+      startTimeout(chunkTimeoutMs, () => new ResponseStreamError())
     )
     const stream = new Response(body, response)
-    if (isNamed) return stream
-    const begun = (await firstChunk(stream)).trimStart()
-    if (mayBePage && /^(<|$)/.test(begun)) {
+    if (isEventStream) return stream
+    const beginning = (await firstChunk(stream)).trimStart()
+    if (mayBePage && /^(<|$)/.test(beginning)) {
       timeoutController.abort()
       throw webPageError(String(input))
     }
     // The answer is a stream, but with the wrong content type.
-    if (!isAskedFor || !begun.startsWith("{")) return stream
+    if (!isStreamRequested || !beginning.startsWith("{")) return stream
     const text = await stream.text()
     const reply = parseJson(text)
     if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return answerAsStream(reply)

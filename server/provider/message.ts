@@ -7,32 +7,32 @@ import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { missingReasoning } from "#server/llm/protocol/chat-compatibility.ts"
-import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
+import { hasTrait, isServedBy, sdkKey, usesProtocol } from "#server/provider/package.ts"
 
 type Messages = readonly ModelMessage[]
 type Part = Exclude<ModelMessage["content"], string>[number]
 
 /** `options` are the call's settings, before `providerOptions` puts them under the package's key. */
 export function message(messages: Messages, model: ProviderModel, options: JsonRecord): Messages {
-  let fitted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
-  if (cachesPrompts(model, options)) fitted = applyCaching(fitted, model)
+  let adapted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
+  if (cachesPrompts(model, options)) adapted = applyCaching(adapted, model)
 
   const key = sdkKey(model.api.npm)
-  if (key === undefined) return fitted
-  if (key !== model.providerID) fitted = mapProviderOptions(fitted, renameProviderKey(model.providerID, key))
+  if (key === undefined) return adapted
+  if (key !== model.providerID) adapted = mapProviderOptions(adapted, renameProviderKey(model.providerID, key))
   // Item ids refer to stored responses. If nothing is stored, the provider would not find them.
-  const forgets = hasTrait(model, "responseItems") && options["store"] !== true
-  return forgets ? mapProviderOptions(fitted, withoutItemID(key)) : fitted
+  const dropsItemIDs = hasTrait(model, "responseItems") && options["store"] !== true
+  return dropsItemIDs ? mapProviderOptions(adapted, withoutItemID(key)) : adapted
 }
 
 /** Whether cache marks should be added for this model. */
 export function cachesPrompts(model: ProviderModel, options: JsonRecord) {
-  const setsMarksItself = isServedBy(model, "gateway") || (speaks(model, "messages") && "cacheControl" in options)
+  const setsMarksItself = isServedBy(model, "gateway") || (usesProtocol(model, "messages") && "cacheControl" in options)
   return !setsMarksItself && (isClaude(model) || hasTrait(model, "cacheMarks"))
 }
 
 const isClaude = (model: ProviderModel) =>
-  speaks(model, "messages") ||
+  usesProtocol(model, "messages") ||
   ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
   /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
@@ -74,12 +74,12 @@ const isEmpty = (data: unknown): boolean =>
 /** Corrects details for which providers would refuse the whole request. */
 function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
   // Claude refuses some characters in tool call ids, which other models may have used earlier in the conversation.
-  const acceptedID = isClaude(model) ? (id: string) => id.replace(/[^\w-]/g, "_") : (id: string) => id
+  const toAcceptedID = isClaude(model) ? (id: string) => id.replace(/[^\w-]/g, "_") : (id: string) => id
   const normalize = (part: Part): Part => {
     if (part.type === "text") return { ...part, text: sanitizeSurrogates(part.text) }
-    if (part.type === "tool-call") return { ...part, toolCallId: acceptedID(part.toolCallId) }
+    if (part.type === "tool-call") return { ...part, toolCallId: toAcceptedID(part.toolCallId) }
     if (part.type !== "tool-result") return part
-    return { ...part, toolCallId: acceptedID(part.toolCallId), output: sanitizeToolResultOutput(part.output) }
+    return { ...part, toolCallId: toAcceptedID(part.toolCallId), output: sanitizeToolResultOutput(part.output) }
   }
   const normalized = messages.map((message) =>
     typeof message.content === "string"
@@ -175,11 +175,13 @@ const withoutItemID =
   }
 
 function mapProviderOptions(messages: Messages, transform: Transform): Messages {
-  const changed = <T extends object>(target: T): T => {
+  const withNewOptions = <T extends object>(target: T): T => {
     const options = optionsOf(target)
     return options === undefined ? target : { ...target, providerOptions: transform(options) }
   }
-  return messages.map((message) => changed(mapParts(message, (part) => (isApproval(part) ? part : changed(part)))))
+  return messages.map((message) =>
+    withNewOptions(mapParts(message, (part) => (isApproval(part) ? part : withNewOptions(part))))
+  )
 }
 
 const mapParts = (message: ModelMessage, change: (part: Part) => Part): ModelMessage =>

@@ -30,7 +30,7 @@ interface PackageRow {
   readonly dialect?: Dialect
   readonly traits?: readonly Trait[]
   /** Whether a tool result may contain a file of this type. Otherwise it can only contain text. */
-  readonly takesInResult?: (mime: string, api: ProviderModel["api"]) => boolean
+  readonly acceptsInToolResult?: (mime: string, api: ProviderModel["api"]) => boolean
 }
 
 export type Dialect =
@@ -65,7 +65,7 @@ type Trait =
   | "router"
 
 const unstored = { store: false }
-const anything = () => true
+const acceptAnyFile = () => true
 const isPicture = (mime: string) => mime.startsWith("image/")
 
 const rows = {
@@ -84,7 +84,7 @@ const rows = {
     cacheKey: "promptCacheKey",
     dialect: "openai",
     traits: ["responseItems", "forceReasoning", "allOfOpenAI", "strictSchema"],
-    takesInResult: (_, { endpoint }) => endpoint !== "chat"
+    acceptsInToolResult: (_, { endpoint }) => endpoint !== "chat"
   },
   azure: {
     npm: "@ai-sdk/azure",
@@ -113,7 +113,7 @@ const rows = {
     protocol: "messages",
     dialect: "anthropic",
     traits: ["cacheMarks"],
-    takesInResult: anything
+    acceptsInToolResult: acceptAnyFile
   },
   google: {
     npm: "@ai-sdk/google",
@@ -121,7 +121,7 @@ const rows = {
     key: "google",
     protocol: "gemini",
     dialect: "google",
-    takesInResult: (_, { id }) => /gemini-3/i.test(id) && !/gemini-2/i.test(id)
+    acceptsInToolResult: (_, { id }) => /gemini-3/i.test(id) && !/gemini-2/i.test(id)
   },
   vertex: {
     npm: "@ai-sdk/google-vertex",
@@ -137,7 +137,7 @@ const rows = {
     protocol: "messages",
     defaults: { toolStreaming: false },
     dialect: "anthropic",
-    takesInResult: anything
+    acceptsInToolResult: acceptAnyFile
   },
   bedrock: {
     npm: "@ai-sdk/amazon-bedrock",
@@ -145,7 +145,7 @@ const rows = {
     key: "bedrock",
     protocol: "converse",
     dialect: "bedrock",
-    takesInResult: (mime, { id }) => isPicture(mime) && /anthropic\.|nova|llama-?4/i.test(id)
+    acceptsInToolResult: (mime, { id }) => isPicture(mime) && /anthropic\.|nova|llama-?4/i.test(id)
   },
   mantle: {
     npm: "@ai-sdk/amazon-bedrock/mantle",
@@ -156,7 +156,7 @@ const rows = {
     defaults: unstored,
     dialect: "openai",
     traits: ["responseItems", "forceReasoning", "allOfOpenAI"],
-    takesInResult: anything
+    acceptsInToolResult: acceptAnyFile
   },
   xai: {
     npm: "@ai-sdk/xai",
@@ -166,7 +166,7 @@ const rows = {
     defaults: unstored,
     cacheKey: "promptCacheKey",
     dialect: "plain",
-    takesInResult: isPicture
+    acceptsInToolResult: isPicture
   },
   alibaba: {
     npm: "@ai-sdk/alibaba",
@@ -275,27 +275,27 @@ const rows = {
 export type PackageName = keyof typeof rows
 export const Package: Readonly<Record<PackageName, PackageRow>> = rows
 
-const byIdentifier = new Map(Object.values(Package).map((row) => [row.npm, row]))
+const packagesByName = new Map(Object.values(Package).map((row) => [row.npm, row]))
 
 type Served = Pick<ProviderModel, "api">
 
 /** Packages that the user configures are not in the table, so only their name is known. */
-export const packageOf = ({ api: { npm } }: Served): PackageRow => byIdentifier.get(npm) ?? { npm }
+export const packageOf = ({ api: { npm } }: Served): PackageRow => packagesByName.get(npm) ?? { npm }
 
-export const isListed = (npm: string) => byIdentifier.has(npm)
+export const isKnownPackage = (npm: string) => packagesByName.has(npm)
 
 export const isServedBy = ({ api }: Served, ...names: readonly PackageName[]) =>
   names.some((name) => Package[name].npm === api.npm)
 
 export const hasTrait = (model: Served, trait: Trait) => packageOf(model).traits?.includes(trait) === true
 
-export const speaks = (model: Served, protocol: PackageRow["protocol"]) => packageOf(model).protocol === protocol
+export const usesProtocol = (model: Served, protocol: PackageRow["protocol"]) => packageOf(model).protocol === protocol
 
-export const sdkKey = (npm: string) => byIdentifier.get(npm)?.key
+export const sdkKey = (npm: string) => packagesByName.get(npm)?.key
 
 /** Whether calls to the model may use Chat Completions. `options` are those of its provider. */
-export function speaksChat(model: Served, options: JsonRecord) {
+export function usesChatCompletions(model: Served, options: JsonRecord) {
   if (isServedBy(model, "copilot")) return endpointOf(model) === "chat"
-  if (!speaks(model, "responses")) return speaks(model, undefined)
+  if (!usesProtocol(model, "responses")) return usesProtocol(model, undefined)
   return model.api.endpoint === "chat" || Boolean(options["useCompletionUrls"]) || isSafeguard(model.api.id)
 }

@@ -19,7 +19,7 @@ import { fuzzyMatches, modelSuggestions, smallModel, sort } from "#server/provid
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { usableProviders } from "#server/provider/registry/registry.ts"
 import { accessTo, findInvalidSetting } from "#server/provider/sdk/access.ts"
-import { languageModels } from "#server/provider/sdk/language-model.ts"
+import { languageModelFactory } from "#server/provider/sdk/language-model.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
@@ -82,7 +82,7 @@ function* make() {
         directory: (yield* currentInstance).directory,
         enableExperimentalModels
       })
-      const makeLanguage = languageModels(npm, registry.namedPackages)
+      const makeLanguage = languageModelFactory(npm, registry.namedPackages)
       return { ...registry, revision, feed, catalogRevision, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
     // Rebuilt after a credential or a name has changed, or if there was no catalogue yet and now there is one.
@@ -98,12 +98,12 @@ function* make() {
 
   const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, modelID: string) {
     const { providers } = yield* state
-    const provider = own(providers, providerID)
-    const model = own(provider?.models, modelID)
+    const provider = ownValue(providers, providerID)
+    const model = ownValue(provider?.models, modelID)
     if (model !== undefined) return model
 
     const catalog = yield* wholeCatalog
-    const known = own(catalog, providerID)
+    const known = ownValue(catalog, providerID)
     const missing = { providerID, modelID }
     if (provider === undefined && known === undefined) {
       const suggestions = fuzzyMatches(Object.keys({ ...catalog, ...providers }), providerID)
@@ -118,16 +118,16 @@ function* make() {
   const getConnection = Effect.fnUntraced(function* (model: ProviderModel) {
     const { providerID } = model
     const { providers, findings } = yield* state
-    const provider = own(providers, providerID)
+    const provider = ownValue(providers, providerID)
     if (provider === undefined) return yield* new ModelNotFoundError({ providerID, modelID: model.id })
     const { missing, vars, autoload = false } = findings.get(providerID) ?? {}
     if (missing !== undefined) return yield* new SettingError({ providerID, message: missing })
 
     const access = accessTo(provider, model, (name) => vars?.[name] ?? process.env[name])
     const variables = yield* config.unsetVariables()
-    const unset = (option: string) =>
+    const unsetVariableOf = (option: string) =>
       variables.find(({ setting }) => setting.join(".") === `provider.${providerID}.options.${option}`)?.variable
-    const connection: Connection = { provider, access, isSigned: autoload, unset }
+    const connection: Connection = { provider, access, hasLoaderCredentials: autoload, unsetVariableOf }
     const invalid = findInvalidSetting(provider, model, access)
     return invalid === undefined ? connection : yield* invalidSettingError(connection, invalid)
   })
@@ -135,8 +135,8 @@ function* make() {
   const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
     const { models, findings, makeLanguage } = yield* state
     const key = `${model.providerID}/${model.id}`
-    const made = models.get(key)
-    if (made !== undefined) return made
+    const cachedModel = models.get(key)
+    if (cachedModel !== undefined) return cachedModel
     const { provider, access } = yield* getConnection(model)
     const language = yield* makeLanguage({ provider, model, access, findings: findings.get(provider.id) })
     models.set(key, language)
@@ -144,7 +144,7 @@ function* make() {
   })
 
   const closest = Effect.fn("Provider.closest")(function* (providerID: string, fragments: readonly string[]) {
-    const ids = Object.keys(own((yield* state).providers, providerID)?.models ?? {})
+    const ids = Object.keys(ownValue((yield* state).providers, providerID)?.models ?? {})
     const [modelID] = fragments.flatMap((fragment) => ids.filter((id) => id.includes(fragment)))
     return modelID === undefined ? undefined : { providerID, modelID }
   })
@@ -155,7 +155,7 @@ function* make() {
       const named = parseModel(small_model)
       return yield* Effect.orElseSucceed(getModel(named.providerID, named.modelID), () => undefined)
     }
-    const provider = own((yield* state).providers, providerID)
+    const provider = ownValue((yield* state).providers, providerID)
     if (provider === undefined) return undefined
     const input = { provider: toPublicInfo(provider, yield* config.get()) }
     const choice: { model?: ProviderModel } = {}
@@ -176,7 +176,7 @@ function* make() {
 
     const { providers } = yield* state
     for (const { providerID, modelID } of yield* recentModels) {
-      if (own(own(providers, providerID)?.models, modelID) !== undefined) return { providerID, modelID }
+      if (ownValue(ownValue(providers, providerID)?.models, modelID) !== undefined) return { providerID, modelID }
     }
 
     const named = Object.keys(configured)
@@ -191,7 +191,7 @@ function* make() {
     list: Effect.fn("Provider.list")(() => Effect.map(state, ({ providers }) => providers)),
     catalog: () => wholeCatalog,
     getProvider: Effect.fn("Provider.getProvider")((providerID) =>
-      Effect.map(state, ({ providers }) => own(providers, providerID))
+      Effect.map(state, ({ providers }) => ownValue(providers, providerID))
     ),
     getModel,
     getConnection,
@@ -208,5 +208,5 @@ const decodeRecent = Schema.decodeUnknownEffect(
 const isModelRef = Schema.is(ModelRef)
 
 /** Names come from outside, and one may be "constructor". */
-const own = <A>(table: Readonly<Record<string, A>> | undefined, name: string) =>
+const ownValue = <A>(table: Readonly<Record<string, A>> | undefined, name: string) =>
   table !== undefined && Object.hasOwn(table, name) ? table[name] : undefined

@@ -9,28 +9,25 @@ import { withoutSecrets } from "#server/llm/secrets.ts"
  * Returns a copy for clients: plain data without secrets. Settings are shown as written in the configuration, because a
  * value from an environment variable or file can be a secret whatever its name.
  */
-export function toPublicInfo(
-  { key: _, options, models, ...provider }: ProviderInfo,
-  written: ConfigInfo
-): ProviderInfo {
-  const entry = written.provider?.[provider.id]
-  const shown = Record.map(Record.filter(models, isModel), (model, id) => {
-    const { options, headers, variants, provider: own } = entry?.models?.[id] ?? {}
+export function toPublicInfo({ key: _, options, models, ...provider }: ProviderInfo, config: ConfigInfo): ProviderInfo {
+  const entry = config.provider?.[provider.id]
+  const publicModels = Record.map(Record.filter(models, isModel), (model, id) => {
+    const { options, headers, variants, provider: modelProvider } = entry?.models?.[id] ?? {}
     return {
       ...model,
-      api: { ...model.api, url: own?.api ?? entry?.api ?? model.api.url },
+      api: { ...model.api, url: modelProvider?.api ?? entry?.api ?? model.api.url },
       options: publicCopy(model.options, options),
       headers: publicCopy(model.headers, headers),
       variants: Record.map(model.variants, (variant, name) => publicCopy(variant, variants?.[name]))
     }
   })
-  return { ...provider, options: publicCopy(options, entry?.options), models: shown }
+  return { ...provider, options: publicCopy(options, entry?.options), models: publicModels }
 }
 
 const isModel = Schema.is(ProviderModel)
 
-const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: JsonRecord = {}): Settings =>
-  plainCopy(mergeRecords(settings, written) as Settings)
+const publicCopy = <Settings extends JsonRecord>(settings: Settings, configured: JsonRecord = {}): Settings =>
+  plainCopy(mergeRecords(settings, configured) as Settings)
 
 /** Returns what JSON can represent of the record, without members whose name sounds like a secret. */
 export function plainCopy<Value extends object>(value: Value): Value {

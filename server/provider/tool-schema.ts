@@ -12,8 +12,8 @@ type Rewrite = (node: unknown) => unknown
 export function schema({ api, providerID }: ProviderModel, node: unknown): unknown {
   const rewrites: readonly (readonly [applies: boolean, rewrite: Rewrite])[] = [
     [hasTrait({ api }, "strictSchema"), sanitizeOpenAISchema],
-    [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
-    [providerID === "google" || api.id.includes("gemini"), gemini]
+    [providerID === "moonshotai" || /kimi/i.test(api.id), toMoonshotSchema],
+    [providerID === "google" || api.id.includes("gemini"), toGeminiSchema]
   ]
   return rewrites.reduce((result, [applies, rewrite]) => (applies ? rewrite(result) : result), node)
 }
@@ -61,20 +61,20 @@ function inferTypes(node: Readonly<Record<string, unknown>>, result: Readonly<Re
 }
 
 /** Moonshot accepts neither tuples nor keywords beside a `$ref`. */
-const moonshot: Rewrite = (node) => {
-  if (Array.isArray(node)) return node.map(moonshot)
+const toMoonshotSchema: Rewrite = (node) => {
+  if (Array.isArray(node)) return node.map(toMoonshotSchema)
   if (!isRecord(node)) return node
   if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
-  const result = Record.map(node, moonshot)
+  const result = Record.map(node, toMoonshotSchema)
   return Array.isArray(result["items"]) ? { ...result, items: result["items"][0] ?? {} } : result
 }
 
 /** Gemini accepts one type per node, and only string enums. */
-const gemini: Rewrite = (node) => {
-  if (Array.isArray(node)) return node.map(gemini)
+const toGeminiSchema: Rewrite = (node) => {
+  if (Array.isArray(node)) return node.map(toGeminiSchema)
   if (!isRecord(node)) return node
 
-  const result: Record<string, unknown> = Record.map(node, gemini)
+  const result: Record<string, unknown> = Record.map(node, toGeminiSchema)
   if (Array.isArray(node["enum"])) {
     result["enum"] = node["enum"].map(String)
     if (result["type"] === "integer" || result["type"] === "number") result["type"] = "string"

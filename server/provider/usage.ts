@@ -3,18 +3,18 @@
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { recordOf } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
-import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-compatibility.ts"
+import { cachedTokensIn, outputTokensIn } from "#server/llm/protocol/chat-compatibility.ts"
 
 /** Converts the toolkit's token counts. Returns undefined if there are none. */
 export function usage({ inputTokens: input, outputTokens: output, raw = {} }: LanguageModelV4Usage): Usage | undefined {
   // Corrects deviations that the packages ignore, as they read Chat Completions by OpenAI's definition.
-  const written = raw["completion_tokens"] === output.total ? (outputIn(raw) ?? output.total) : output.total
+  const outputCount = raw["completion_tokens"] === output.total ? (outputTokensIn(raw) ?? output.total) : output.total
   const counts = {
     inputTokens: input.total,
-    outputTokens: written,
-    totalTokens: (input.total ?? written) === undefined ? undefined : (input.total ?? 0) + (written ?? 0),
+    outputTokens: outputCount,
+    totalTokens: (input.total ?? outputCount) === undefined ? undefined : (input.total ?? 0) + (outputCount ?? 0),
     reasoningTokens: output.reasoning,
-    cacheReadInputTokens: input.cacheRead || (cacheReadIn(raw) ?? input.cacheRead),
+    cacheReadInputTokens: input.cacheRead || (cachedTokensIn(raw) ?? input.cacheRead),
     cacheWriteInputTokens: input.cacheWrite
   }
   const numericCounts = Object.entries(counts).filter(([, count]) => typeof count === "number")

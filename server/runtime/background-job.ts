@@ -49,17 +49,17 @@ export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJ
 ) {
   // Includes ended jobs, because a subagent may have left a background task of its own.
   const all = yield* jobs.list()
-  const reached = new Set<string | undefined>([sessionID])
-  const found = new Set<string>()
+  const sessionIDs = new Set<string | undefined>([sessionID])
+  const jobIDs = new Set<string>()
   // The loop also visits the sessions that are added to the set inside it.
-  for (const owner of reached) {
+  for (const owner of sessionIDs) {
     for (const { id, metadata } of all) {
       if (![id, metadata.sessionId, metadata.parentSessionId].includes(owner)) continue
-      found.add(id)
-      reached.add(id).add(metadata.sessionId ?? id)
+      jobIDs.add(id)
+      sessionIDs.add(id).add(metadata.sessionId ?? id)
     }
   }
-  yield* Effect.forEach(found, jobs.cancel, { concurrency: "unbounded", discard: true })
+  yield* Effect.forEach(jobIDs, jobs.cancel, { concurrency: "unbounded", discard: true })
 })
 
 interface Job {
@@ -70,7 +70,7 @@ interface Job {
 }
 
 /** How many ended jobs are kept, so that their result can still be read. */
-const keptJobs = 100
+const maxEndedJobs = 100
 const cancelled: JobEnd = { status: "cancelled" }
 
 function* make() {
@@ -87,11 +87,11 @@ function* make() {
   const find = (id: string) => Effect.map(state, ({ jobs }) => jobs.get(id))
 
   /** Finds the job and adds the work in one synchronous step, so that the job can't end in between. */
-  const add = (work: Work, choose: (jobs: Map<string, Job>) => Job | undefined) =>
-    Effect.flatMap(state, (open) =>
+  const addWork = (work: Work, findOrCreate: (jobs: Map<string, Job>) => Job | undefined) =>
+    Effect.flatMap(state, (current) =>
       Effect.withFiber(({ context }) => {
-        if (open.isClosed) return Effect.interrupt
-        const job = choose(open.jobs)
+        if (current.isClosed) return Effect.interrupt
+        const job = findOrCreate(current.jobs)
         if (job === undefined) return Effect.succeed(false)
         const fiber = Effect.runForkWith(context)(Effect.andThen(Effect.yieldNow, work))
         job.fibers.push(fiber)
@@ -104,10 +104,10 @@ function* make() {
     list: () => Effect.map(state, ({ jobs }) => [...jobs.values()].map(({ info }) => info)),
     get: (id) => Effect.map(find(id), (job) => job?.info),
     start: (info, work) =>
-      add(work, (jobs) => {
+      addWork(work, (jobs) => {
         if (isRunning(jobs.get(info.id))) return undefined
         const ended = [...jobs.values()].filter((job) => !isRunning(job))
-        for (const job of ended.slice(0, -keptJobs)) jobs.delete(job.info.id)
+        for (const job of ended.slice(0, -maxEndedJobs)) jobs.delete(job.info.id)
         const job: Job = {
           info: { ...info, status: "running" },
           fibers: [],
@@ -119,7 +119,7 @@ function* make() {
         jobs.set(info.id, job)
         return job
       }),
-    extend: (id, work) => add(work, (jobs) => (isRunning(jobs.get(id)) ? jobs.get(id) : undefined)),
+    extend: (id, work) => addWork(work, (jobs) => (isRunning(jobs.get(id)) ? jobs.get(id) : undefined)),
     wait: (id) => Effect.flatMap(find(id), (job) => (job ? Deferred.await(job.ended) : Effect.succeed(cancelled))),
     waitForPromotion: (id) => Effect.flatMap(find(id), (job) => (job ? Deferred.await(job.promoted) : Effect.never)),
     promote: (id) =>

@@ -20,17 +20,18 @@ interface Place {
 }
 
 /** Carries the instance through promises and timers, which have no fiber. */
-const ambient = new AsyncLocalStorage<Place>()
+const placeStorage = new AsyncLocalStorage<Place>()
 
 /** Captures the services, instance and workspace of the calling operation. */
 export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, never, R> =>
   Effect.map(Effect.context<R>(), (services) => {
-    const context = orAmbient(services)
+    const context = withAmbientPlace(services)
     const place = { instance: Context.get(context, InstanceRef), workspaceID: Context.get(context, WorkspaceRef) }
-    const fork: EffectBridge<R>["fork"] = (operation) => ambient.run(place, Effect.runForkWith(context), operation)
+    const fork: EffectBridge<R>["fork"] = (operation) => placeStorage.run(place, Effect.runForkWith(context), operation)
     return {
       fork,
-      promise: (operation, options) => ambient.run(place, () => Effect.runPromiseWith(context)(operation, options)),
+      promise: (operation, options) =>
+        placeStorage.run(place, () => Effect.runPromiseWith(context)(operation, options)),
       run: (operation) =>
         Effect.acquireUseRelease(
           Effect.sync(() => fork(operation)),
@@ -40,16 +41,16 @@ export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, ne
       bind:
         <Args extends unknown[], A>(work: (...args: Args) => A) =>
         (...args: Args) =>
-          ambient.run(place, () => work(...args))
+          placeStorage.run(place, () => work(...args))
     }
   })
 
 /** Runs an operation in the instance and workspace of the plain code that starts it. */
 export const withAmbient = <A, E, R>(operation: Effect.Effect<A, E, R>) =>
-  Effect.provideContext(operation, orAmbient(Context.empty()))
+  Effect.provideContext(operation, withAmbientPlace(Context.empty()))
 
-function orAmbient<R>(context: Context.Context<R>) {
-  const place = ambient.getStore()
+function withAmbientPlace<R>(context: Context.Context<R>) {
+  const place = placeStorage.getStore()
   if (place === undefined) return context
   return context.pipe(
     Context.add(InstanceRef, Context.get(context, InstanceRef) ?? place.instance),

@@ -27,13 +27,13 @@ export async function openTransport() {
   const { Agent, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
   // HTTP/2 would share a connection, where a stalled call blocks others.
   const options = { allowH2: false }
-  const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
+  const withoutTimeouts = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
     agent.compose(
       (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
     )
-  const direct = patient(new Agent(options))
-  const outside = patient(new EnvHttpProxyAgent({ ...options, httpProxy, httpsProxy }))
+  const direct = withoutTimeouts(new Agent(options))
+  const throughProxy = withoutTimeouts(new EnvHttpProxyAgent({ ...options, httpProxy, httpsProxy }))
 
   return (url: string, init?: UndiciInit) =>
-    fetchThrough(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
+    fetchThrough(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : throughProxy })
 }

@@ -7,7 +7,7 @@ import { join } from "node:path"
 const application = "kestrune"
 
 /** The paths of files are compared with these folders after links were followed. On a Mac, `tmpdir` is behind a link. */
-function real(folder: string) {
+function resolveFolder(folder: string) {
   try {
     return realpathSync(folder)
   } catch {
@@ -15,22 +15,22 @@ function real(folder: string) {
   }
 }
 
-const home = () => real(process.env["KESTRUNE_TEST_HOME"] || homedir())
-const base = (variable: string, ...otherwise: readonly string[]) =>
-  privateFolder(join(process.env[variable] || join(homedir(), ...otherwise), application))
+const home = () => resolveFolder(process.env["KESTRUNE_TEST_HOME"] || homedir())
+const applicationFolder = (variable: string, ...defaultPath: readonly string[]) =>
+  privateFolder(join(process.env[variable] || join(homedir(), ...defaultPath), application))
 
 /** Creates a folder that only the user may read, because these contain conversations and credentials. */
 function privateFolder(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return real(folder)
+  return resolveFolder(folder)
 }
 
-const data = base("XDG_DATA_HOME", ".local", "share")
-const cache = base("XDG_CACHE_HOME", ".cache")
+const data = applicationFolder("XDG_DATA_HOME", ".local", "share")
+const cache = applicationFolder("XDG_CACHE_HOME", ".cache")
 
 /** Undefined on Windows, where each user has a temporary folder of their own. */
 const uid = process.getuid?.()
-const sharedTmp = join(real(tmpdir()), `${application}-${uid ?? "user"}`)
+const sharedTmp = join(resolveFolder(tmpdir()), `${application}-${uid ?? "user"}`)
 const ownTmp = join(cache, "tmp")
 
 export const Path = {
@@ -39,11 +39,11 @@ export const Path = {
   },
   data,
   cache,
-  config: base("XDG_CONFIG_HOME", ".config"),
-  state: base("XDG_STATE_HOME", ".local", "state"),
+  config: applicationFolder("XDG_CONFIG_HOME", ".config"),
+  state: applicationFolder("XDG_STATE_HOME", ".local", "state"),
   /** Created on every access, because systems delete old temporary files while the server runs. */
   get tmp() {
-    if (isPrivate(sharedTmp)) return sharedTmp
+    if (ensurePrivate(sharedTmp)) return sharedTmp
     mkdirSync(ownTmp, { recursive: true, mode: 0o700 })
     return ownTmp
   },
@@ -57,7 +57,7 @@ export const Path = {
 }
 
 /** Creates the folder. Returns false if it belongs to another user or is open to others, who could change its files. */
-function isPrivate(folder: string) {
+function ensurePrivate(folder: string) {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const found = lstatSync(folder)

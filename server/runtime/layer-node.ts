@@ -28,7 +28,7 @@ type ProvidedBy<Nodes extends readonly LayerNode[]> = {
 }[number]
 
 /** Nodes that provide no service, but only do something while they live, have a `name`. */
-const maker =
+const nodeMaker =
   (tag: ScopeTag) =>
   <Id = never, Shape = never, E = never, const Dependencies extends readonly LayerNode[] = readonly []>(
     node: ({ readonly service: Context.Service<Id, Shape> } | { readonly name: string }) & {
@@ -67,7 +67,7 @@ function hoister(tags: readonly ScopeTag[]) {
   const hoisted = new Map<string, LayerNode>()
   return <Provides>(root: LayerNode<Provides>, replacements: readonly Replacement[] = []) => {
     register(replacements, replaced)
-    const take = (node: LayerNode, visit: (node: LayerNode) => LayerNode): LayerNode => {
+    const hoistNode = (node: LayerNode, visit: (node: LayerNode) => LayerNode): LayerNode => {
       if (node.implementation === "group" || !tags.includes(node.tag)) {
         return { ...node, dependencies: node.dependencies.map(visit) }
       }
@@ -75,7 +75,7 @@ function hoister(tags: readonly ScopeTag[]) {
       hoisted.set(node.name, node)
       return group([])
     }
-    const node = walk(root, replaced, take, done) as LayerNode<Provides>
+    const node = walk(root, replaced, hoistNode, done) as LayerNode<Provides>
     return { node, hoisted: group([...hoisted.values()]) }
   }
 }
@@ -110,9 +110,9 @@ function toLayer({ name, implementation, dependencies }: LayerNode, visit: (node
 }
 
 export const LayerNode = {
-  make: maker("application"),
-  makeGlobalNode: maker("global"),
-  makeLocationNode: maker("location"),
+  make: nodeMaker("application"),
+  makeGlobalNode: nodeMaker("global"),
+  makeLocationNode: nodeMaker("location"),
   unbound,
   group,
   hoister,
@@ -127,18 +127,18 @@ function walk<Result>(
   visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result,
   results: Map<LayerNode, Result>
 ) {
-  const open: LayerNode[] = []
+  const path: LayerNode[] = []
 
   const visit = (node: LayerNode): Result => {
     const target = replaced.get(node.name) ?? node
     if (results.has(target)) return results.get(target)!
-    if (open.includes(target)) {
-      const names = [...open.slice(open.indexOf(target)), target].map(({ name }) => name)
+    if (path.includes(target)) {
+      const names = [...path.slice(path.indexOf(target)), target].map(({ name }) => name)
       throw new Error(`Cycle detected in layer tree: ${names.join(" -> ")}`)
     }
-    open.push(target)
+    path.push(target)
     const result = visitor(target, visit)
-    open.pop()
+    path.pop()
     results.set(target, result)
     return result
   }

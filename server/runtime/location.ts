@@ -73,9 +73,9 @@ export function buildLocationServiceMap(services: LayerNode, second?: SecondRunt
   const { node, hoisted } = hoist(services)
   const load = Effect.promise(async () => {
     if (second === undefined) throw new Error("this application has no second runtime")
-    const { services: more, slots, ready } = await second.load()
+    const { services: secondServices, slots, ready } = await second.load()
     // `locate` below needs the bootstrap to find the project of a directory.
-    const all = hoist(LayerNode.group([services, more, InstanceBootstrap.node]), slots)
+    const all = hoist(LayerNode.group([services, secondServices, InstanceBootstrap.node]), slots)
     return { node: all.node, shared: second.compile(all.hoisted, slots), ready }
   })
   return LayerNode.makeGlobalNode({
@@ -93,11 +93,11 @@ interface Loaded {
 
 const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effect<Loaded>) {
   const scope = yield* Effect.scope
-  const surroundings = yield* Effect.context<never>()
-  const memoMap = Context.getOption(surroundings, Layer.CurrentMemoMap)
+  const outerContext = yield* Effect.context<never>()
+  const memoMap = Context.getOption(outerContext, Layer.CurrentMemoMap)
 
-  const second = cacheSuccess(
-    surroundings,
+  const secondRuntime = cacheSuccess(
+    outerContext,
     Effect.gen(function* () {
       const { node, shared, ready } = yield* load
       const map = Option.getOrElse(memoMap, Layer.makeMemoMapUnsafe)
@@ -116,19 +116,20 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       latches.set(location, replaced)
       const memoMap = Layer.makeMemoMapUnsafe()
       const compile = LayerNode.compiler()
-      const own: Replacement = [Location.node, Layer.succeed(Location, location)]
-      const build = (node: LayerNode) => Effect.orDie(Layer.buildWithMemoMap(compile(node, [own]), memoMap, scope))
+      const locationReplacement: Replacement = [Location.node, Layer.succeed(Location, location)]
+      const build = (node: LayerNode) =>
+        Effect.orDie(Layer.buildWithMemoMap(compile(node, [locationReplacement]), memoMap, scope))
       const runtime = Effect.gen(function* () {
-        const { node, context, ready } = yield* second
+        const { node, context, ready } = yield* secondRuntime
         const all = Context.merge(context, yield* Effect.provideContext(build(node), context))
         yield* Effect.provideContext(ready as Effect.Effect<void>, all)
         return Context.add(all, LocationReplaced, replaced)
       })
-      return { context: yield* build(services), runtime: cacheSuccess(surroundings, runtime) }
+      return { context: yield* build(services), runtime: cacheSuccess(outerContext, runtime) }
     })
   })
 
-  const entry = (location: Location["Service"]) =>
+  const entryOf = (location: Location["Service"]) =>
     Effect.tapDefect(RcMap.get(map, location), () => RcMap.invalidate(map, location))
 
   const replaceAll = Effect.fnUntraced(function* (isStale: (location: Location["Service"]) => boolean) {
@@ -138,7 +139,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
     }
   })
   // Sent when the settings change, which affects all locations.
-  const run = Effect.runForkWith(surroundings)
+  const run = Effect.runForkWith(outerContext)
   const onDisposal = ({ payload }: GlobalEvent) => {
     if (payload.type === Event.GlobalDisposed.type) run(replaceAll(() => true))
   }
@@ -150,24 +151,24 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
   /** Returns an open location if there is one, which avoids calling git. */
   const locate = Effect.fnUntraced(function* ({ directory, workspaceID }: Place) {
     const path = yield* Effect.promise(() => realPath(directory).catch(() => resolve(directory)))
-    const isMeant = (location: Location["Service"]) =>
+    const isRequested = (location: Location["Service"]) =>
       location.directory === path && location.workspaceID === (workspaceID || undefined)
-    const known = [...(yield* RcMap.keys(map))].findLast(isMeant)
+    const known = [...(yield* RcMap.keys(map))].findLast(isRequested)
     if (known !== undefined) return known
-    const { locate } = Context.getUnsafe((yield* second).context, InstanceBootstrap)
+    const { locate } = Context.getUnsafe((yield* secondRuntime).context, InstanceBootstrap)
     return locationOf({ directory: path, ...(yield* locate(path)) }, workspaceID)
   })
 
   return LocationServiceMap.of({
-    get: (location) => Effect.map(entry(location), ({ context }) => context),
+    get: (location) => Effect.map(entryOf(location), ({ context }) => context),
     service: (service) =>
-      Effect.map(Effect.flatMap(currentLocation, entry), ({ context }) => Context.getUnsafe(context, service)),
+      Effect.map(Effect.flatMap(currentLocation, entryOf), ({ context }) => Context.getUnsafe(context, service)),
     runtime: Effect.fnUntraced(function* (place) {
       const location = yield* locate(place)
-      const { runtime } = yield* entry(location)
+      const { runtime } = yield* entryOf(location)
       return yield* Effect.tapDefect(runtime, () => RcMap.invalidate(map, location))
     }),
-    shared: Effect.map(second, ({ context }) => context),
+    shared: Effect.map(secondRuntime, ({ context }) => context),
     invalidate: (directory) => replaceAll((location) => location.directory === directory)
   })
 })

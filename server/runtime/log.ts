@@ -61,19 +61,19 @@ const makeStreamLogger = (open: () => WriteStream) =>
     (stream) => Effect.callback<void>((resume) => void stream.end(() => resume(Effect.void)))
   ).pipe(Effect.map((stream) => Logger.map(lineLogger, (line) => void stream.write(line))))
 
-const run = crypto.randomUUID().slice(0, 8)
+const runID = crypto.randomUUID().slice(0, 8)
 
 const lineLogger = Logger.make<unknown, string>(({ message, logLevel, cause, fiber, date }) => {
   const pairs: (readonly [key: string, value: unknown])[] = [
     ["timestamp", date.toISOString()],
     ["level", logLevel.toUpperCase()],
-    ["run", run],
+    ["run", runID],
     ...Arr.ensure(message).flatMap((item) => (isPlain(item) ? fieldsOf(item) : [["message", item] as const])),
     ...(cause.reasons.length > 0 ? [["cause", cause] as const] : []),
     ...fiber.getRef(References.CurrentLogSpans).map(([label, start]) => [label, date.getTime() - start] as const),
     ...Object.entries(fiber.getRef(References.CurrentLogAnnotations))
   ]
-  return `${pairs.map(([key, value]) => `${quoted(key)}=${quoted(textOf(value))}`).join(" ")}\n`
+  return `${pairs.map(([key, value]) => `${quote(key)}=${quote(textOf(value))}`).join(" ")}\n`
 })
 
 const isPlain = (value: unknown): value is object =>
@@ -92,4 +92,4 @@ function textOf(value: unknown): string {
 }
 
 /** Quotes texts with spaces, quotes or line breaks, so that an entry is always one line. */
-const quoted = (text: string) => (/^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text))
+const quote = (text: string) => (/^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text))

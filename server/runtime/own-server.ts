@@ -3,12 +3,12 @@
 import { authTokenFromCredentials } from "#common/client/client.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
-interface Listening {
+interface Listener {
   readonly url: string
   readonly fetch: (request: Request) => Promise<Response>
 }
 
-let current: Listening | undefined
+let current: Listener | undefined
 
 /** Calls the server directly, without a socket, credentials or a timeout. */
 const fetch = (request: Request) =>
@@ -16,7 +16,7 @@ const fetch = (request: Request) =>
 
 export const OwnServer = {
   /** Sets the current listener. Returns a function that removes it, unless a later one has replaced it. */
-  announce: (listener: Listening) => {
+  announce: (listener: Listener) => {
     current = listener
     return () => {
       if (current === listener) current = undefined

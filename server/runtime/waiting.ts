@@ -2,13 +2,13 @@
 
 import { Deferred, Effect, type Exit } from "effect"
 
-export interface Waiting<Request, Answer, E> {
+export interface WaitingRequest<Request, Answer, E> {
   readonly request: Request
   readonly answer: Deferred.Deferred<Answer, E>
 }
 
 /** Open requests by id, oldest first. */
-export type WaitingList<Request, Answer, E> = Map<string, Waiting<Request, Answer, E>>
+export type WaitingList<Request, Answer, E> = Map<string, WaitingRequest<Request, Answer, E>>
 
 /** When the scope closes, all waiting requests end with `ending`. */
 export const makeWaitingList = <Request, Answer, E>(ending: Exit.Exit<Answer, E>) =>

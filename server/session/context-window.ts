@@ -10,21 +10,21 @@ import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 /** Room for the request that asks for a summary. */
 const compactionBuffer = 20_000
 
-interface Window {
+interface WindowInput {
   readonly cfg: Pick<ConfigInfo, "compaction">
   readonly model: Pick<ProviderModel, "limit">
   readonly outputTokenMax: number | undefined
 }
 
 /** Whether the tokens of a step leave no room for the next one. */
-export function isOverflow({ tokens, ...window }: Window & { readonly tokens: TokenUsage }) {
+export function isOverflow({ tokens, ...window }: WindowInput & { readonly tokens: TokenUsage }) {
   if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
   const { input, output, reasoning, cache } = tokens
   return input + output + reasoning + cache.read + cache.write >= usable(window)
 }
 
 /** Returns the number of tokens, or 0 if the model's window is unknown. */
-export function usable({ cfg, model, outputTokenMax }: Window) {
+export function usable({ cfg, model, outputTokenMax }: WindowInput) {
   const { context, input } = model.limit
   if (context === 0) return 0
   const output = maxOutputTokens(model, outputTokenMax)

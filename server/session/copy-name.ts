@@ -21,7 +21,7 @@ const COPY_NAME_AGENT: AgentInfo = {
 /** Returns a random name if the model fails. */
 export const generateCopyName = Effect.fnUntraced(function* (projectID: string, context = "") {
   if (context.trim() === "") return Slug.create()
-  const text = yield* Effect.catchCause(ask(context.trim()), (cause) =>
+  const text = yield* Effect.catchCause(askForName(context.trim()), (cause) =>
     Effect.as(
       Effect.logWarning("project copy name generation failed", { projectID, cause: redact(Cause.pretty(cause)) }),
       ""
@@ -31,7 +31,7 @@ export const generateCopyName = Effect.fnUntraced(function* (projectID: string, 
   return Slug.from(words.slice(0, 3).join(" ")) || Slug.create()
 })
 
-const ask = Effect.fnUntraced(function* (task: string) {
+const askForName = Effect.fnUntraced(function* (task: string) {
   const providers = yield* Provider
   const { providerID, modelID } = yield* providers.defaultModel()
   const model = (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))

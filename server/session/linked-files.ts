@@ -26,8 +26,8 @@ export const changedThroughLinks = (directory: string, calls: readonly ShellCall
       return pathsIn(String(input["command"])).map(async (name) => {
         const path = absolutePath(folder, name)
         if (!contains(directory, path) || contains(root, await resolveLinks(path))) return []
-        const changed = (await changeOf(path)) ?? (await changeOf(dirname(path))) ?? 0
-        return changed > start - clockStepMs && changed < end + clockStepMs ? [path] : []
+        const changedAt = (await changeTimeOf(path)) ?? (await changeTimeOf(dirname(path))) ?? 0
+        return changedAt > start - clockStepMs && changedAt < end + clockStepMs ? [path] : []
       })
     })
     return (await Promise.all(found)).flat()
@@ -39,7 +39,7 @@ const pathsIn = (command: string) => [
 ]
 
 /** A deleted file changes the time of its folder. */
-const changeOf = (path: string) =>
+const changeTimeOf = (path: string) =>
   stat(path).then(
     ({ mtimeMs }) => mtimeMs,
     () => undefined

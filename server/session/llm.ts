@@ -22,10 +22,10 @@ import { type Connection, isAnswer, withSettingAdvice } from "#server/provider/a
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
-import { speaksChat } from "#server/provider/package.ts"
+import { usesChatCompletions } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
-import { toolkitAnswer } from "#server/provider/toolkit/call.ts"
+import { streamFromToolkit } from "#server/provider/toolkit/call.ts"
 import { isWorkflowModel } from "#server/provider/workflow.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -98,10 +98,10 @@ function* make() {
   const hostWorkflow = yield* makeWorkflowHost
   const pdfText = yield* makePdfText
   /** Providers, each with its address, that have answered since the server started. */
-  const reached = new Set<string>()
+  const answeredProviders = new Set<string>()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
-  const ask = Effect.fnUntraced(function* (
+  const sendCall = Effect.fnUntraced(function* (
     { provider, access }: Connection,
     call: ModelCall,
     input: StreamInput,
@@ -114,18 +114,18 @@ function* make() {
       yield* Effect.logDebug("native model call", native)
     }
     const language = yield* providers.getLanguage(call.model)
-    if (!isWorkflowModel(language) || input.small === true) return toolkitAnswer(language, call, access)
+    if (!isWorkflowModel(language) || input.small === true) return streamFromToolkit(language, call, access)
     const { host, trackStoredCalls } = yield* hostWorkflow(input.sessionID, tools)
-    return trackStoredCalls(toolkitAnswer(language.hostedBy(host), call, access))
+    return trackStoredCalls(streamFromToolkit(language.hostedBy(host), call, access))
   })
 
   const withAdvice = <R>(connection: Connection, events: Stream.Stream<LLMEvent, unknown, R>) => {
     const key = `${connection.provider.id} ${connection.access.baseURL}`
     return events.pipe(
-      Stream.onFirst(() => Effect.sync(() => reached.add(key))),
+      Stream.onFirst(() => Effect.sync(() => answeredProviders.add(key))),
       Stream.mapError((failure) => {
-        if (isAnswer(failure)) reached.add(key)
-        return withSettingAdvice(failure, connection, reached.has(key))
+        if (isAnswer(failure)) answeredProviders.add(key)
+        return withSettingAdvice(failure, connection, answeredProviders.has(key))
       })
     )
   }
@@ -138,13 +138,13 @@ function* make() {
     const defaults = small ? smallOptions(model) : options({ model, sessionID, providerOptions: provider.options })
     const variant = small ? undefined : model.variants[input.user.model.variant ?? "default"]
     // This option is for this program only. The toolkit would send it with every request.
-    const { quorvelPlan: _, ...own } = model.options
-    const settings = mergeRecords(defaults, own, agent.options, variant ?? {})
+    const { quorvelPlan: _, ...modelOptions } = model.options
+    const settings = mergeRecords(defaults, modelOptions, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
     const messages = small ? titleMessages(input.messages) : yield* withPdfText(input.messages, model, pdfText)
-    const withdrawn = repeatedQuorvelToolFailure(messages)
-    const system = withdrawn.length > 0 ? [...input.system, withdrawalNote(withdrawn)] : input.system
-    const tools = offeredTools(input, withdrawn)
+    const withdrawnTools = repeatedQuorvelToolFailure(messages)
+    const system = withdrawnTools.length > 0 ? [...input.system, withdrawalNote(withdrawnTools)] : input.system
+    const tools = offeredTools(input, withdrawnTools)
 
     const call: ModelCall = {
       model,
@@ -168,11 +168,11 @@ function* make() {
       }),
       isCached
     }
-    const events = withAdvice(connection, yield* ask(connection, call, input, tools))
+    const events = withAdvice(connection, yield* sendCall(connection, call, input, tools))
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {
-      callsComeLast: speaksChat(model, provider.options),
+      callsComeLast: usesChatCompletions(model, provider.options),
       onStepFinish: input.onStepFinish
     })
   })
@@ -199,20 +199,20 @@ function* make() {
 function withRetries({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) {
   if (retries === 0 || !mayRepeat(model)) return answer
   return Stream.suspend(() => {
-    let hasSpoken = false
+    let hasAnswered = false
     const schedule = policy({ parse: (failure) => fromError(failure, model), retries })
     return answer.pipe(
-      Stream.onFirst(() => Effect.sync(() => (hasSpoken = true))),
-      Stream.retry(Schedule.while(schedule, () => !hasSpoken))
+      Stream.onFirst(() => Effect.sync(() => (hasAnswered = true))),
+      Stream.retry(Schedule.while(schedule, () => !hasAnswered))
     )
   })
 }
 
 /** Puts what changes least first, so that providers find the beginning in their prompt cache. */
 function systemMessages({ agent, model, system, user, small }: StreamInput, isCached: boolean): SystemModelMessage[] {
-  const own = agent.prompt ?? basePrompt(model.api.id)
+  const agentPrompt = agent.prompt ?? basePrompt(model.api.id)
   const otherInstructions = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
-  const texts = otherInstructions === "" ? [own] : [own, otherInstructions]
+  const texts = otherInstructions === "" ? [agentPrompt] : [agentPrompt, otherInstructions]
   // Many local models accept only one system message.
   return (isCached ? texts : [texts.join("\n\n")]).map((content) => ({ role: "system", content }))
 }
@@ -243,13 +243,14 @@ const alwaysOffered = ["invalid", "StructuredOutput"]
 /** Returns the tools that neither the user nor the rules have disabled, with schemas that the provider accepts. */
 function offeredTools(
   { tools, user, agent, permission = [], model }: StreamInput,
-  withdrawn: readonly string[]
+  withdrawnTools: readonly string[]
 ): LocalTools {
   if (!model.capabilities.toolcall) return {}
-  const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))
+  const disabledTools = disabled(Object.keys(tools), merge(agent.permission, permission))
   const offered = Object.entries(tools).filter(
     ([name]) =>
-      alwaysOffered.includes(name) || (!isOff.has(name) && !withdrawn.includes(name) && user.tools?.[name] !== false)
+      alwaysOffered.includes(name) ||
+      (!disabledTools.has(name) && !withdrawnTools.includes(name) && user.tools?.[name] !== false)
   )
   return Object.fromEntries(
     offered.map(([name, tool]) => [name, { ...tool, inputSchema: schema(model, tool.inputSchema) as JsonRecord }])

@@ -19,11 +19,11 @@ export const makePdfText = Effect.gen(function* () {
   return (base64: string, name = "a PDF file") =>
     Effect.gen(function* () {
       const path = yield* documents.textFile({ name, format: "pdf" }, Buffer.from(base64, "base64"))
-      const window = yield* fileLines(path, yield* readSample(path), 1, DEFAULT_READ_LIMIT)
-      const rest = window.more ? ` All of it is saved as ${path}.` : ""
+      const excerpt = yield* fileLines(path, yield* readSample(path), 1, DEFAULT_READ_LIMIT)
+      const rest = excerpt.more ? ` All of it is saved as ${path}.` : ""
       return [
         `You get the text of "${name}", because PDF files can't be shown to you.${rest}`,
-        ...numberLines(window, 1)
+        ...numberLines(excerpt, 1)
       ]
     }).pipe(
       Effect.provideService(FSUtil, fs),
@@ -38,24 +38,24 @@ type UserPart = Exclude<UserContent, string>[number]
 
 /** Also replaces those in the results of tools. */
 export function withPdfText(messages: readonly ModelMessage[], model: ProviderModel, textOf: PdfText) {
-  const shown = <Part extends ResultItem | UserPart>(part: Part): Effect.Effect<Part | TextPart> => {
+  const replacePDF = <Part extends ResultItem | UserPart>(part: Part): Effect.Effect<Part | TextPart> => {
     const base64 = part.type === "file" && part.mediaType === PDF_MIME ? base64In(part.data) : undefined
     if (part.type !== "file" || base64 === undefined) return Effect.succeed(part)
     return Effect.map(textOf(base64, part.filename), (text) => ({ type: "text", text }))
   }
-  const shownResult = Effect.fnUntraced(function* (part: ToolContent[number]) {
+  const replaceInResult = Effect.fnUntraced(function* (part: ToolContent[number]) {
     if (part.type !== "tool-result" || part.output.type !== "content") return part
     return {
       ...part,
-      output: { ...part.output, value: yield* Effect.forEach(part.output.value, (item) => shown(item)) }
+      output: { ...part.output, value: yield* Effect.forEach(part.output.value, (item) => replacePDF(item)) }
     }
   })
-  const withText = Effect.fnUntraced(function* (message: ModelMessage) {
-    if (message.role === "tool") return { ...message, content: yield* Effect.forEach(message.content, shownResult) }
+  const replaceInMessage = Effect.fnUntraced(function* (message: ModelMessage) {
+    if (message.role === "tool") return { ...message, content: yield* Effect.forEach(message.content, replaceInResult) }
     if (message.role !== "user" || typeof message.content === "string") return message
-    return { ...message, content: yield* Effect.forEach(message.content, (part) => shown(part)) }
+    return { ...message, content: yield* Effect.forEach(message.content, (part) => replacePDF(part)) }
   })
-  return model.capabilities.input.pdf ? Effect.succeed(messages) : Effect.forEach(messages, withText)
+  return model.capabilities.input.pdf ? Effect.succeed(messages) : Effect.forEach(messages, replaceInMessage)
 }
 
 /** The conversation's files are always base64 text. */

@@ -68,9 +68,9 @@ export interface StepProcessor {
     tool: Pick<Tool, "id" | "announcesChanges" | "changesFiles">,
     args: unknown,
     callID: string
-  ) => ReturnType<StepWatch["during"]>
+  ) => ReturnType<StepWatch["watchTool"]>
   /** Publishes the progress of a running call. */
-  readonly updateToolCall: ToolCalls["progress"]
+  readonly updateToolCall: ToolCalls["updateProgress"]
   /** Stores the result of a call, even if the answer was stopped before. */
   readonly completeToolCall: ToolCalls["settle"]
 }
@@ -111,7 +111,7 @@ function* make() {
 
   const create = Effect.fn("SessionProcessor.create")(function* (input: ProcessorInput) {
     const { sessionID, assistantMessage } = input
-    const about = { "session.id": sessionID, messageID: assistantMessage.id }
+    const logFields = { "session.id": sessionID, messageID: assistantMessage.id }
     const parts = makeAnswerParts({ sessions, scope: yield* Effect.scope }, assistantMessage, input.model)
     const { calls } = parts
     const changes = yield* stepChanges.watch(assistantMessage)
@@ -123,7 +123,7 @@ function* make() {
 
     const process = Effect.fn("SessionProcessor.process")(
       function* (request: StepRequest) {
-        yield* Effect.logInfo("process", about)
+        yield* Effect.logInfo("process", logFields)
         const cfg = yield* config.get()
         const model = modelForMessages(request.model, request.messages)
         const exit = yield* Effect.exit(
@@ -141,15 +141,15 @@ function* make() {
         }
         // An empty summary would replace the whole conversation.
         if (message.summary === true && (!parts.hasWords() || message.finish === "content-filter")) {
-          return yield* fail(noSummary)
+          return yield* fail(noSummaryError)
         }
         if (calls.isRefused() && cfg.experimental?.continue_loop_on_deny !== true) return "stop"
         // After the last answer of a turn, the summary can wait until the next prompt needs the room.
         const isFull = calls.hasStarted() && isOverflow({ cfg, model, outputTokenMax, tokens: message.tokens })
         return isFull ? "compact" : "continue"
       },
-      Effect.onInterrupt(() => fail(aborted)),
-      Effect.ensuring(Effect.suspend(() => close))
+      Effect.onInterrupt(() => fail(abortedError)),
+      Effect.ensuring(Effect.suspend(() => endAnswer))
     )
 
     const perform = Effect.fn("SessionProcessor.perform")(
@@ -166,8 +166,8 @@ function* make() {
         message = { ...message, ...parts.end() }
         return calls.isRefused() ? "stop" : "continue"
       },
-      Effect.onInterrupt(() => fail(aborted)),
-      Effect.ensuring(Effect.suspend(() => close))
+      Effect.onInterrupt(() => fail(abortedError)),
+      Effect.ensuring(Effect.suspend(() => endAnswer))
     )
 
     /** A refusal may be about a new file. Only if the model answers without it, the file was the reason. */
@@ -175,11 +175,11 @@ function* make() {
       Effect.catch(ask(request), (failure) => {
         const error = parse(failure)
         const isAboutFile = !calls.hasStarted() && mayConcernFile(error) && "message" in error.data
-        const other = isAboutFile ? request.withoutNewFiles?.(`${error.data.message}`) : undefined
-        if (other === undefined) return Effect.fail(failure)
+        const withoutFiles = isAboutFile ? request.withoutNewFiles?.(`${error.data.message}`) : undefined
+        if (withoutFiles === undefined) return Effect.fail(failure)
         return parts.abandon.pipe(
-          Effect.andThen(ask({ ...request, messages: other.messages })),
-          Effect.andThen(other.store)
+          Effect.andThen(ask({ ...request, messages: withoutFiles.messages })),
+          Effect.andThen(withoutFiles.store)
         )
       })
 
@@ -205,13 +205,13 @@ function* make() {
     const fail = Effect.fnUntraced(function* (error: StoredError, end?: { readonly finish: string }) {
       // A stop by the user is no error.
       const log = MessageAbortedError.isInstance(error) ? Effect.logInfo : Effect.logError
-      yield* log("process", { ...about, error: error.name, ...error.data })
+      yield* log("process", { ...logFields, error: error.name, ...error.data })
       message = { ...message, ...end, error }
       yield* events.publish(Event.SessionError, { sessionID, error })
       return "stop" as const
     })
 
-    const close = Effect.gen(function* () {
+    const endAnswer = Effect.gen(function* () {
       abort.abort()
       // An answer that is stopped while its tools run costs money all the same.
       if (pendingStepFinish !== undefined && parts.end() === undefined) {
@@ -232,15 +232,15 @@ function* make() {
     // The turn may be stopped, or fail, before the model is asked.
     yield* Effect.addFinalizer((exit) => {
       if (message.time.completed !== undefined || Exit.isSuccess(exit)) return Effect.void
-      message = { ...message, error: Exit.hasInterrupts(exit) ? aborted : parse(Cause.squash(exit.cause)) }
-      return close
+      message = { ...message, error: Exit.hasInterrupts(exit) ? abortedError : parse(Cause.squash(exit.cause)) }
+      return endAnswer
     })
 
     const watchFiles: StepProcessor["watchFiles"] = (tool, args, callID) => (work) => {
       const isHarmless = tool.changesFiles?.(args) === false
       const onBegin = calls.markHarmless(callID, false)
-      const tell = (snapshot: SnapshotNote | undefined) => calls.noteSnapshot(callID, snapshot)
-      const watched = isHarmless ? work : changes.during(tool, args, { onBegin, tell })(work)
+      const noteSnapshot = (snapshot: SnapshotNote | undefined) => calls.noteSnapshot(callID, snapshot)
+      const watched = isHarmless ? work : changes.watchTool(tool, args, { onBegin, noteSnapshot })(work)
       return isHarmless || tool.announcesChanges ? Effect.andThen(calls.markHarmless(callID, true), watched) : watched
     }
 
@@ -253,7 +253,7 @@ function* make() {
       perform,
       calls: calls.outcome,
       watchFiles,
-      updateToolCall: calls.progress,
+      updateToolCall: calls.updateProgress,
       completeToolCall: calls.settle
     }
   }, Effect.uninterruptible)
@@ -261,5 +261,5 @@ function* make() {
   return SessionProcessor.of({ create })
 }
 
-const aborted = new MessageAbortedError({ message: "Aborted" }).toObject()
-const noSummary = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()
+const abortedError = new MessageAbortedError({ message: "Aborted" }).toObject()
+const noSummaryError = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()

@@ -131,7 +131,7 @@ function* make() {
   const sessions = yield* Session
   const storeUserMessage = yield* makeUserMessage
   /** A lock for each message identifier that a client has chosen. */
-  const arriving = KeyedMutex.makeUnsafe<string>()
+  const messageLocks = KeyedMutex.makeUnsafe<string>()
 
   const prompt = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput) {
     const message = yield* createUserMessage(input)
@@ -150,7 +150,7 @@ function* make() {
   ) => {
     if (messageID === undefined) return create
     // The lock is needed because storing takes time: files are read, and the shell commands of a template run.
-    return arriving.withLock(messageID)(
+    return messageLocks.withLock(messageID)(
       Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => create)
     )
   }
@@ -210,19 +210,19 @@ function* make() {
   }) {
     // Check the model first, because a stored request would still be carried out with the next prompt.
     yield* withFailureEvent(sessionID, providers.getModel(model.providerID, model.modelID))
-    const ask = Effect.gen(function* () {
+    const storeRequest = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))
       return user && (yield* compaction.create({ ...user, model, auto: false }))
     }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
     // Exclusive, because a running turn would take the summary for its answer, and end.
-    const request = yield* runs.exclusive(sessionID, ask)
+    const request = yield* runs.exclusive(sessionID, storeRequest)
     return yield* request === undefined ? lastAssistant(sessionID) : loop(sessionID, request.id)
   })
 
   const detachSubagents = Effect.fn("SessionPrompt.detachSubagents")(function* (sessionID: string) {
-    const own = (yield* jobs.list()).filter(({ metadata }) => metadata.parentSessionId === sessionID)
-    return (yield* Effect.forEach(own, ({ id }) => jobs.promote(id))).includes(true)
+    const subagentJobs = (yield* jobs.list()).filter(({ metadata }) => metadata.parentSessionId === sessionID)
+    return (yield* Effect.forEach(subagentJobs, ({ id }) => jobs.promote(id))).includes(true)
   })
 
   /** Publishes a failure as an event too, because most clients follow only events. */

@@ -37,10 +37,10 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
 export const mayRepeat = ({ providerID }: { readonly providerID: string }) => providerID !== "quorvel"
 
 /** Messages of temporary failures, whatever the HTTP status says. */
-const temporary =
+const temporaryFailure =
   /rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|terminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i
 /** Messages of used-up accounts, which otherwise look like a rate limit. */
-const unpaid = /insufficient.?(quota|balance)|exceeded_current_quota|credit balance|余额不足|欠费/i
+const usedUpAccount = /insufficient.?(quota|balance)|exceeded_current_quota|credit balance|余额不足|欠费/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -50,12 +50,12 @@ export function retryable(error: StoredError): { readonly message: string } | un
     const { isRetryable, statusCode = 0, responseBody = "", metadata } = error.data
     if (metadata?.["code"] === "ProviderSettingError") return undefined
     const text = `${message}\n${responseBody}`
-    if (unpaid.test(text) || !(isRetryable || statusCode >= 500 || temporary.test(text))) return undefined
+    if (usedUpAccount.test(text) || !(isRetryable || statusCode >= 500 || temporaryFailure.test(text))) return undefined
     return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }
   }
   if (/too_many_requests/i.test(message)) return { message: "Too Many Requests" }
   if (/exhausted|unavailable/i.test(message)) return { message: "Provider is overloaded" }
-  return temporary.test(message) ? { message } : undefined
+  return temporaryFailure.test(message) ? { message } : undefined
 }
 
 /** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
@@ -63,7 +63,7 @@ export function mayConcernFile(error: StoredError) {
   if (!APIError.isInstance(error) || retryable(error) !== undefined) return false
   const { message, statusCode = 0, responseBody = "" } = error.data
   const text = `${message}\n${responseBody}`
-  if (unpaid.test(text) || /api.?key/i.test(text)) return false
+  if (usedUpAccount.test(text) || /api.?key/i.test(text)) return false
   // Some gateways have no address for models that accept pictures.
   return [400, 415, 422].includes(statusCode) || (statusCode === 404 && /image|pdf|file|vision|modal/i.test(text))
 }

@@ -95,41 +95,44 @@ function* make() {
       const session = yield* sessions.get(sessionID)
       let isBeforePoint = false
       const messages = yield* history.since(sessionID, (message) => {
-        isBeforePoint ||= isWanted(message, wanted)
+        isBeforePoint ||= isRevertPoint(message, wanted)
         return isBeforePoint && message.info.role === "user"
       })
       const point = findPoint(messages, wanted)
       if (point === undefined) return session
       // A second revert starts from the files as they were before the first.
-      const earlier = yield* undoRevert(snapshots, session.revert)
+      const earlierOutcome = yield* undoRevert(snapshots, session.revert)
 
-      const range = yield* withSubagents(
+      const revertedMessages = yield* withSubagents(
         (child) => Effect.andThen(steps.waitUntilStored(child), sessions.messages({ sessionID: child })),
-        fromPoint(messages, point)
+        messagesFrom(messages, point)
       )
-      const patches = patchesOf(range)
-      const diffs = yield* summaries.computeDiff({ messages: range })
+      const patches = patchesOf(revertedMessages)
+      const diffs = yield* summaries.computeDiff({ messages: revertedMessages })
       const save = (files: Partial<SessionRecord["revert"]>) =>
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
       const { directory } = yield* currentInstance
-      const written = [...writtenFiles(range), ...(yield* changedThroughLinks(directory, shellCalls(range)))]
-      const outcome = yield* revertFiles(snapshots, { patches, written }, (files) => Effect.orDie(save(files)))
+      const writtenPaths = [
+        ...writtenFiles(revertedMessages),
+        ...(yield* changedThroughLinks(directory, shellCalls(revertedMessages)))
+      ]
+      const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
       const { undo } = outcome
-      const trouble = [
-        ...describeProblems(earlier),
+      const warnings = [
+        ...describeProblems(earlierOutcome),
         ...describeProblems(outcome),
-        ...describeKeptPapers(changedPapers(range)),
-        ...(range.some(isUnrecorded) ? [unrecorded] : [])
+        ...describeKeptPapers(changedPapers(revertedMessages)),
+        ...(revertedMessages.some(isUnrecorded) ? [unrecorded] : [])
       ]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
-        ...(trouble.length > 0 && { warning: trouble.join(" ") })
+        ...(warnings.length > 0 && { warning: warnings.join(" ") })
       })
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
 
-      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, trouble)
-      yield* warn(sessionID, trouble)
+      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, warnings)
+      yield* publishWarning(sessionID, warnings)
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
@@ -145,15 +148,15 @@ function* make() {
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if (outcome.kept.length > 0) return yield* incompleteError(outcome)
-      yield* warn(sessionID, describeProblems(outcome))
+      yield* publishWarning(sessionID, describeProblems(outcome))
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
   )
 
-  const warn = Effect.fnUntraced(function* (sessionID: string, trouble: readonly string[]) {
-    if (trouble.length === 0) return
-    const error = new NamedError.Unknown({ message: trouble.join(" ") }).toObject()
+  const publishWarning = Effect.fnUntraced(function* (sessionID: string, warnings: readonly string[]) {
+    if (warnings.length === 0) return
+    const error = new NamedError.Unknown({ message: warnings.join(" ") }).toObject()
     yield* events.publish(Event.SessionError, { sessionID, error })
   })
 
@@ -163,13 +166,13 @@ function* make() {
       const { revert: point } = yield* sessions.get(sessionID)
       if (point === undefined) return
       const messages = yield* history.since(sessionID, ({ info }) => info.id === point.messageID)
-      const range = fromPoint(messages, point)
+      const revertedMessages = messagesFrom(messages, point)
       const isCut = point.partID !== undefined
-      for (const { info } of range.slice(isCut ? 1 : 0))
+      for (const { info } of revertedMessages.slice(isCut ? 1 : 0))
         yield* sessions.removeMessage({ sessionID, messageID: info.id })
-      const parts = range[0]?.parts ?? []
-      const cut = parts.findIndex(({ id }) => id === point.partID)
-      for (const { id, messageID } of cut < 0 ? [] : parts.slice(cut)) {
+      const parts = revertedMessages[0]?.parts ?? []
+      const cutIndex = parts.findIndex(({ id }) => id === point.partID)
+      for (const { id, messageID } of cutIndex < 0 ? [] : parts.slice(cutIndex)) {
         yield* sessions.removePart({ sessionID, messageID, partID: id })
       }
       yield* sessions.clearRevert(sessionID)
@@ -192,7 +195,7 @@ const totalOf = (diffs: readonly FileDiff[]) => ({
 })
 
 /** Whether the message is the wanted point, or contains it. */
-const isWanted = ({ info, parts }: StoredMessage, { messageID, partID }: RevertInput) =>
+const isRevertPoint = ({ info, parts }: StoredMessage, { messageID, partID }: RevertInput) =>
   partID === undefined ? info.id === messageID && parts.length > 0 : parts.some(({ id }) => id === partID)
 
 /**
@@ -201,7 +204,7 @@ const isWanted = ({ info, parts }: StoredMessage, { messageID, partID }: RevertI
  */
 function findPoint(messages: readonly StoredMessage[], wanted: RevertInput) {
   const { partID } = wanted
-  const index = messages.findIndex((message) => isWanted(message, wanted))
+  const index = messages.findIndex((message) => isRevertPoint(message, wanted))
   if (index < 0) return undefined
   const { info, parts } = messages[index]!
   const position = parts.findIndex(({ id }) => id === partID)
@@ -213,16 +216,16 @@ function findPoint(messages: readonly StoredMessage[], wanted: RevertInput) {
 }
 
 /** Returns the message at the point and everything after it. */
-function fromPoint(messages: readonly StoredMessage[], { messageID }: RevertInput) {
+function messagesFrom(messages: readonly StoredMessage[], { messageID }: RevertInput) {
   const index = messages.findIndex(({ info }) => info.id === messageID)
   return index < 0 ? [] : messages.slice(index)
 }
 
 /** Returns the absolute paths that the agent's file tools have written. */
 const writtenFiles = (messages: readonly StoredMessage[]) =>
-  messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string")
+  messages.flatMap(({ parts }) => parts.flatMap(filesWrittenBy)).filter((path) => typeof path === "string")
 
-function writtenBy(part: Part): readonly unknown[] {
+function filesWrittenBy(part: Part): readonly unknown[] {
   if (part.type !== "tool" || part.state.status !== "completed") return []
   const { filepath, filediff, files } = part.state.metadata
   if (part.tool === "write") return [filepath]

@@ -20,7 +20,7 @@ type Files = Omit<RevertRecord, "messageID" | "partID">
 interface Changes {
   readonly patches: readonly Patch[]
   /** Absolute paths of all files that file tools have written, also where no snapshot could contain them. */
-  readonly written: readonly string[]
+  readonly writtenPaths: readonly string[]
 }
 
 /**
@@ -29,14 +29,14 @@ interface Changes {
  */
 export const revertFiles = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
-  { patches, written }: Changes,
+  { patches, writtenPaths }: Changes,
   save: (files: Files) => Effect.Effect<void>
 ) {
   const outcome = yield* snapshots
     .revert(patches, (undo) => save({ ...recordOf(undo), warning: cutOff }))
     .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, "lost", error), undo: undefined })))
   const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
-  const beyond = yield* snapshots.beyond([...new Set(written)].filter((file) => !recorded.has(file)))
+  const beyond = yield* snapshots.beyond([...new Set(writtenPaths)].filter((file) => !recorded.has(file)))
   return { ...outcome, kept: [...outcome.kept, ...beyond], undo: outcome.undo && recordOf(outcome.undo) }
 })
 
@@ -53,8 +53,8 @@ export const undoRevert = Effect.fnUntraced(function* (
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
 })
 
-export const incompleteError = (outcome: Outcome, trouble = describeProblems(outcome)) =>
-  new RevertIncompleteError({ message: trouble.join(" "), files: outcome.kept.map(({ file }) => file) })
+export const incompleteError = (outcome: Outcome, warnings = describeProblems(outcome)) =>
+  new RevertIncompleteError({ message: warnings.join(" "), files: outcome.kept.map(({ file }) => file) })
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
@@ -69,16 +69,16 @@ export function describeProblems({ kept, copies, merged }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const names = (paths: readonly string[]) => paths.map((file) => basename(file))
   return [
-    ...sentence(REVERT_PHRASES.kept, files),
-    ...sentence(REVERT_PHRASES.merged, names(merged)),
-    ...sentence(REVERT_PHRASES.copies, names(copies))
+    ...listSentence(REVERT_PHRASES.kept, files),
+    ...listSentence(REVERT_PHRASES.merged, names(merged)),
+    ...listSentence(REVERT_PHRASES.copies, names(copies))
   ]
 }
 
 /** Names LaTeX files that a revert can't restore. Their editors can undo the changes. */
-export const describeKeptPapers = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
+export const describeKeptPapers = (paths: readonly string[]) => listSentence(REVERT_PHRASES.papers, paths)
 
-function sentence(start: string, items: readonly string[]) {
+function listSentence(start: string, items: readonly string[]) {
   const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
   return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]
 }

@@ -72,16 +72,16 @@ function* make() {
     )
   )
 
-  const alone = Effect.fnUntraced(function* <A, E>(sessionID: string, job: ExclusiveJob<A, E>) {
+  const runExclusive = Effect.fnUntraced(function* <A, E>(sessionID: string, job: ExclusiveJob<A, E>) {
     const exit = yield* (yield* runners).exclusive(sessionID, job)
     return exit === "busy" ? yield* new SessionBusyError({ sessionID }) : yield* exit
   })
 
   return SessionRunState.of({
     admit: (sessionID, store) => Effect.flatMap(runners, ({ admit }) => admit(sessionID, store)),
-    exclusive: (sessionID, work) => alone(sessionID, { work: () => work, isQuiet: true }),
+    exclusive: (sessionID, work) => runExclusive(sessionID, { work: () => work, isQuiet: true }),
     startShell: (sessionID, work) =>
-      alone(sessionID, {
+      runExclusive(sessionID, {
         work: (ready) => Effect.andThen(status.set(sessionID, { type: "busy" }), work(ready)),
         isQuiet: false
       }),
@@ -96,8 +96,8 @@ function* make() {
     }),
     cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
       // Cancel both together: a run would continue without its subagent, and a job could start the run again.
-      const both = [(yield* runners).cancel(sessionID), cancelBackgroundJobs(jobs, sessionID)]
-      yield* Effect.all(both, { concurrency: "unbounded", discard: true })
+      const cancellations = [(yield* runners).cancel(sessionID), cancelBackgroundJobs(jobs, sessionID)]
+      yield* Effect.all(cancellations, { concurrency: "unbounded", discard: true })
     }),
     dispose: Effect.fn("SessionRunState.dispose")(function* () {
       const all = [(yield* runners).dispose, ...(yield* jobs.list()).map(({ id }) => jobs.cancel(id))]

@@ -47,9 +47,9 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
   /** The newest turn of every busy session. */
   const turns = new Map<string, Turn<A, E>>()
   /** The prompts that are being stored. */
-  const arriving = new Set<{ readonly sessionID: string; isStopped: boolean }>()
+  const promptsBeingStored = new Set<{ readonly sessionID: string; isStopped: boolean }>()
   /** Messages that were cancelled while they were being stored. No run starts for them. */
-  const stopped = new Set<string>()
+  const cancelledMessages = new Set<string>()
   let isDisposed = false
 
   /** Stores a prompt, but not while an exclusive job changes the conversation. No such job can start meanwhile. */
@@ -57,22 +57,22 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
     Effect.acquireUseRelease(
       Effect.sync(() => {
         const prompt = { sessionID, isStopped: false }
-        arriving.add(prompt)
+        promptsBeingStored.add(prompt)
         return prompt
       }),
       (prompt) =>
         Effect.map(Effect.andThen(turns.get(sessionID)?.ready.await ?? Effect.void, store), (message) => {
-          if (prompt.isStopped && message !== undefined) stopped.add(message.info.id)
+          if (prompt.isStopped && message !== undefined) cancelledMessages.add(message.info.id)
           return message
         }),
-      (prompt) => Effect.sync(() => arriving.delete(prompt))
+      (prompt) => Effect.sync(() => promptsBeingStored.delete(prompt))
     )
 
   const join = (sessionID: string, job: Job<A, E>) =>
     Effect.withFiber<Result<A, E>>(({ context }) => {
-      if (isDisposed || stopped.delete(job.messageID)) return Effect.undefined
+      if (isDisposed || cancelledMessages.delete(job.messageID)) return Effect.undefined
       const newest = turns.get(sessionID)
-      const turn = newest?.state === "open" ? newest : begin(sessionID, context, (turn) => runTurn(sessionID, turn))
+      const turn = newest?.state === "open" ? newest : beginTurn(sessionID, context, (turn) => runTurn(sessionID, turn))
       const waiter = { ...job, result: Deferred.makeUnsafe<Result<A, E>>() }
       turn.waiting = [...turn.waiting, waiter]
       return Deferred.await(waiter.result)
@@ -83,20 +83,20 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
       if (isDisposed) return Effect.interrupt
       if (isBusy(sessionID)) return Effect.succeed("busy")
       const result = Deferred.makeUnsafe<Exit.Exit<B, F>>()
-      const alone = Effect.fnUntraced(function* (turn: Turn<A, E>) {
+      const runJob = Effect.fnUntraced(function* (turn: Turn<A, E>) {
         const exit = yield* Effect.exit(Effect.suspend(() => work(Effect.asVoid(turn.ready.open))))
         yield* turn.ready.open
         const isAwaited = turn.state === "open" && turn.waiting.length > 0
-        if (!isAwaited) yield* end(sessionID, turn, isQuiet && turn.state === "open")
+        if (!isAwaited) yield* endTurn(sessionID, turn, isQuiet && turn.state === "open")
         yield* Deferred.succeed(result, exit)
         if (isAwaited) yield* runTurn(sessionID, turn)
       })
-      begin(sessionID, context, alone).ready.closeUnsafe()
+      beginTurn(sessionID, context, runJob).ready.closeUnsafe()
       return Deferred.await(result)
     })
 
   /** Starts a turn that outlives its request. It waits until the previous turn has cleaned up. */
-  const begin = (
+  const beginTurn = (
     sessionID: string,
     context: Context.Context<never>,
     work: (turn: Turn<A, E>) => Effect.Effect<void>
@@ -114,40 +114,41 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
 
   const runTurn = Effect.fnUntraced(function* (sessionID: string, turn: Turn<A, E>) {
     while (true) {
-      const seen = new Set(turn.waiting.map(({ messageID }) => messageID))
-      const run = { sawMessage: (messageID: string) => void seen.add(messageID) }
+      const seenMessages = new Set(turn.waiting.map(({ messageID }) => messageID))
+      const run = { sawMessage: (messageID: string) => void seenMessages.add(messageID) }
       const exit = yield* Effect.exit(Effect.interruptible(Effect.suspend(() => turn.waiting[0]!.work(run))))
 
-      const answered = turn.waiting.filter(({ messageID }) => seen.has(messageID))
-      turn.waiting = turn.waiting.filter(({ messageID }) => !seen.has(messageID))
+      const answered = turn.waiting.filter(({ messageID }) => seenMessages.has(messageID))
+      turn.waiting = turn.waiting.filter(({ messageID }) => !seenMessages.has(messageID))
       const isAwaited = turn.state === "open" && turn.waiting.length > 0
-      if (!isAwaited) yield* end(sessionID, turn, false)
-      settle(answered, exit)
+      if (!isAwaited) yield* endTurn(sessionID, turn, false)
+      settleWaiters(answered, exit)
       if (!isAwaited) return
     }
   })
 
   /** Marks the turn as over at once, so that no caller joins it while the idle status is published. */
-  const end = (sessionID: string, turn: Turn<A, E>, isQuiet: boolean) => {
+  const endTurn = (sessionID: string, turn: Turn<A, E>, isQuiet: boolean) => {
     turn.state = "over"
     return Effect.map(isQuiet ? Effect.void : Effect.ignoreCause(announceIdle(sessionID), { log: "Error" }), () => {
       if (turns.get(sessionID) === turn) turns.delete(sessionID)
-      settle(turn.waiting, undefined)
+      settleWaiters(turn.waiting, undefined)
     })
   }
 
-  const settle = (waiters: readonly Waiter<A, E>[], exit: Result<A, E>) => {
+  const settleWaiters = (waiters: readonly Waiter<A, E>[], exit: Result<A, E>) => {
     const isCancelled = exit !== undefined && Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
     for (const { result } of waiters) Deferred.doneUnsafe(result, Exit.succeed(isCancelled ? undefined : exit))
   }
 
   const isBusy = (sessionID: string) =>
-    (turns.get(sessionID)?.state ?? "over") !== "over" || [...arriving].some((prompt) => prompt.sessionID === sessionID)
+    (turns.get(sessionID)?.state ?? "over") !== "over" ||
+    [...promptsBeingStored].some((prompt) => prompt.sessionID === sessionID)
 
   /** Returns when the work has cleaned up and the session is idle. */
   const cancel = (sessionID: string) =>
     Effect.suspend(() => {
-      for (const prompt of arriving) prompt.isStopped ||= prompt.sessionID === sessionID
+      for (const prompt of promptsBeingStored) prompt.isStopped ||= prompt.sessionID === sessionID
       const turn = turns.get(sessionID)
       if (turn === undefined) return announceIdle(sessionID)
       if (turn.state === "open") turn.state = "closed"

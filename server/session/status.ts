@@ -29,13 +29,13 @@ export class SessionStatus extends Context.Service<
 
 function* make() {
   const events = yield* EventV2Bridge
-  const folders = new Set<ReadonlyMap<string, Status>>()
+  const statusesOfFolders = new Set<ReadonlyMap<string, Status>>()
   /** The status of each session. Idle sessions are missing. */
   const state = yield* perInstance(
     Effect.gen(function* () {
       const statuses = new Map<string, Status>()
-      folders.add(statuses)
-      yield* Effect.addFinalizer(() => Effect.sync(() => folders.delete(statuses)))
+      statusesOfFolders.add(statuses)
+      yield* Effect.addFinalizer(() => Effect.sync(() => statusesOfFolders.delete(statuses)))
       return statuses
     })
   )
@@ -47,7 +47,7 @@ function* make() {
     list: Effect.fn("SessionStatus.list")(function* () {
       return Object.fromEntries(yield* state)
     }),
-    listAll: () => Effect.sync(() => Object.fromEntries([...folders].flatMap((statuses) => [...statuses]))),
+    listAll: () => Effect.sync(() => Object.fromEntries([...statusesOfFolders].flatMap((statuses) => [...statuses]))),
     set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
       const statuses = yield* state
       if (status.type === "idle") statuses.delete(sessionID)

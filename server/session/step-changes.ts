@@ -22,7 +22,7 @@ import type { Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
   /** Wraps the work of a tool. */
-  readonly during: (
+  readonly watchTool: (
     tool: Pick<Tool, "id" | "announcesChanges">,
     args: unknown,
     reports: CallReports
@@ -84,9 +84,9 @@ interface Note {
 }
 
 /** How often the note of a working tool is renewed. */
-const pulseMs = 2000
+const noteRenewalMs = 2000
 
-const notesOf = (directory: string): Key => ["writing", Hash.fast(directory)]
+const notesKeyOf = (directory: string): Key => ["writing", Hash.fast(directory)]
 
 function* make() {
   const { servers } = yield* Database
@@ -110,10 +110,13 @@ function* make() {
     Effect.map(currentRecordings, (all) => [...all].filter(({ answer }) => answer.sessionID === sessionID))
 
   /** Runs the work in the background. `waitUntilStored` waits for it. */
-  const inBackground = Effect.fnUntraced(function* (work: Effect.Effect<void, Error>, about: Omit<Recording, "fiber">) {
+  const inBackground = Effect.fnUntraced(function* (
+    work: Effect.Effect<void, Error>,
+    recordingInfo: Omit<Recording, "fiber">
+  ) {
     const recordings = yield* currentRecordings
     const fiber = yield* work.pipe(Effect.ignoreCause({ log: "Warn" }), Effect.interruptible, Effect.forkDetach)
-    const recording = { ...about, fiber }
+    const recording = { ...recordingInfo, fiber }
     recordings.add(recording)
     fiber.addObserver(() => recordings.delete(recording))
     return fiber
@@ -121,52 +124,57 @@ function* make() {
 
   const watch = Effect.fnUntraced(function* (answer: AssistantMessage) {
     const { directory, scope } = yield* currentInstance
-    const notes = notesOf(directory)
-    const recorded: Fiber.Fiber<void>[] = []
+    const notes = notesKeyOf(directory)
+    const recordingFibers: Fiber.Fiber<void>[] = []
     let hasSubagent = false
     let isComplete = true
-    let first: string | undefined
-    let last: string | undefined
+    let firstHash: string | undefined
+    let lastHash: string | undefined
     yield* snapshots.prepare()
 
     const markIncomplete = Effect.suspend(() => {
       isComplete = false
-      return mark(answer, "step-start", undefined)
+      return setStepSnapshot(answer, "step-start", undefined)
     })
 
-    const open = Effect.fnUntraced(function* ({ hash }: Capture) {
+    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture) {
       const key = [...notes, generateID("part")]
       const began = Date.now()
-      const note = { server: servers.own, answer: idsOf(answer), hash, began }
-      const write = (until: number, hasEnded: boolean) =>
+      const note = { server: servers.ownName, answer: idsOf(answer), hash, began }
+      const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
-      const writeAlive = Effect.suspend(() => write(Date.now() + pulseMs, false))
-      const marked = first === undefined && isComplete ? mark(answer, "step-start", hash) : Effect.void
+      const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
+      const setFirstSnapshot =
+        firstHash === undefined && isComplete ? setStepSnapshot(answer, "step-start", hash) : Effect.void
       // Write the note to the disk while the database stores the mark.
-      yield* Effect.all([writeAlive, marked], { concurrency: 2, discard: true })
-      first ??= hash
-      const pulse = yield* Effect.sleep(pulseMs).pipe(Effect.andThen(writeAlive), Effect.forever, Effect.forkIn(scope))
+      yield* Effect.all([renewNote, setFirstSnapshot], { concurrency: 2, discard: true })
+      firstHash ??= hash
+      const noteRenewal = yield* Effect.sleep(noteRenewalMs).pipe(
+        Effect.andThen(renewNote),
+        Effect.forever,
+        Effect.forkIn(scope)
+      )
       return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {
-          if (ended !== undefined) yield* Effect.andThen(Fiber.interrupt(pulse), write(ended, true))
+          if (ended !== undefined) yield* Effect.andThen(Fiber.interrupt(noteRenewal), writeNote(ended, true))
           const found = yield* changes
           yield* Deferred.succeed(captured, found?.now)
-          last = found?.now.hash
-          yield* store(note, found)
+          lastHash = found?.now.hash
+          yield* storePatches(note, found)
         }).pipe(
           Effect.onError(() => markIncomplete),
           Effect.ensuring(Deferred.succeed(captured, undefined)),
-          Effect.ensuring(Fiber.interrupt(pulse)),
+          Effect.ensuring(Fiber.interrupt(noteRenewal)),
           Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
         )
-        recorded.push(yield* inBackground(work, { answer, captured }))
+        recordingFibers.push(yield* inBackground(work, { answer, captured }))
       })
     })
 
     const toolChanges = watchToolChanges({
       snapshots,
-      open,
+      startRecording,
       capture: Effect.fnUntraced(function* (hasWaited) {
         const before = yield* captureStart(answer, hasWaited)
         if (before === undefined) yield* markIncomplete
@@ -176,19 +184,19 @@ function* make() {
 
     const finish = Effect.gen(function* () {
       yield* summaries.begin(turnOf(answer))
-      yield* Fiber.awaitAll(recorded)
-      if (isComplete && last !== undefined) yield* mark(answer, "step-finish", last)
-      yield* summaries.changed(turnOf(answer))
+      yield* Fiber.awaitAll(recordingFibers)
+      if (isComplete && lastHash !== undefined) yield* setStepSnapshot(answer, "step-finish", lastHash)
+      yield* summaries.markOutdated(turnOf(answer))
     })
 
     return {
-      during: ({ id, announcesChanges = false }, args, reports) => {
+      watchTool: ({ id, announcesChanges = false }, args, reports) => {
         hasSubagent ||= id === "task"
-        return canWrite(id) ? toolChanges.during(args, announcesChanges, reports) : (work) => work
+        return canWrite(id) ? toolChanges.watchTool(args, announcesChanges, reports) : (work) => work
       },
       end: Effect.fnUntraced(function* (isLast) {
         yield* toolChanges.end
-        if (recorded.length > 0 || hasSubagent || !isComplete) yield* inBackground(finish, { answer })
+        if (recordingFibers.length > 0 || hasSubagent || !isComplete) yield* inBackground(finish, { answer })
         if (isLast) yield* endTurns(answer.sessionID)
       })
     } satisfies StepWatch
@@ -209,15 +217,15 @@ function* make() {
    * fresh as a new one, and saves waiting for both.
    */
   const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: Answer, hasWaited: boolean) {
-    const running = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
+    const openRecordings = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
       captured === undefined || Deferred.isDoneUnsafe(captured) ? [] : [{ answer, captured }]
     )
-    const captures = yield* Effect.forEach(running, ({ captured }) => Deferred.await(captured))
-    const fresh = !hasWaited && running.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
+    const captures = yield* Effect.forEach(openRecordings, ({ captured }) => Deferred.await(captured))
+    const fresh = !hasWaited && openRecordings.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
     return fresh ?? (yield* snapshots.track())
   })
 
-  const store = Effect.fnUntraced(function* (
+  const storePatches = Effect.fnUntraced(function* (
     { answer: { id: messageID, sessionID }, began }: Pick<Note, "answer" | "began">,
     found: Changes
   ) {
@@ -229,7 +237,7 @@ function* make() {
   })
 
   /** Sets the snapshot on a step. It means that the step's changes are known, even if there are none. */
-  const mark = Effect.fnUntraced(
+  const setStepSnapshot = Effect.fnUntraced(
     function* ({ sessionID, id: messageID }: Answer, type: "step-start" | "step-finish", hash: string | undefined) {
       for (const part of (yield* messages.get({ sessionID, messageID })).parts) {
         if (part.type !== type || part.snapshot === hash) continue
@@ -244,7 +252,7 @@ function* make() {
   const recover = Effect.gen(function* () {
     const { directory } = yield* currentInstance
     const recovered: Fiber.Fiber<void>[] = []
-    for (const key of yield* storage.list(notesOf(directory))) {
+    for (const key of yield* storage.list(notesKeyOf(directory))) {
       const note = yield* storage.read<Note>(key)
       if (servers.isRunning(note.server)) continue
       const { answer } = note
@@ -253,21 +261,22 @@ function* make() {
         // Only the hash of the earlier snapshot was saved. Permissions and large files count as unchanged.
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
         const { files = [] } = found?.patch ?? {}
-        const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.until))
-        const patches = found?.patch ? [{ ...found.patch, files: meanwhile, doubtful: meanwhile }] : []
-        yield* store(note, found && { now: found.now, patches })
+        const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
+        const patches = found?.patch ? [{ ...found.patch, files: changedByTool, doubtful: changedByTool }] : []
+        yield* storePatches(note, found && { now: found.now, patches })
         // Later changes count as the user's, although the tool may have changed the same files before.
-        if (meanwhile.length < files.length && !note.hasEnded) yield* mark(answer, "step-start", undefined)
+        if (changedByTool.length < files.length && !note.hasEnded)
+          yield* setStepSnapshot(answer, "step-start", undefined)
         yield* summary.summarize(turnOf(answer))
       }).pipe(
-        Effect.onError(() => mark(answer, "step-start", undefined)),
+        Effect.onError(() => setStepSnapshot(answer, "step-start", undefined)),
         Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
       )
       recovered.push(yield* inBackground(work, { answer }))
     }
     // Summarised at the same time, a turn could end up without the changes that are only being recovered.
-    for (const turn of yield* summaries.abandoned) {
-      yield* inBackground(Effect.andThen(Fiber.awaitAll(recovered), summaries.complete(turn)), { answer: turn })
+    for (const turn of yield* summaries.abandonedTurns) {
+      yield* inBackground(Effect.andThen(Fiber.awaitAll(recovered), summaries.completeTurn(turn)), { answer: turn })
     }
   })
 
@@ -282,7 +291,7 @@ function* make() {
 /**
  * Whether a file was last changed at or before this time. For a deleted file that is unknown, and the result is true.
  */
-const isFrom = (file: string, time: number) =>
+const isUnchangedSince = (file: string, time: number) =>
   Effect.promise(() =>
     lstat(file).then(
       ({ ctimeMs }) => ctimeMs <= time,

@@ -14,13 +14,13 @@ export const withSubagents = Effect.fnUntraced(function* (
   const seen = new Set<string>()
   // The loop also visits the messages that it appends.
   for (const { parts } of all) {
-    for (const { sessionID, begun, isBackground } of parts.flatMap(taskIn)) {
+    for (const { sessionID, startedAt, isBackground } of parts.flatMap(taskIn)) {
       if (seen.has(sessionID)) continue
       seen.add(sessionID)
-      const written = yield* Effect.catchTag(readAll(sessionID), "NotFoundError", () => Effect.succeed([]))
+      const subagentMessages = yield* Effect.catchTag(readAll(sessionID), "NotFoundError", () => Effect.succeed([]))
       // The subagent may have worked on an earlier task before.
-      const since = written.filter(({ info }) => info.time.created >= begun)
-      all.push(...(isBackground ? since : since.map(withoutOldPatches)))
+      const forThisTask = subagentMessages.filter(({ info }) => info.time.created >= startedAt)
+      all.push(...(isBackground ? forThisTask : forThisTask.map(withoutOldPatches)))
     }
   }
   return all
@@ -40,5 +40,5 @@ function taskIn(part: Part) {
   const { time, metadata } = part.state
   const sessionID = metadata?.["sessionId"]
   if (typeof sessionID !== "string") return []
-  return [{ sessionID, begun: time.start, isBackground: metadata?.["background"] === true }]
+  return [{ sessionID, startedAt: time.start, isBackground: metadata?.["background"] === true }]
 }

@@ -71,8 +71,8 @@ function* make() {
   const summarize = Effect.fn("SessionSummary.summarize")(
     function* (turn: Turn) {
       const { sessionID } = turn
-      if (!isDeepStrictEqual((yield* sessions.get(sessionID)).summary, nothing)) {
-        yield* sessions.setSummary({ sessionID, summary: nothing })
+      if (!isDeepStrictEqual((yield* sessions.get(sessionID)).summary, noChanges)) {
+        yield* sessions.setSummary({ sessionID, summary: noChanges })
       }
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if ((yield* config.get()).snapshot === false) return
@@ -130,11 +130,13 @@ const maxPatchesLength = 1_000_000
  */
 export function withShortPatches(diffs: readonly FileDiff[]): readonly FileDiff[] {
   const lengthOf = ({ patch = "" }: FileDiff) => patch.length
-  let left = maxPatchesLength
+  let remainingLength = maxPatchesLength
   const withPatch = new Set(
-    diffs.toSorted((one, other) => lengthOf(one) - lengthOf(other)).filter((diff) => (left -= lengthOf(diff)) >= 0)
+    diffs
+      .toSorted((one, other) => lengthOf(one) - lengthOf(other))
+      .filter((diff) => (remainingLength -= lengthOf(diff)) >= 0)
   )
   return diffs.map((diff) => (withPatch.has(diff) ? diff : { ...diff, patch: "" }))
 }
 
-const nothing = { additions: 0, deletions: 0, files: 0 }
+const noChanges = { additions: 0, deletions: 0, files: 0 }

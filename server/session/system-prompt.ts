@@ -5,7 +5,7 @@ import { Context, Effect, Layer } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import type { ProviderModel } from "#common/provider.ts"
-import { ConfigV2, documents } from "#server/config/location/config.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { referenceText, skillText } from "#server/config/text/listing.ts"
@@ -77,7 +77,7 @@ const environmentText = (
 /** References belong to the second runtime, which isn't loaded for a folder without any. */
 const referencesOf = Effect.fnUntraced(function* (locations: LocationServiceMap["Service"]) {
   const config = yield* locations.service(ConfigV2)
-  if (!documents(yield* config.entries()).some(({ references }) => references !== undefined)) return undefined
+  if (!settingsOf(yield* config.entries()).some(({ references }) => references !== undefined)) return undefined
   const { ReferenceV2 } = yield* Effect.promise(() => import("#server/config/v2/reference/reference.ts"))
   const services = yield* locations.runtime(yield* currentLocation)
   return referenceText(yield* Context.getUnsafe(services, ReferenceV2).list())

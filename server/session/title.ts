@@ -24,17 +24,17 @@ export const makeTitle = Effect.gen(function* () {
     history: readonly StoredMessage[]
   ) {
     if (session.parentID !== undefined || !isDefaultTitle(session.title)) return
-    const [first, second] = history.filter(isWritten)
+    const [first, second] = history.filter(isWrittenByUser)
     const agent = yield* agents.get("title")
     if (first === undefined || second !== undefined || agent === undefined) return
 
-    const own = agent.model && (yield* providers.getModel(agent.model.providerID, agent.model.modelID))
+    const agentModel = agent.model && (yield* providers.getModel(agent.model.providerID, agent.model.modelID))
     const model =
-      own ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
+      agentModel ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
     const context = [...history.slice(0, history.indexOf(first)), withoutFileTexts(first)]
     // `toModelMessages` leaves out the prompt of a subtask, which tells what the conversation is about.
     const promptMessages = first.parts.some((part) => part.type === "subtask")
-      ? [{ role: "user" as const, content: first.parts.flatMap(taskWords).join("\n") }]
+      ? [{ role: "user" as const, content: first.parts.flatMap(textOfPart).join("\n") }]
       : toModelMessages(context, model)
     const answer = llm.stream({
       agent,
@@ -53,16 +53,16 @@ export const makeTitle = Effect.gen(function* () {
   })
 })
 
-const taskWords = (part: Part) =>
+const textOfPart = (part: Part) =>
   part.type === "subtask" ? part.prompt : part.type === "text" && !part.ignored ? part.text : []
 
 /** What the user wrote is enough for a title. A local model would need minutes for the papers that came with it. */
 function withoutFileTexts(message: StoredMessage) {
-  const own = message.parts.filter((part) => part.type !== "text" || part.synthetic !== true)
-  return own.some(({ type }) => type === "text") ? { ...message, parts: own } : message
+  const userParts = message.parts.filter((part) => part.type !== "text" || part.synthetic !== true)
+  return userParts.some(({ type }) => type === "text") ? { ...message, parts: userParts } : message
 }
 
-const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage> =>
+const isWrittenByUser = (message: StoredMessage): message is StoredMessage<UserMessage> =>
   message.info.role === "user" && message.parts.some((part) => part.type !== "text" || part.synthetic !== true)
 
 /** Returns the first line that a model writes after its reasoning. */

@@ -20,7 +20,7 @@ export type SnapshotNote = "saving" | "failed"
 export interface CallReports {
   /** Runs before the call can change files. */
   readonly onBegin: Effect.Effect<void>
-  readonly tell: (snapshot: SnapshotNote | undefined) => Effect.Effect<void>
+  readonly noteSnapshot: (snapshot: SnapshotNote | undefined) => Effect.Effect<void>
 }
 
 interface Options {
@@ -28,7 +28,7 @@ interface Options {
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
   /** Called before a tool begins to work. Returns the function to call at the end of the period. */
-  readonly open: (before: Capture) => Effect.Effect<Recorder>
+  readonly startRecording: (before: Capture) => Effect.Effect<Recorder>
 }
 
 /** `changes` compares the folder, which may take long. `ended` is undefined if calls are still working. */
@@ -46,7 +46,7 @@ interface Call {
   hasWaited: boolean
   /** The tool has reported exactly which files it changes. */
   isExact: boolean
-  readonly tell: CallReports["tell"]
+  readonly noteSnapshot: CallReports["noteSnapshot"]
 }
 
 interface Period {
@@ -57,73 +57,80 @@ interface Period {
   isPaused: boolean
   readonly calls: Set<Call>
   /**
-   * Real paths of files that calls have reported: in `own` those of this period with their edits, in `others` those of
+   * By real path, the files that calls have reported: `ownEdits` are those of this period, `othersFiles` those of
    * other steps and conversations.
    */
-  readonly own: Map<string, Edit[]>
-  readonly others: Set<string>
+  readonly ownEdits: Map<string, Edit[]>
+  readonly othersFiles: Set<string>
 }
 
 /** After this time, the user is told why a tool doesn't start yet. */
 const noticeDelayMs = 1000
 
-const noReports: CallReports = { onBegin: Effect.void, tell: () => Effect.void }
+const noReports: CallReports = { onBegin: Effect.void, noteSnapshot: () => Effect.void }
 
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
-export function watchToolChanges({ snapshots, capture, open }: Options) {
+export function watchToolChanges({ snapshots, capture, startRecording }: Options) {
   const lock = Semaphore.makeUnsafe(1)
   const allDone = Latch.makeUnsafe(true)
-  let working = 0
+  let workingCalls = 0
   let hasEnded = false
-  let current: Period | undefined
+  let currentPeriod: Period | undefined
 
-  const enter = (call: Call) =>
+  const beginWork = (call: Call) =>
     Effect.gen(function* () {
-      const before = working === 0 ? yield* Effect.interruptible(capture(call.hasWaited)) : undefined
+      const before = workingCalls === 0 ? yield* Effect.interruptible(capture(call.hasWaited)) : undefined
       if (before !== undefined) {
-        const record = yield* open(before)
-        current = { before, record, isPaused: false, calls: new Set(), own: new Map(), others: new Set() }
-        periods.add(current)
+        const record = yield* startRecording(before)
+        currentPeriod = {
+          before,
+          record,
+          isPaused: false,
+          calls: new Set(),
+          ownEdits: new Map(),
+          othersFiles: new Set()
+        }
+        periods.add(currentPeriod)
       }
-      if (current === undefined && (yield* snapshots.isEnabled())) yield* call.tell("failed")
-      current?.calls.add(call)
+      if (currentPeriod === undefined && (yield* snapshots.isEnabled())) yield* call.noteSnapshot("failed")
+      currentPeriod?.calls.add(call)
       call.isWorking = true
       call.began = Date.now()
       call.ended = Infinity
-      working++
+      workingCalls++
       allDone.closeUnsafe()
     }).pipe(lock.withPermit, explainDelay(call), Effect.uninterruptible)
 
   /** Interrupts a call that was stopped while it waited to start, because its changes would no longer be recorded. */
   const interruptIfEnded = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
 
-  const leave = (call: Call, isPaused: boolean) =>
+  const endWork = (call: Call, isPaused: boolean) =>
     Effect.suspend(() => {
       if (!call.isWorking) return Effect.void
       call.isWorking = false
       call.ended = Date.now()
-      if (--working > 0) return Effect.void
+      if (--workingCalls > 0) return Effect.void
       allDone.openUnsafe()
-      if (current !== undefined) {
-        current.ended = call.ended
-        current.isPaused = isPaused
+      if (currentPeriod !== undefined) {
+        currentPeriod.ended = call.ended
+        currentPeriod.isPaused = isPaused
       }
-      return close(Effect.void)
+      return endPeriod(Effect.void)
     })
 
   /** Ends the period. The folder is compared once `quiet` has completed. */
-  const close = (quiet: Effect.Effect<unknown>) =>
+  const endPeriod = (quiet: Effect.Effect<unknown>) =>
     Effect.suspend(() => {
-      if (current === undefined) return Effect.void
-      const period = current
-      current = undefined
+      if (currentPeriod === undefined) return Effect.void
+      const period = currentPeriod
+      currentPeriod = undefined
       const changes = Effect.andThen(quiet, snapshots.patch(period.before)).pipe(
         Effect.flatMap((found) =>
           found === undefined
             ? Effect.as(tellAll(period, "failed"), undefined)
-            : Effect.map(ownPart(snapshots, period, found.patch), (patches) => ({ now: found.now, patches }))
+            : Effect.map(selectOwnChanges(snapshots, period, found.patch), (patches) => ({ now: found.now, patches }))
         ),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
       )
@@ -135,8 +142,8 @@ export function watchToolChanges({ snapshots, capture, open }: Options) {
      * Runs the work of a tool that can change files. Watches it from its start, or with `isAnnounced` from when the
      * tool says so.
      */
-    during:
-      (args: unknown, isAnnounced = false, { onBegin, tell } = noReports) =>
+    watchTool:
+      (args: unknown, isAnnounced = false, { onBegin, noteSnapshot } = noReports) =>
       <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
         const input = JSON.stringify(args) ?? ""
         const call: Call = {
@@ -146,38 +153,38 @@ export function watchToolChanges({ snapshots, capture, open }: Options) {
           isWorking: false,
           hasWaited: false,
           isExact: false,
-          tell
+          noteSnapshot
         }
-        const begin = Effect.andThen(onBegin, enter(call))
+        const begin = Effect.andThen(onBegin, beginWork(call))
         const watch: ToolWatch = {
           // Continues to watch the call only if the user allows it, because a refused call changes nothing more.
-          waiting: (ask) =>
+          pauseDuring: (ask) =>
             Effect.uninterruptibleMask((restore) =>
-              leave(call, true).pipe(
+              endWork(call, true).pipe(
                 Effect.andThen(restore(ask)),
                 Effect.tap(() => {
                   call.hasWaited = true
-                  const isStill = call.isWorking || (isAnnounced && call.began === 0)
-                  return isStill ? Effect.void : Effect.andThen(enter(call), interruptIfEnded)
+                  const isStillWatched = call.isWorking || (isAnnounced && call.began === 0)
+                  return isStillWatched ? Effect.void : Effect.andThen(beginWork(call), interruptIfEnded)
                 })
               )
             ),
-          begins: Effect.suspend(() => {
+          beforeFirstChange: Effect.suspend(() => {
             if (!call.isWorking) return Effect.andThen(begin, interruptIfEnded)
             call.began = Date.now()
             return Effect.void
           }),
-          changes: (places) => {
+          announceFiles: (places) => {
             call.isExact = true
             for (const period of periods) {
               for (const place of places) {
-                if (period !== current) period.others.add(place)
-                else if (!period.own.has(place)) period.own.set(place, [])
+                if (period !== currentPeriod) period.othersFiles.add(place)
+                else if (!period.ownEdits.has(place)) period.ownEdits.set(place, [])
               }
             }
           },
-          changed: (place, edit) => {
-            const edits = current?.own.get(place)
+          recordEdit: (place, edit) => {
+            const edits = currentPeriod?.ownEdits.get(place)
             const last = edits?.at(-1)
             if (last && sameBytes(last.after, edit.before)) edits?.splice(-1, 1, { ...last, after: edit.after })
             else edits?.push(edit)
@@ -186,44 +193,45 @@ export function watchToolChanges({ snapshots, capture, open }: Options) {
         return Effect.acquireUseRelease(
           isAnnounced ? Effect.void : begin,
           () => Effect.andThen(interruptIfEnded, Effect.provideService(work, ToolWatch, watch)),
-          () => leave(call, false)
+          () => endWork(call, false)
         )
       },
     /** Call this once. Calls that still work are recorded when they have ended, and no other call can start. */
     end: Effect.suspend(() => {
       hasEnded = true
       // A command that was stopped may write until it has really ended.
-      return close(Effect.timeoutOption(allDone.await, "10 seconds"))
+      return endPeriod(Effect.timeoutOption(allDone.await, "10 seconds"))
     })
   }
 }
 
-const tellAll = ({ calls }: Period, snapshot: SnapshotNote) => Effect.forEach(calls, ({ tell }) => tell(snapshot))
+const tellAll = ({ calls }: Period, snapshot: SnapshotNote) =>
+  Effect.forEach(calls, ({ noteSnapshot }) => noteSnapshot(snapshot))
 
 /** Tells the user what a tool waits for. The first snapshot of a folder with much data takes long. */
 const explainDelay =
-  ({ tell }: Call) =>
+  ({ noteSnapshot }: Call) =>
   <A, E>(work: Effect.Effect<A, E>) =>
     Effect.acquireUseRelease(
-      Effect.forkChild(Effect.interruptible(Effect.delay(tell("saving"), noticeDelayMs))),
+      Effect.forkChild(Effect.interruptible(Effect.delay(noteSnapshot("saving"), noticeDelayMs))),
       () => work,
-      (notice) => Effect.andThen(Fiber.interrupt(notice), tell(undefined))
+      (notice) => Effect.andThen(Fiber.interrupt(notice), noteSnapshot(undefined))
     )
 
 /** A command mostly changes the files that it names at once. A later change of such a file may as well be the user's. */
-const atOnceMs = 2000
+const quickChangeMs = 2000
 /**
  * In this time, the user hardly saves the very file that a command names. During a longer command, such as a run of TeX,
  * any change may be the user's.
  */
-const briefMs = 1000
+const briefCallMs = 1000
 /** The times of files come from a coarser clock than `Date.now()`. */
 const clockStepMs = 20
 
 /** Returns the part of the patch that the period's calls have written, or may have written. */
-const ownPart = Effect.fnUntraced(function* (
+const selectOwnChanges = Effect.fnUntraced(function* (
   snapshots: Options["snapshots"],
-  { ended = Infinity, isPaused, calls, own, others }: Period,
+  { ended = Infinity, isPaused, calls, ownEdits, othersFiles }: Period,
   patch: Patch | undefined
 ) {
   if (patch === undefined) return []
@@ -233,17 +241,17 @@ const ownPart = Effect.fnUntraced(function* (
   const known = new Map<string, KnownEdits>()
 
   const isOwn = Effect.fnUntraced(function* (file: string) {
-    const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => resolveLinks(file))
-    const edits = own.get(place) ?? []
-    if (edits.length === 0 && (isExact || others.has(place))) return false
+    const realPath = ownEdits.size + othersFiles.size === 0 ? file : yield* Effect.promise(() => resolveLinks(file))
+    const edits = ownEdits.get(realPath) ?? []
+    if (edits.length === 0 && (isExact || othersFiles.has(realPath))) return false
     const name = JSON.stringify(basename(file)).slice(1, -1)
     const found = yield* Effect.promise(() => lstat(file).catch(() => undefined))
-    const changed = found?.ctimeMs ?? ended
-    const isInTime = ({ began }: Call) => changed > began - clockStepMs && changed <= ended
+    const changedAt = found?.ctimeMs ?? ended
+    const isInTime = ({ began }: Call) => changedAt > began - clockStepMs && changedAt <= ended
     const mayHaveWritten = (call: Call) =>
-      !call.isExact && isInTime(call) && changed <= call.began + atOnceMs && call.input.includes(name)
+      !call.isExact && isInTime(call) && changedAt <= call.began + quickChangeMs && call.input.includes(name)
     const writers = all.filter(mayHaveWritten)
-    const isBrief = (call: Call) => changed <= call.ended && call.ended - call.began <= briefMs
+    const isBrief = (call: Call) => changedAt <= call.ended && call.ended - call.began <= briefCallMs
     if (edits.length > 0) known.set(file, { edits, isDoubtful: writers.length > 0 })
     else if (isPaused && !all.some(isInTime)) return false
     else if (!writers.some(isBrief)) doubtful.push(file)
@@ -253,12 +261,12 @@ const ownPart = Effect.fnUntraced(function* (
   const large = yield* Effect.filter(patch.large ?? [], isOwn)
   const beyond = yield* Effect.filter(patch.beyond ?? [], isOwn)
   const { folders = [], large: _large, beyond: _beyond, ...rest } = patch
-  const made = isExact ? folders.filter((folder) => files.some((file) => contains(folder, file))) : folders
-  if (files.length + large.length + beyond.length + made.length === 0) return []
+  const createdFolders = isExact ? folders.filter((folder) => files.some((file) => contains(folder, file))) : folders
+  if (files.length + large.length + beyond.length + createdFolders.length === 0) return []
   const part = {
     ...rest,
     files,
-    ...(made.length > 0 && { folders: made }),
+    ...(createdFolders.length > 0 && { folders: createdFolders }),
     ...(large.length > 0 && { large }),
     ...(beyond.length > 0 && { beyond }),
     ...(doubtful.length > 0 && { doubtful })

@@ -30,7 +30,7 @@ it.effect("a running turn is summarised at once, then at most every ten seconds,
     const takeStep = Effect.gen(function* () {
       step++
       yield* summaries.begin(turn)
-      yield* summaries.changed(turn)
+      yield* summaries.markOutdated(turn)
       yield* Effect.yieldNow
     })
     const pass = Effect.fnUntraced(function* (seconds: number) {

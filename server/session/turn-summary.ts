@@ -13,8 +13,8 @@ const intervalMs = 10_000
 
 interface RunningTurn extends Turn {
   /** Whether the turn has changes that its summary lacks. The latch is open then. */
-  isBehind: boolean
-  readonly behind: Latch.Latch
+  isOutdated: boolean
+  readonly outdatedLatch: Latch.Latch
   updates?: Fiber.Fiber<void>
 }
 
@@ -23,70 +23,70 @@ interface Note extends Turn {
   readonly server: string
 }
 
-const notesHere = Effect.map(currentInstance, ({ directory }) => ["summarizing", Hash.fast(directory)])
+const notesKey = Effect.map(currentInstance, ({ directory }) => ["summarizing", Hash.fast(directory)])
 
 export const makeTurnSummaries = Effect.gen(function* () {
   const { servers } = yield* Database
   const storage = yield* Storage
   const { summarize } = yield* SessionSummary
   /** By the message that started the turn. */
-  const running = new Map<string, RunningTurn>()
+  const runningTurns = new Map<string, RunningTurn>()
 
-  const update = (turn: RunningTurn) =>
+  const updateSummary = (turn: RunningTurn) =>
     Effect.suspend(() => {
-      if (!turn.isBehind) return Effect.void
-      turn.isBehind = false
-      turn.behind.closeUnsafe()
+      if (!turn.isOutdated) return Effect.void
+      turn.isOutdated = false
+      turn.outdatedLatch.closeUnsafe()
       return summarize(turn)
     })
 
   const keepUpdating = (turn: RunningTurn) =>
-    turn.behind.await.pipe(
+    turn.outdatedLatch.await.pipe(
       // An interruption waits until the summary is stored.
-      Effect.andThen(Effect.uninterruptible(update(turn))),
+      Effect.andThen(Effect.uninterruptible(updateSummary(turn))),
       Effect.andThen(Effect.sleep(intervalMs)),
       Effect.forever,
       Effect.interruptible
     )
 
-  const forget = ({ messageID }: Turn) =>
-    Effect.flatMap(notesHere, (notes) => Effect.ignore(storage.remove([...notes, messageID]), { log: "Warn" }))
+  const removeNote = ({ messageID }: Turn) =>
+    Effect.flatMap(notesKey, (notes) => Effect.ignore(storage.remove([...notes, messageID]), { log: "Warn" }))
 
   return {
     /** Call this before the first changes of a turn are stored. */
     begin: Effect.fnUntraced(function* ({ sessionID, messageID }: Turn) {
-      if (running.has(messageID)) return
-      const turn: RunningTurn = { sessionID, messageID, isBehind: false, behind: Latch.makeUnsafe(false) }
-      running.set(messageID, turn)
-      const note: Note = { server: servers.own, sessionID, messageID }
-      yield* Effect.ignore(storage.write([...(yield* notesHere), messageID], note), { log: "Warn" })
+      if (runningTurns.has(messageID)) return
+      const turn: RunningTurn = { sessionID, messageID, isOutdated: false, outdatedLatch: Latch.makeUnsafe(false) }
+      runningTurns.set(messageID, turn)
+      const note: Note = { server: servers.ownName, sessionID, messageID }
+      yield* Effect.ignore(storage.write([...(yield* notesKey), messageID], note), { log: "Warn" })
       turn.updates = yield* Effect.forkIn(keepUpdating(turn), (yield* currentInstance).scope)
     }),
 
     /** Has the turn summarised now, or as soon as its last summary is old enough. */
-    changed: ({ messageID }: Turn) =>
+    markOutdated: ({ messageID }: Turn) =>
       Effect.sync(() => {
-        const turn = running.get(messageID)
+        const turn = runningTurns.get(messageID)
         if (turn === undefined) return
-        turn.isBehind = true
-        turn.behind.openUnsafe()
+        turn.isOutdated = true
+        turn.outdatedLatch.openUnsafe()
       }),
 
     /** Stores the last summaries of the session's turns. */
     end: Effect.fnUntraced(function* (sessionID: string) {
-      for (const turn of [...running.values()].filter((turn) => turn.sessionID === sessionID)) {
-        running.delete(turn.messageID)
+      for (const turn of [...runningTurns.values()].filter((turn) => turn.sessionID === sessionID)) {
+        runningTurns.delete(turn.messageID)
         if (turn.updates !== undefined) yield* Fiber.interrupt(turn.updates)
-        yield* update(turn)
-        yield* forget(turn)
+        yield* updateSummary(turn)
+        yield* removeNote(turn)
       }
     }),
 
     /** Returns the turns in this folder whose server has died before it stored their last summary. */
-    abandoned: Effect.gen(function* () {
-      const notes = yield* Effect.forEach(yield* storage.list(yield* notesHere), (key) => storage.read<Note>(key))
+    abandonedTurns: Effect.gen(function* () {
+      const notes = yield* Effect.forEach(yield* storage.list(yield* notesKey), (key) => storage.read<Note>(key))
       return notes.filter(({ server }) => !servers.isRunning(server))
     }),
-    complete: (turn: Turn) => Effect.andThen(summarize(turn), forget(turn))
+    completeTurn: (turn: Turn) => Effect.andThen(summarize(turn), removeNote(turn))
   }
 })

@@ -56,10 +56,10 @@ export const makeUserShell = Effect.gen(function* () {
     yield* ready
 
     const output = collectOutput(yield* truncate.limits())
-    const show = Effect.suspend(() => calls.progress(callID, { metadata: { output: output.preview() } }))
-    const reports = { onBegin: Effect.void, tell: (note?: SnapshotNote) => calls.noteSnapshot(callID, note) }
-    const exit = yield* run(input, callID, (text) => Effect.andThen(output.add(text), show)).pipe(
-      changes.during({ id: "bash" }, { command }, reports),
+    const showOutput = Effect.suspend(() => calls.updateProgress(callID, { metadata: { output: output.preview() } }))
+    const reports = { onBegin: Effect.void, noteSnapshot: (note?: SnapshotNote) => calls.noteSnapshot(callID, note) }
+    const exit = yield* runInShell(input, callID, (text) => Effect.andThen(output.add(text), showOutput)).pipe(
+      changes.watchTool({ id: "bash" }, { command }, reports),
       Effect.interruptible,
       Effect.exit
     )
@@ -68,8 +68,8 @@ export const makeUserShell = Effect.gen(function* () {
     yield* calls.settle(callID, yield* Effect.exit(Effect.map(output.finish, (all) => resultOf(all, failure))))
     yield* changes.end(true)
     // Callers that wait for the command need its file changes to be stored. After a stop they wait only briefly.
-    const stored = steps.waitUntilStored(sessionID)
-    yield* isAbort(failure) ? Effect.timeoutOption(stored, "500 millis") : stored
+    const untilStored = steps.waitUntilStored(sessionID)
+    yield* isAbort(failure) ? Effect.timeoutOption(untilStored, "500 millis") : untilStored
     yield* sessions.updateMessage({ ...answer, time: { ...answer.time, completed: yield* Clock.currentTimeMillis } })
     if (!isAbort(failure)) yield* Effect.orDie(exit)
     const { info, parts } = yield* messages.get(ids)
@@ -97,7 +97,7 @@ export const makeUserShell = Effect.gen(function* () {
     return answer
   })
 
-  const run = Effect.fnUntraced(function* (
+  const runInShell = Effect.fnUntraced(function* (
     { sessionID, command }: ShellInput,
     callID: string,
     onOutput: (text: string) => Effect.Effect<void>
@@ -105,13 +105,13 @@ export const makeUserShell = Effect.gen(function* () {
     const instance = yield* currentInstance
     const cwd = instance.directory
     const program = Shell.preferred((yield* config.get()).shell)
-    const added = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-    const env = { ...readableGitEnvironment, ...commandEnvironment(), ...added.env, TERM: "dumb" }
+    const hookOutput = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
+    const env = { ...readableGitEnvironment, ...commandEnvironment(), ...hookOutput.env, TERM: "dumb" }
     const scan = yield* Effect.promise(() => collect(command, { cwd, instance, shell: program }))
     // What the user's own command needs, such as the hooks of a commit, runs without a question.
     const { config: gitSettings } = yield* scanGit(cwd, scan)
-    const line = shellCommand(program, command, { cwd, env: withGitSettings(env, gitSettings), asUser: true })
-    yield* runCommand(processes, line, { onOutput, stopWhen: Effect.never })
+    const childCommand = shellCommand(program, command, { cwd, env: withGitSettings(env, gitSettings), asUser: true })
+    yield* runCommand(processes, childCommand, { onOutput, stopWhen: Effect.never })
   })
 
   return shell
@@ -122,8 +122,8 @@ type Failure = Cause.Cause<unknown> | undefined
 const isAbort = (failure: Failure) => failure !== undefined && Cause.hasInterruptsOnly(failure)
 
 function resultOf({ text, outputPath, notice }: FinishedOutput, failure: Failure) {
-  const end = failure === undefined ? [] : [`<metadata>\n${reasonOf(failure)}\n</metadata>`]
-  const output = [...notice, text, ...end].join("\n\n")
+  const failureNote = failure === undefined ? [] : [`<metadata>\n${reasonOf(failure)}\n</metadata>`]
+  const output = [...notice, text, ...failureNote].join("\n\n")
   const metadata = {
     output,
     ...(outputPath !== undefined && { truncated: true, outputPath }),

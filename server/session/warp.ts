@@ -105,17 +105,17 @@ function* make() {
     if (source?.workspace === undefined) return home(directory)
     const folders = yield* workspaces.folders(projectID)
     const isLeft = source.target.type === "local" && contains(source.target.directory, directory)
-    const stays = !isLeft && folders.some((folder) => contains(folder, directory))
-    return home(stays ? directory : (folders[0] ?? directory))
+    const isStaying = !isLeft && folders.some((folder) => contains(folder, directory))
+    return home(isStaying ? directory : (folders[0] ?? directory))
   })
 
   /** Stops the session on the other server, and fetches what was written there, unless that server can't be reached. */
   const stopRemote = Effect.fnUntraced(function* (sessionID: string, workspace: Workspace, target: RemoteTarget) {
-    const last = Effect.andThen(
+    const stopAndFetch = Effect.andThen(
       askForText(target, { path: `/session/${sessionID}/abort`, body: {} }, "Session abort HTTP failure: "),
       workspaces.catchUp(workspace, target)
     )
-    if (yield* workspaces.isSyncing(workspace)) return yield* last
+    if (yield* workspaces.isSyncing(workspace)) return yield* stopAndFetch
     yield* Effect.logWarning("session warp final source sync failed", { workspaceID: workspace.id, sessionID })
   })
 
@@ -137,31 +137,31 @@ function* make() {
     const { id: sessionID, workspaceID: previous = null } = session
     const { id, directory } = workspace
     const failureMessage = (what: string) => `Failed to ${what} session ${sessionID} into workspace ${id}: HTTP `
-    const live = (workspaceID: string | null) =>
+    const setWorkspace = (workspaceID: string | null) =>
       Effect.orDie(db`UPDATE session SET workspace_id = ${workspaceID} WHERE id = ${sessionID}`)
     yield* events.followOwner(id)
 
-    let after = -1
+    let lastSequence = -1
     /** Returns the next events. If there are none left, the other server becomes the owner in the same transaction. */
-    const next = Effect.gen(function* () {
+    const nextEvents = Effect.gen(function* () {
       const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
-        SELECT id, seq, type, data FROM event WHERE aggregate_id = ${sessionID} AND seq > ${after}
+        SELECT id, seq, type, data FROM event WHERE aggregate_id = ${sessionID} AND seq > ${lastSequence}
         ORDER BY seq LIMIT ${batchLength}`
       if (rows.length > 0) return { rows }
       const owner = yield* events.claim(sessionID, id)
       // Stored without an event, because the other server's own event about this has the next sequence number.
-      yield* live(id)
+      yield* setWorkspace(id)
       return { owner }
     }).pipe(db.withTransaction, Effect.orDie)
 
     while (true) {
-      const { rows, owner } = yield* next
+      const { rows, owner } = yield* nextEvents
       if (rows === undefined) {
         const steal = askForText(target, { path: "/sync/steal", body: { sessionID } }, failureMessage("steal"))
-        const giveBack = Effect.andThen(events.claim(sessionID, owner), live(previous))
+        const giveBack = Effect.andThen(events.claim(sessionID, owner), setWorkspace(previous))
         return yield* Effect.onError(steal, () => Effect.orDie(db.withTransaction(giveBack)))
       }
-      after = rows.at(-1)!.seq
+      lastSequence = rows.at(-1)!.seq
       const batch = yield* Effect.forEach(rows, (row) =>
         Effect.map(Effect.orDie(parseWithAttachments(db, row.data)), (data) => ({
           ...row,
@@ -179,9 +179,9 @@ function* make() {
     const { workspaceID: previous, projectID } = session
     if ((previous ?? null) === workspaceID) return
     // A session can leave a workspace that no longer exists, unless its changes are wanted.
-    const source = previous === undefined ? Effect.undefined : placeOf(previous)
-    const left = yield* copyChanges ? source : Effect.orElseSucceed(source, () => undefined)
-    const destination = workspaceID === null ? yield* homeOf(session, left) : yield* placeOf(workspaceID)
+    const findSource = previous === undefined ? Effect.undefined : placeOf(previous)
+    const leftPlace = yield* copyChanges ? findSource : Effect.orElseSucceed(findSource, () => undefined)
+    const destination = workspaceID === null ? yield* homeOf(session, leftPlace) : yield* placeOf(workspaceID)
     const { workspace, target } = destination
     if (target.type === "remote") {
       const [first] = yield* Effect.orDie(db`SELECT 1 FROM event WHERE aggregate_id = ${sessionID} LIMIT 1`)
@@ -189,24 +189,28 @@ function* make() {
     }
 
     const move = Effect.gen(function* () {
-      const patch = copyChanges && left !== undefined ? yield* readChanges(left) : ""
+      const patch = copyChanges && leftPlace !== undefined ? yield* readChanges(leftPlace) : ""
       if (patch !== "") yield* applyChanges(destination, patch)
       if (workspace !== undefined && target.type === "remote") return yield* handOver(session, workspace, target)
       const { directory } = target as { readonly directory: string }
       // The first runtime finds the folder by the workspace, the second only by the session.
       const hasOwnFolder = workspace === undefined || (yield* isOfSecondRuntime(db, sessionID))
-      const next = { sessionID, ...(workspace && { workspaceID: workspace.id }), ...(hasOwnFolder && { directory }) }
+      const newPlace = {
+        sessionID,
+        ...(workspace && { workspaceID: workspace.id }),
+        ...(hasOwnFolder && { directory })
+      }
       // From here on, events from the old place are ignored.
-      yield* Effect.andThen(events.claim(sessionID, workspace?.id ?? projectID), sessions.setWorkspace(next)).pipe(
+      yield* Effect.andThen(events.claim(sessionID, workspace?.id ?? projectID), sessions.setWorkspace(newPlace)).pipe(
         db.withTransaction
       )
     })
 
-    if (left?.target.type === "remote") {
-      yield* stopRemote(sessionID, left.workspace, left.target)
+    if (leftPlace?.target.type === "remote") {
+      yield* stopRemote(sessionID, leftPlace.workspace, leftPlace.target)
       yield* move
     } else {
-      const place = left?.target ?? { directory: session.directory }
+      const place = leftPlace?.target ?? { directory: session.directory }
       yield* instances.provide(place, whileStopped(sessionID, move))
     }
     if (workspace !== undefined) yield* workspaces.isSyncing(workspace)

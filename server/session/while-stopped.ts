@@ -15,7 +15,7 @@ export const makeWhileStopped = Effect.gen(function* () {
   const locations = yield* LocationServiceMap
   const runs = yield* SessionRunState
 
-  const interruptSecond = Effect.fnUntraced(function* (sessionID: string) {
+  const interruptSecondRuntime = Effect.fnUntraced(function* (sessionID: string) {
     if (!(yield* isOfSecondRuntime(db, sessionID))) return
     const { SessionExecution } = yield* Effect.promise(() => import("#server/session/v2/execution.ts"))
     yield* Context.getUnsafe(yield* locations.shared, SessionExecution).interrupt(sessionID)
@@ -23,7 +23,7 @@ export const makeWhileStopped = Effect.gen(function* () {
 
   return <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
     Effect.andThen(
-      Effect.andThen(runs.cancel(sessionID), interruptSecond(sessionID)),
+      Effect.andThen(runs.cancel(sessionID), interruptSecondRuntime(sessionID)),
       runs.exclusive(sessionID, work)
     ).pipe(Effect.retry({ while: (error) => error instanceof SessionBusyError, times: 10 }))
 })

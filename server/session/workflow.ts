@@ -36,16 +36,16 @@ export const makeWorkflowHost = Effect.gen(function* () {
       return resultOf(yield* Effect.tryPromise({ try: call, catch: errorMessage }))
     })
 
-    const approve = Effect.fnUntraced(function* (asked: readonly WorkflowCall[]) {
-      const names = [...new Set(asked.map(({ name }) => name))].filter((name) => !approved.includes(name))
+    const approve = Effect.fnUntraced(function* (requestedCalls: readonly WorkflowCall[]) {
+      const names = [...new Set(requestedCalls.map(({ name }) => name))].filter((name) => !approved.includes(name))
       if (names.length === 0) return
-      const patterns = [...new Set(asked.map(patternOf))]
+      const patterns = [...new Set(requestedCalls.map(patternOf))]
       yield* permission.ask({
         id: generateID("permission"),
         sessionID,
         permission: "workflow_tool_approval",
         patterns,
-        metadata: { tools: asked },
+        metadata: { tools: requestedCalls },
         always: patterns,
         ruleset: []
       })

@@ -24,8 +24,8 @@ export const defineCustom = <P extends ToolParameters, R>(
 ): Effect.Effect<Tool, never, R | Truncate> =>
   Effect.gen(function* () {
     const truncate = yield* Truncate
-    return checked(id, yield* init, (result, context) =>
-      "truncated" in result.metadata ? Effect.succeed(result) : bounded(truncate, result, context)
+    return makeTool(id, yield* init, (result, context) =>
+      "truncated" in result.metadata ? Effect.succeed(result) : truncateResult(truncate, result, context)
     )
   })
 
@@ -35,16 +35,16 @@ export const defineRaw = <P extends ToolParameters, Answer extends object>(
   { convert, ...info }: ToolInfo<P, Answer> & { readonly convert: (answer: Answer) => ToolResult }
 ): Effect.Effect<RawTool<Answer>, never, Truncate> =>
   Effect.map(Truncate, (truncate) => ({
-    ...checked(id, info, Effect.succeed),
-    convert: (result, context) => Effect.suspend(() => bounded(truncate, convert(result), context))
+    ...makeTool(id, info, Effect.succeed),
+    convert: (result, context) => Effect.suspend(() => truncateResult(truncate, convert(result), context))
   }))
 
-function checked<P extends ToolParameters, Result>(
+function makeTool<P extends ToolParameters, Result>(
   id: string,
   info: ToolInfo<P, Result>,
   finish: (result: Result, context: ToolContext) => Effect.Effect<Result>
 ): Tool<Result> {
-  const invalid = (error: Schema.SchemaError) =>
+  const argumentsError = (error: Schema.SchemaError) =>
     new InvalidArgumentsError({ tool: id, detail: info.formatValidationError?.(error) ?? error.message })
   return {
     ...info,
@@ -55,7 +55,7 @@ function checked<P extends ToolParameters, Result>(
     },
     execute: (input, context) =>
       Schema.decodeUnknownEffect(info.parameters)(input, { errors: "all" }).pipe(
-        Effect.mapError(invalid),
+        Effect.mapError(argumentsError),
         Effect.flatMap((args) => info.execute(args, context)),
         Effect.flatMap((result) => finish(result, context)),
         Effect.withSpan("Tool.execute", { attributes: spanAttributes(id, context) }),
@@ -64,7 +64,7 @@ function checked<P extends ToolParameters, Result>(
   }
 }
 
-const bounded = (truncate: Truncate["Service"], result: ToolResult, { rules }: ToolContext) =>
+const truncateResult = (truncate: Truncate["Service"], result: ToolResult, { rules }: ToolContext) =>
   Effect.map(truncate.output(result.output, {}, { permission: rules }), ({ content, ...outcome }) => ({
     ...result,
     output: content,

@@ -7,8 +7,8 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
-import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { disclosureIn } from "#server/tool/file/rules.ts"
+import { sortNewestFirst } from "#server/tool/file/sort-newest-first.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Finds files by their names, quickly in folders of any size. Takes patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match, newest first. Files that git is told to ignore, such as compiled PDFs, are left out: look for those with a command. When you are not sure of a name, try several patterns in one message.`
@@ -49,13 +49,13 @@ export const GlobTool = define(
         const instance = yield* currentInstance
         const cwd = absolutePath(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, cwd, { onlyReads: true })
-        const { name: accept } = yield* disclosureIn(context, cwd)
+        const { canSeeName: accept } = yield* disclosureIn(context, cwd)
         if (!accept("") || !(yield* fs.isDir(cwd))) {
           return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })
         }
 
         const entries = yield* ripgrep.glob({ cwd, pattern, limit: maxCompared, accept })
-        const items = (yield* newestFirst(entries.map((entry) => join(cwd, entry.path)))).slice(0, limit)
+        const items = (yield* sortNewestFirst(entries.map((entry) => join(cwd, entry.path)))).slice(0, limit)
         const truncated = items.length === limit
         const output = [
           items.length === 0 ? "No files found" : items.join("\n"),

@@ -9,8 +9,8 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
-import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
+import { sortNewestFirst } from "#server/tool/file/sort-newest-first.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched: read those. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
@@ -52,7 +52,7 @@ export const GrepTool = define(
         if (!isFolder) yield* refuseDenied(context, "read", target)
 
         const place = isFolder ? { cwd: target } : { cwd: dirname(target), file: basename(target) }
-        const { content: accept } = yield* disclosureIn(context, place.cwd)
+        const { canSeeContent: accept } = yield* disclosureIn(context, place.cwd)
         // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
         const refuseIfHidden = refuseHidden(context, target)
         const matches = yield* ripgrep
@@ -68,11 +68,11 @@ export const GrepTool = define(
         }
 
         const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))
-        const files = yield* newestFirst([...byFile.keys()])
+        const files = yield* sortNewestFirst([...byFile.keys()])
         // Showing a line of a file needs the permission to read it.
         yield* askToRead(context, files, args)
 
-        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(shownLine)].join("\n"))
+        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(formatMatch)].join("\n"))
         const head = `Found ${matches.length} matches${truncated ? " (more matches available)" : ""}`
         const notice = truncated ? ["(Results truncated. Consider using a more specific path or pattern.)"] : []
         return { title: pattern, output: `${head}\n${[...groups, ...notice].join("\n\n")}`, metadata }
@@ -81,7 +81,7 @@ export const GrepTool = define(
   })
 )
 
-export const shownLine = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
+export const formatMatch = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
 
 const maxLineLength = 500
 

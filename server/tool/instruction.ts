@@ -51,7 +51,7 @@ function* make() {
   const config = yield* Config
   const fs = yield* FSUtil
   /** Paths returned so far, by message. A step may read several files of a folder before its first result is stored. */
-  const handedOut = new Map<string, Set<string>>()
+  const sentPaths = new Map<string, Set<string>>()
 
   const projectFiles = Effect.fnUntraced(function* (start: string, instance: Instance) {
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
@@ -62,19 +62,19 @@ function* make() {
   /** The paths and URLs of the instructions for the system prompt. */
   const systemSources = Effect.fnUntraced(function* (instance: Instance) {
     const { instructions = [] } = yield* config.get()
-    const named = yield* Effect.forEach(instructions, (written) => {
-      const path = expand(written)
+    const namedPaths = yield* Effect.forEach(instructions, (setting) => {
+      const path = expand(setting)
       if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
       return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
     })
     const root = projectRoot(instance)
     const isAgreed = yield* config.isAgreed()
     // Until the user has trusted the project's settings, links in the project to files outside are ignored.
-    const allowed = yield* Effect.filter(named.flat(), (path) =>
+    const allowedPaths = yield* Effect.filter(namedPaths.flat(), (path) =>
       isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
     )
     const project = yield* projectFiles(instance.directory, instance)
-    return [...new Set([join(Path.config, fileName), ...project, ...allowed])]
+    return [...new Set([join(Path.config, fileName), ...project, ...allowedPaths])]
   })
 
   const downloads = new Map<string, Effect.Effect<string | undefined>>()
@@ -99,8 +99,8 @@ function* make() {
   const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
     const instance = yield* currentInstance
     if (!contains(projectRoot(instance), input.file)) return []
-    const alreadySent = handedOut.get(input.messageID) ?? new Set()
-    handedOut.set(input.messageID, alreadySent)
+    const alreadySent = sentPaths.get(input.messageID) ?? new Set()
+    sentPaths.set(input.messageID, alreadySent)
     const found = yield* projectFiles(dirname(input.file), instance)
     if (found.length === 0) return []
     const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
@@ -112,7 +112,7 @@ function* make() {
   return Instruction.of({
     system,
     resolve,
-    clear: (messageID) => Effect.sync(() => handedOut.delete(messageID))
+    clear: (messageID) => Effect.sync(() => sentPaths.delete(messageID))
   })
 }
 

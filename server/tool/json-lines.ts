@@ -26,20 +26,20 @@ function isJson(line: string) {
 /** Only adds white space. Parsing the data and writing it again would change long numbers. */
 function breakLine(json: string) {
   const breaks: { readonly at: number; readonly depth: number }[] = []
-  const open: { readonly start: number; readonly breaksBefore: number }[] = []
+  const openBrackets: { readonly start: number; readonly breaksBefore: number }[] = []
   let isInText = false
   for (let at = 0; at < json.length; at++) {
     const character = json[at]
     if (character === '"') isInText = !isInText
     else if (isInText) at += character === "\\" ? 1 : 0
     else if (character === "[" || character === "{") {
-      open.push({ start: at, breaksBefore: breaks.length })
-      breaks.push({ at: at + 1, depth: open.length })
-    } else if (character === ",") breaks.push({ at: at + 1, depth: open.length })
+      openBrackets.push({ start: at, breaksBefore: breaks.length })
+      breaks.push({ at: at + 1, depth: openBrackets.length })
+    } else if (character === ",") breaks.push({ at: at + 1, depth: openBrackets.length })
     else if (character === "]" || character === "}") {
-      const { start, breaksBefore } = open.pop()!
+      const { start, breaksBefore } = openBrackets.pop()!
       if (at - start < MAX_RECORD_LENGTH) breaks.length = breaksBefore
-      else breaks.push({ at, depth: open.length })
+      else breaks.push({ at, depth: openBrackets.length })
     }
   }
   const indented = breaks.map(({ at, depth }, index) => {

@@ -31,13 +31,14 @@ const operations = {
   outgoingCalls: "outgoingCalls"
 } satisfies Record<string, Query["kind"]>
 
-const fromOne = (description: string) => Schema.Int.check(Schema.isGreaterThanOrEqualTo(1)).annotate({ description })
+const countedFromOne = (description: string) =>
+  Schema.Int.check(Schema.isGreaterThanOrEqualTo(1)).annotate({ description })
 
 const parameters = Schema.Struct({
   operation: Schema.Literals(Struct.keys(operations)).annotate({ description: "The LSP operation to perform" }),
   filePath: Schema.String.annotate({ description: "The absolute or relative path to the file" }),
-  line: fromOne("The line number (1-based, as shown in editors)"),
-  character: fromOne("The character offset (1-based, as shown in editors)"),
+  line: countedFromOne("The line number (1-based, as shown in editors)"),
+  character: countedFromOne("The character offset (1-based, as shown in editors)"),
   query: Schema.optionalKey(
     Schema.String.annotate({ description: "Search query for workspaceSymbol. Empty string requests all symbols." })
   )
@@ -56,7 +57,7 @@ export const LspTool = define(
         const instance = yield* currentInstance
         const file = absolutePath(instance.directory, args.filePath)
         const name = projectPath(instance, file)
-        const { detail, ...asked } =
+        const { detail, ...queryFields } =
           operation === "workspaceSymbol"
             ? { detail: "" }
             : operation === "documentSymbol"
@@ -66,7 +67,12 @@ export const LspTool = define(
         // Symbols reveal the content of a file, so they need the permission to read it.
         yield* refuseDenied(context, "read", file)
         yield* assertExternalDirectoryEffect(context, file)
-        yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata: { operation, ...asked } })
+        yield* context.ask({
+          permission: "lsp",
+          patterns: ["*"],
+          always: ["*"],
+          metadata: { operation, ...queryFields }
+        })
         if (!(yield* fs.existsSafe(file))) return yield* new LSPError({ message: `File not found: ${file}` })
         if (!(yield* lsp.hasClients(file))) return yield* new LSPError({ message: noServerMessage })
 

@@ -24,7 +24,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { CodeMode, type ToolSwitches } from "#server/tool/code-mode.ts"
-import { replacedParameters } from "#server/tool/custom/arguments.ts"
+import { convertParameters } from "#server/tool/custom/arguments.ts"
 import { customTools } from "#server/tool/custom/custom.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
@@ -139,12 +139,12 @@ function* make() {
 
   const tools = Effect.fn("ToolRegistry.tools")(function* (caller: ToolCaller) {
     const rules = merge(caller.agent.permission, caller.permission ?? [])
-    const callable = yield* codeMode?.describe(rules, caller.switches) ?? Effect.undefined
+    const codeModeDescription = yield* codeMode?.describe(rules, caller.switches) ?? Effect.undefined
     const offered = (yield* all()).filter((tool) =>
-      tool === codeMode?.tool ? callable !== undefined : isOffered(tool.id, caller, flags)
+      tool === codeMode?.tool ? codeModeDescription !== undefined : isOffered(tool.id, caller, flags)
     )
     const describeMore = (tool: Tool) => {
-      if (tool === codeMode?.tool) return Effect.succeed(callable)
+      if (tool === codeMode?.tool) return Effect.succeed(codeModeDescription)
       return tool.id === "task" ? describeTask(caller) : Effect.undefined
     }
     return yield* Effect.forEach(offered, (tool) => describeTool(tool, describeMore(tool)), {
@@ -153,17 +153,17 @@ function* make() {
   })
 
   /** Lets plugins change the description and parameters of a tool, but not what it does. */
-  const describeTool = Effect.fnUntraced(function* (tool: Tool, more: Effect.Effect<string | undefined>) {
+  const describeTool = Effect.fnUntraced(function* (tool: Tool, addition: Effect.Effect<string | undefined>) {
     const { jsonSchema, ...rest } = tool
-    const own = { description: tool.description, parameters: tool.parameters, jsonSchema }
-    const changed = yield* plugin.trigger("tool.definition", { toolID: tool.id }, own)
-    const isReplaced = changed.parameters !== tool.parameters
-    const isOutdated = isReplaced && changed.jsonSchema === jsonSchema
+    const definition = { description: tool.description, parameters: tool.parameters, jsonSchema }
+    const hookOutput = yield* plugin.trigger("tool.definition", { toolID: tool.id }, definition)
+    const isReplaced = hookOutput.parameters !== tool.parameters
+    const isOutdated = isReplaced && hookOutput.jsonSchema === jsonSchema
     return {
       ...rest,
-      description: [changed.description, yield* more].filter(Boolean).join("\n"),
-      ...(isReplaced && (yield* replacedParameters(changed.parameters))),
-      ...(!isOutdated && changed.jsonSchema !== undefined && { jsonSchema: changed.jsonSchema })
+      description: [hookOutput.description, yield* addition].filter(Boolean).join("\n"),
+      ...(isReplaced && (yield* convertParameters(hookOutput.parameters))),
+      ...(!isOutdated && hookOutput.jsonSchema !== undefined && { jsonSchema: hookOutput.jsonSchema })
     }
   })
 

@@ -29,7 +29,7 @@ export const isSavedOutput = (path: string) =>
 
 export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes = maxSavedBytes) {
   const path = join(Path.toolOutput, generateID("tool"))
-  const orRemoved = <A>(step: () => Promise<A>) =>
+  const removeOnFailure = <A>(step: () => Promise<A>) =>
     Effect.promise(() =>
       step().catch(async (cause: unknown) => {
         // Frees the disk space that is needed to store the result of the call.
@@ -39,22 +39,24 @@ export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes =
       })
     )
 
-  const disk = yield* orRemoved(() => mkdir(Path.toolOutput, { recursive: true }).then(() => statfs(Path.toolOutput)))
+  const disk = yield* removeOnFailure(() =>
+    mkdir(Path.toolOutput, { recursive: true }).then(() => statfs(Path.toolOutput))
+  )
   // Some network drives report a size of 0.
-  const room = disk.blocks === 0 ? maxBytes : Math.min(maxBytes, Math.floor((disk.bavail * disk.bsize) / 2))
+  const maxSize = disk.blocks === 0 ? maxBytes : Math.min(maxBytes, Math.floor((disk.bavail * disk.bsize) / 2))
   let size = 0
 
   const append = (text: string) =>
-    orRemoved(async () => {
+    removeOnFailure(async () => {
       const bytes = Buffer.from(text)
-      const fitting = bytes.subarray(0, Math.max(room - size, 0))
+      const fitting = bytes.subarray(0, Math.max(maxSize - size, 0))
       size += bytes.length
       if (fitting.length > 0 || size === bytes.length) await appendFile(path, fitting, { mode: 0o600 })
-      if (size > room && room < maxBytes) throw Object.assign(new Error("no room"), { code: "ENOSPC" })
+      if (size > maxSize && maxSize < maxBytes) throw Object.assign(new Error("no room"), { code: "ENOSPC" })
     })
-  const isWhole = () => size <= room
+  const isWhole = () => size <= maxSize
   const notice = () =>
-    isWhole() ? `Full output saved to: ${path}` : `Only the first ${room} of ${size} bytes were saved to: ${path}`
+    isWhole() ? `Full output saved to: ${path}` : `Only the first ${maxSize} of ${size} bytes were saved to: ${path}`
 
   yield* append(start)
   return { path, append, isWhole, notice } satisfies SavedOutput as SavedOutput

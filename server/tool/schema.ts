@@ -7,11 +7,11 @@ import type { Tool } from "#server/tool/tool.ts"
 export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
   tool.jsonSchema ?? fromSchema(tool.parameters)
 
-const converted = new WeakMap<Schema.Constraint, JsonRecord>()
+const convertedSchemas = new WeakMap<Schema.Constraint, JsonRecord>()
 
 export function fromSchema(schema: Schema.Constraint): JsonRecord {
-  const known = converted.get(schema) ?? convert(schema)
-  converted.set(schema, known)
+  const known = convertedSchemas.get(schema) ?? convert(schema)
+  convertedSchemas.set(schema, known)
   return known
 }
 

@@ -63,8 +63,8 @@ export const TodoWriteTool = define(
         yield* ask({ permission: "todowrite", patterns: ["*"], always: ["*"], metadata: {} })
         yield* list.update({ sessionID, todos })
         return {
-          title: countLeft(todos),
-          output: countLeft(todos),
+          title: remainingTodosText(todos),
+          output: remainingTodosText(todos),
           metadata: { todos }
         }
       })
@@ -73,7 +73,7 @@ export const TodoWriteTool = define(
 )
 
 /** The model has just written the list itself, so it isn't repeated. */
-export function countLeft(todos: readonly Todo[]) {
+export function remainingTodosText(todos: readonly Todo[]) {
   const { length } = todos.filter((todo) => !isEndedTodo(todo))
   return `${length} todo${length === 1 ? "" : "s"} left`
 }

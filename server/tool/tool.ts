@@ -71,7 +71,7 @@ export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Re
   readonly formatValidationError?: (error: Schema.SchemaError) => string
   /** Whether a call with these arguments may change files of the project. Without it, every call may. */
   readonly changesFiles?: (args: unknown) => boolean
-  /** Set if the tool calls `ToolWatch.begins` before it changes files, so that no snapshot is needed until then. */
+  /** Set if the tool runs `ToolWatch.beforeFirstChange`, so that no snapshot is needed until then. */
   readonly announcesChanges?: boolean
   /** How long a call may take after `abort` to end its processes and return a partial result. */
   readonly lingerMs?: number

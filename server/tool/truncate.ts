@@ -39,17 +39,17 @@ function* make() {
   const config = yield* Config
 
   const limits = Effect.fn("Truncate.limits")(function* () {
-    const own = yield* Effect.catchDefect(config.get(), (error) =>
+    const settings = yield* Effect.catchDefect(config.get(), (error) =>
       Effect.as(Effect.logWarning("no limits from the configuration", error), undefined)
     )
-    return limitsFrom(own?.tool_output)
+    return limitsFrom(settings?.tool_output)
   })
 
   const write = Effect.fn("Truncate.write")((text: string) => saveOutput(text))
 
   const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}, agent) {
-    const { direction = "head", ...own } = options
-    const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
+    const { direction = "head", ...ownLimits } = options
+    const { kept, removed } = cutText(text, { ...(yield* limits()), ...ownLimits }, direction)
     if (removed === undefined) return { content: text, truncated: false }
     const readable = breakJsonLines(text)
     const saved = yield* write(readable)

@@ -5,18 +5,24 @@ import type { Edit } from "#server/project/snapshot/known-edits.ts"
 
 export interface ToolWatch {
   /** Wraps a question to the user. While it is open, the call changes no files. */
-  readonly waiting: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
+  readonly pauseDuring: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
   /** Run it before the first change to a file. Returns once the call may change files. */
-  readonly begins: Effect.Effect<void>
+  readonly beforeFirstChange: Effect.Effect<void>
   /** Takes the real paths of all files that the call is about to change. */
-  readonly changes: (places: readonly string[]) => void
+  readonly announceFiles: (places: readonly string[]) => void
   /** Takes the content of such a file before and after the change. */
-  readonly changed: (place: string, edit: Edit) => void
+  readonly recordEdit: (place: string, edit: Edit) => void
 }
 
 export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
-  defaultValue: () => ({ waiting: (ask) => ask, begins: Effect.void, changes: () => {}, changed: () => {} })
+  defaultValue: () => ({
+    pauseDuring: (ask) => ask,
+    beforeFirstChange: Effect.void,
+    announceFiles: () => {},
+    recordEdit: () => {}
+  })
 })
 
 /** Marks an operation that waits for the user's answer. */
-export const whileWaiting = <A, E>(ask: Effect.Effect<A, E>) => Effect.flatMap(ToolWatch, ({ waiting }) => waiting(ask))
+export const whileWaiting = <A, E>(ask: Effect.Effect<A, E>) =>
+  Effect.flatMap(ToolWatch, ({ pauseDuring }) => pauseDuring(ask))

@@ -25,7 +25,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
   const { t } = useLanguage()
   const { state, immersive } = shell
   const dock = createDock(shell, useBodies())
-  const isFolded = () => immersive.enabled() && !immersive.expanded()
+  const isImmersiveCollapsed = () => immersive.enabled() && !immersive.expanded()
   const needsRegion = createMemo((before) => before || dock.panel() || shell.workspace.state.tabs.length > 0)
   const regionLabel = () => {
     const panel = dock.panel()
@@ -50,7 +50,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
         "qv-dock-collapsed": dock.isCollapsed(),
         "qv-dock-knowledge": dock.isKnowledge(),
         "qv-immersive": immersive.enabled(),
-        "qv-immersive-collapsed": isFolded()
+        "qv-immersive-collapsed": isImmersiveCollapsed()
       }}
       data-narrow={flag(dock.isNarrow())}
     >
@@ -58,10 +58,10 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
         <Show when={immersive.enabled()}>
           <ImmersiveDockHeader />
         </Show>
-        <div id={CONVERSATION_ID} inert={isFolded()}>
+        <div id={CONVERSATION_ID} inert={isImmersiveCollapsed()}>
           {props.children}
         </div>
-        <Show when={state.scholarRunning && !isFolded()}>
+        <Show when={state.scholarRunning && !isImmersiveCollapsed()}>
           <RoundtableStatus />
         </Show>
         <ShellNavigation sidebar={props.sidebar} />
@@ -92,7 +92,7 @@ const NARROW_WIDTH = 760
 function createDock(shell: Shell, bodies: Bodies) {
   const { state } = shell
   const { size, observe } = createElementSize()
-  const room = createMemo(() => size().width || innerWidth)
+  const workbenchWidth = createMemo(() => size().width || innerWidth)
 
   // Stored preferences and events of tools may name a panel that this application doesn't have.
   const panel = createMemo(() => {
@@ -103,18 +103,20 @@ function createDock(shell: Shell, bodies: Bodies) {
   const isCollapsed = () => state.dockCollapsed || panel() === "documents"
   // The knowledge panel keeps its width when the window is resized, and the conversation gets the rest.
   const isKnowledge = () => panel() === "knowledge" && !state.sourcePath && !isCollapsed()
-  const max = () => Math.max(dockMin, isKnowledge() ? room() - knowledgeMin : dockMax(room()))
-  const wanted = () => (isKnowledge() ? room() - state.knowledgeWidth : state.dock)
+  const max = () => Math.max(dockMin, isKnowledge() ? workbenchWidth() - knowledgeMin : dockMax(workbenchWidth()))
+  const preferredWidth = () => (isKnowledge() ? workbenchWidth() - state.knowledgeWidth : state.dock)
 
   return {
     panel,
     isCollapsed,
     isKnowledge,
-    isNarrow: () => room() <= NARROW_WIDTH,
+    isNarrow: () => workbenchWidth() <= NARROW_WIDTH,
     max,
-    width: () => Math.max(dockMin, Math.min(wanted(), max())),
+    width: () => Math.max(dockMin, Math.min(preferredWidth(), max())),
     resize: (width: number) =>
-      isKnowledge() ? shell.resizeKnowledge(room() - width, room()) : shell.resizeDock(width, room()),
+      isKnowledge()
+        ? shell.resizeKnowledge(workbenchWidth() - width, workbenchWidth())
+        : shell.resizeDock(width, workbenchWidth()),
     measure: observe
   }
 }

@@ -77,7 +77,7 @@ export function createImmersiveController(
   const exit = () => setState({ immersive: false, dockCollapsed: false })
 
   /** Expands the conversation. If the editor is too low for both, the editor is hidden. */
-  function unfold() {
+  function expand() {
     if (!state.immersive) return
     setState({ immersiveCollapsed: false })
     if (layout().expanded || box().height === 0) return
@@ -85,7 +85,7 @@ export function createImmersiveController(
     exit()
   }
 
-  function mustLeave() {
+  function mustExit() {
     if (!state.immersive) return false
     const tab = workspace.activeTab()
     const isEditable = tab?.module === "latex" && tab.targetID && !tab.manuscriptReview && (!tab.failed || editor())
@@ -93,7 +93,7 @@ export function createImmersiveController(
   }
 
   // Checked again in a microtask, because the conditions may fail between the steps of one change.
-  createEffect(() => mustLeave() && queueMicrotask(() => untrack(mustLeave) && exit()))
+  createEffect(() => mustExit() && queueMicrotask(() => untrack(mustExit) && exit()))
 
   createComputed(on(conversation, () => setBlockedSession(undefined)))
   createComputed(
@@ -146,9 +146,9 @@ export function createImmersiveController(
   }
 
   /** Returns a function that ends the registration, unless another element was registered since. */
-  function register(given: ImmersiveAnchor) {
-    setAnchor(given)
-    return () => void setAnchor((current) => (current?.element === given.element ? undefined : current))
+  function register(newAnchor: ImmersiveAnchor) {
+    setAnchor(newAnchor)
+    return () => void setAnchor((current) => (current?.element === newAnchor.element ? undefined : current))
   }
 
   return {
@@ -162,8 +162,8 @@ export function createImmersiveController(
     style,
     working,
     setWorking: (isWorking: boolean) => void setWorking(isWorking),
-    fold: () => setState({ immersiveCollapsed: true }),
-    unfold,
+    collapse: () => setState({ immersiveCollapsed: true }),
+    expand,
     setRoot: (element: HTMLElement | undefined) => void setRoot(element),
     register,
     resize: (wanted: number) =>

@@ -23,13 +23,13 @@ export function ImmersiveDockHeader() {
   // The pressed button is replaced by its counterpart, which gets the focus.
   const focusCounterpart = () => queueMicrotask(() => bar.querySelector("button")?.focus())
 
-  function fold() {
-    immersive.fold()
+  function collapse() {
+    immersive.collapse()
     focusCounterpart()
   }
 
-  function unfold() {
-    immersive.unfold()
+  function expand() {
+    immersive.expand()
     if (immersive.enabled()) focusCounterpart()
     else focusMessage()
   }
@@ -66,7 +66,7 @@ export function ImmersiveDockHeader() {
               label={t("quorvel.immersive.expand")}
               aria-expanded={false}
               aria-controls={CONVERSATION_ID}
-              onClick={unfold}
+              onClick={expand}
             />
           }
         >
@@ -75,7 +75,7 @@ export function ImmersiveDockHeader() {
             label={t("quorvel.immersive.collapse")}
             aria-expanded={true}
             aria-controls={CONVERSATION_ID}
-            onClick={fold}
+            onClick={collapse}
           />
         </Show>
         <Show when={running() || immersive.working()}>

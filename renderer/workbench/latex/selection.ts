@@ -45,27 +45,27 @@ export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelec
 
 /** Captures the current selection. The returned function writes it for a session, and rejects if that fails. */
 export function captureLatexSelection(bridge: Bridge, from: string) {
-  const taken = latest(bridge, from)
+  const captured = latestEntry(bridge, from)
   return async (to: string) => {
-    const entry = latest(bridge, from)
+    const entry = latestEntry(bridge, from)
     if (to === from) {
       if (entry?.failed) void selectLatex(bridge, to, entry.value)
       return flushLatexSelection(bridge, to)
     }
     // A new session has no selection that would need to be cleared. This also avoids an error while offline.
-    if (taken && (taken.value || latest(bridge, to))) await selectLatex(bridge, to, taken.value)
+    if (captured && (captured.value || latestEntry(bridge, to))) await selectLatex(bridge, to, captured.value)
     await flushLatexSelection(bridge, to)
     // Deleted last, so that a retry after a failed write still finds the selection.
-    if (bridge && latest(bridge, from) === taken) queues.get(bridge)?.delete(from)
+    if (bridge && latestEntry(bridge, from) === captured) queues.get(bridge)?.delete(from)
   }
 }
 
 export function clearLatexSelection(bridge: Bridge, scope: string, projectID: string) {
-  if (latest(bridge, scope)?.value?.projectID === projectID) void selectLatex(bridge, scope, null)
+  if (latestEntry(bridge, scope)?.value?.projectID === projectID) void selectLatex(bridge, scope, null)
 }
 
 /** Rejects if the last write of the scope has failed. */
-export const flushLatexSelection = async (bridge: Bridge, scope: string) => latest(bridge, scope)?.pending
+export const flushLatexSelection = async (bridge: Bridge, scope: string) => latestEntry(bridge, scope)?.pending
 
 function forgetLatexSelections(bridge: Bridge) {
   if (bridge) queues.delete(bridge)
@@ -91,4 +91,4 @@ export function registerLatexSessionSync(options: { state: AccountState; native:
   })
 }
 
-const latest = (bridge: Bridge, scope: string) => bridge && queues.get(bridge)?.get(scope)
+const latestEntry = (bridge: Bridge, scope: string) => bridge && queues.get(bridge)?.get(scope)

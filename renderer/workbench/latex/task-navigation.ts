@@ -31,16 +31,16 @@ export function createLatexTaskNavigation(options: {
     const target = { module: "latex", targetID: projectID } as const
     const tab = workspace.find(target)
     const active = workspace.activeTab()
-    const leadsThere = isFirstCreate || intent === "navigate"
-    const followsPath = !tab || leadsThere || (isFirstEdit && tab.id === active?.id && options.visible())
+    const mustActivate = isFirstCreate || intent === "navigate"
+    const opensPath = !tab || mustActivate || (isFirstEdit && tab.id === active?.id && options.visible())
 
     const id = workspace.openTask(
-      { ...target, ...(followsPath && path && { targetPath: path }) },
+      { ...target, ...(opensPath && path && { targetPath: path }) },
       active?.module !== "latex"
     )
     if (!id) return undefined
     if (isFirstCreate) awaitingFirstEdit.add(key)
-    if (leadsThere) workspace.activate(id)
+    if (mustActivate) workspace.activate(id)
     return id
   }
 

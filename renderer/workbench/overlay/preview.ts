@@ -13,11 +13,11 @@ export function createNativePreview(bridge: { occlude: Occlude }) {
   const freshness = createFreshness()
   const occlude: Occlude = async (...values) =>
     (await bridge.occlude(...values).catch(logFailure("cover the native views"))) ?? undefined
-  let shown: HTMLImageElement[] = []
+  let shownImages: HTMLImageElement[] = []
 
   function show(pictures: { image: HTMLImageElement; viewport: HTMLElement }[]) {
-    for (const image of shown) image.remove()
-    shown = pictures.map(({ image, viewport }) => {
+    for (const image of shownImages) image.remove()
+    shownImages = pictures.map(({ image, viewport }) => {
       if (getComputedStyle(viewport).position === "static") viewport.style.position = "relative"
       return viewport.appendChild(image)
     })

@@ -58,12 +58,12 @@ function makeRoomForToasts() {
   const toast = document.querySelector<HTMLElement>('.toast-v2[data-front="true"]:not([data-removed="true"])')
   for (const viewport of nativeViewports()) {
     const margin = Number.parseFloat(viewport.style.marginBlockEnd) || 0
-    const wanted = toast ? heightTaken(toast, viewport, margin) : 0
+    const wanted = toast ? coveredHeight(toast, viewport, margin) : 0
     if (Math.abs(wanted - margin) >= 1) viewport.style.marginBlockEnd = `${wanted}px`
   }
 }
 
-function heightTaken(toast: HTMLElement, viewport: HTMLElement, margin: number) {
+function coveredHeight(toast: HTMLElement, viewport: HTMLElement, margin: number) {
   // The toast may still be moving, so its final position is calculated from the pile.
   const pile = toast.parentElement!.getBoundingClientRect()
   const { left, right, bottom } = viewport.getBoundingClientRect()

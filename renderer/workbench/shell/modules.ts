@@ -17,10 +17,10 @@ const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies Work
 const UTILITY_PANELS = ["knowledge", "question", "browser", "files", "documents"] as const
 const WORKBENCH_MODULES = ["code", ...WORKSPACE_MODULES, "knowledge", "question"] as const satisfies Page[]
 
-export const isWorkspaceModule = among(WORKSPACE_MODULES)
-export const isUtilityPanel = among(UTILITY_PANELS)
-export const isWorkbenchModuleID = among(WORKBENCH_MODULES)
+export const isWorkspaceModule = isOneOf(WORKSPACE_MODULES)
+export const isUtilityPanel = isOneOf(UTILITY_PANELS)
+export const isWorkbenchModuleID = isOneOf(WORKBENCH_MODULES)
 
-function among<Name>(names: readonly Name[]) {
+function isOneOf<Name>(names: readonly Name[]) {
   return (value: unknown): value is Name => names.some((name) => name === value)
 }

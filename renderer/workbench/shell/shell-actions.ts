@@ -50,8 +50,8 @@ export function createPanelActions(options: {
 
   /** Unlike `hidePanel`, this also prevents the tool call that opened the panel from opening it again. */
   function closePanel() {
-    const dismissed = state.panel && state.panel !== "browser" ? state.panelOperationID : null
-    const dismissedPanels = dismissed ? [...new Set(state.dismissedPanels).add(dismissed)] : state.dismissedPanels
+    const dismissedID = state.panel && state.panel !== "browser" ? state.panelOperationID : null
+    const dismissedPanels = dismissedID ? [...new Set(state.dismissedPanels).add(dismissedID)] : state.dismissedPanels
     setState({ page: "code", panel: null, panelDetail: null, dismissedPanels })
     hideProduct()
   }

@@ -8,22 +8,22 @@ import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
-  const reports = createFreshness()
+  const freshness = createFreshness()
   const reportStage = (stage: EntryStage) =>
     void native?.entryStage(stage).catch(logFailure("tell the window what it shows"))
 
-  function show(account: DesktopAccount | null, more?: Partial<ShellState>) {
-    reports.invalidate()
+  function showAccount(account: DesktopAccount | null, more?: Partial<ShellState>) {
+    freshness.invalidate()
     setState({ account, login: !account, ...(account ? { error: false } : { menuOpen: false }), ...more })
     reportStage(account ? "workbench" : "welcome")
   }
 
   async function readInfo(native: ShellBridge) {
-    const isFresh = reports.capture()
+    const isFresh = freshness.capture()
     const info = await native.info().catch(logFailure("read the account"))
     // An account event that arrived during the request is newer than its answer.
     const account = info && isFresh() ? info.account : state.account
-    show(account, { ...info, account, ready: true, error: !info && !account })
+    showAccount(account, { ...info, account, ready: true, error: !info && !account })
   }
 
   async function startLogin() {
@@ -38,7 +38,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     }
     // The page is about to reload, so showing the workbench would only flash.
     if (answer.reload) return
-    show(answer.value, { busy: false })
+    showAccount(answer.value, { busy: false })
     // If the first request failed, the environment and the URLs are still unknown.
     if (!state.release) await readInfo(native)
   }
@@ -47,7 +47,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     if (!native || state.busy) return
     setState({ menuOpen: false, busy: true, error: false })
     const answer = await native.logout().catch(logFailure("sign out"))
-    if (answer?.ok) show(null, { busy: false })
+    if (answer?.ok) showAccount(null, { busy: false })
     else setState({ busy: false, error: true })
   }
 
@@ -59,7 +59,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
   }
 
   if (native) {
-    onCleanup(native.subscribeAccount((account) => show(account)))
+    onCleanup(native.subscribeAccount((account) => showAccount(account)))
     void readInfo(native)
   }
 

@@ -68,7 +68,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     setConversationsListed,
     reveal() {
       shell.setState({ dockCollapsed: false })
-      shell.immersive.unfold()
+      shell.immersive.expand()
       closeIfMobile()
     },
     immersive: shell.immersive,

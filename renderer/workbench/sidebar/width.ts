@@ -16,8 +16,8 @@ export function createSidebarWidth() {
   const viewport = createWindowWidth()
   let timer: number | undefined
 
-  const reserve = () => (viewport() <= SHELL_MOBILE_WIDTH ? 48 : 360)
-  const maxWidth = () => Math.max(minWidth, Math.min(widthLimit, viewport() - reserve()))
+  const reservedWidth = () => (viewport() <= SHELL_MOBILE_WIDTH ? 48 : 360)
+  const maxWidth = () => Math.max(minWidth, Math.min(widthLimit, viewport() - reservedWidth()))
   const clamp = (wanted: number) => Math.round(Math.min(maxWidth(), Math.max(minWidth, wanted)))
   const width = () => clamp(preferred())
 

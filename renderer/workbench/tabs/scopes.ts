@@ -30,13 +30,13 @@ export function createTabScopes() {
     return owners.get(tabID)
   }
 
-  function release(tabID: string) {
+  function forgetTab(tabID: string) {
     owners.delete(tabID)
     for (const { recent } of memories.values())
       for (const [module, id] of recent) if (id === tabID) recent.delete(module)
   }
 
-  function handOver(from: string, to: string) {
+  function adopt(from: string, to: string) {
     const source = memoryOf(from)
     const target = memoryOf(to)
     for (const [tabID, owner] of owners) if (owner === from) owners.set(tabID, to)
@@ -53,5 +53,5 @@ export function createTabScopes() {
 
   const setOwner = (tabID: string, scope: string) => void owners.set(tabID, scope)
 
-  return { memoryOf, ownerOf, setOwner, release, handOver, clear }
+  return { memoryOf, ownerOf, setOwner, forgetTab, adopt, clear }
 }

@@ -24,11 +24,11 @@ export function recordTabVisit(conversationScope: string, { module, targetID: id
   if (!identity || !id || manuscriptReview || module === "review") return
   const scope = recentsScope(identity.environment, identity.accountID)
   const kind = module === "latex" ? "latex" : "word"
-  write(scope, [{ kind, id, opened: Date.now() }, ...otherVisits(scope, kind, id)])
+  writeVisits(scope, [{ kind, id, opened: Date.now() }, ...otherVisits(scope, kind, id)])
 }
 
 export function forgetDocumentVisit(scope: string, kind: DocumentVisit["kind"], id: string) {
-  write(scope, otherVisits(scope, kind, id))
+  writeVisits(scope, otherVisits(scope, kind, id))
 }
 
 /** Returns ids of writing documents that an earlier version has stored without times. */
@@ -40,7 +40,7 @@ export const legacyWordVisits = (backend: string, accountID: string) =>
 const otherVisits = (scope: string, kind: DocumentVisit["kind"], id: string) =>
   readDocumentVisits(scope).filter((visit) => visit.kind !== kind || visit.id !== id)
 
-function write(scope: string, visits: DocumentVisit[]) {
+function writeVisits(scope: string, visits: DocumentVisit[]) {
   writeLocal(PREFIX + scope, visits.slice(0, MAX_VISITS))
   sendEvent("quorvel:documents-recents")
 }

@@ -48,7 +48,7 @@ export function createWorkspaceTabs(
   openHome?: (filter: DocumentFilter) => void
 ) {
   const [state, update] = createState(INITIAL)
-  const set = (change: Partial<TabsState>) => update((draft) => Object.assign(draft, change))
+  const setState = (change: Partial<TabsState>) => update((draft) => Object.assign(draft, change))
   const scopes = createTabScopes()
   const editors = new Map<string, WorkspaceEditor>()
   const freshness = createFreshness()
@@ -56,7 +56,7 @@ export function createWorkspaceTabs(
   const tabsOf = (scope: string) => state.tabs.filter((tab) => scopes.ownerOf(tab.id) === scope)
   const visibleTabs = () => tabsOf(state.scope)
   const activeTab = () => visibleTabs().find((tab) => tab.id === state.activeID)
-  const byID = (id: string) => state.tabs.find((tab) => tab.id === id)
+  const tabByID = (id: string) => state.tabs.find((tab) => tab.id === id)
   const memory = () => scopes.memoryOf(state.scope)
   const hideViews = () => void bridge?.workspaceTabs?.hide().catch(logFailure("hide the views of the tabs"))
 
@@ -70,25 +70,25 @@ export function createWorkspaceTabs(
     if (!tab) return
     if (!tab.manuscriptReview) memory().recent.set(tab.module, id)
     batch(() => {
-      set({ activeID: id })
+      setState({ activeID: id })
       reveal(tab.module)
     })
     recordTabVisit(state.scope, tab)
   }
 
   /** Returns the tab's id, or an empty string if the documents home was shown instead. */
-  function open(given: GivenTarget, focus = true, fresh = false) {
-    const isListed = !given.targetID && !given.manuscriptReview
-    if (openHome && isListed && (given.module === "word" || given.module === "latex")) {
-      openHome(given.module)
+  function open(request: GivenTarget, focus = true, alwaysNew = false) {
+    const isListed = !request.targetID && !request.manuscriptReview
+    if (openHome && isListed && (request.module === "word" || request.module === "latex")) {
+      openHome(request.module)
       return ""
     }
-    const target = inLambrek(given)
-    const known = fresh ? undefined : find(target)
-    const id = known?.id ?? crypto.randomUUID()
+    const target = inLambrek(request)
+    const existing = alwaysNew ? undefined : find(target)
+    const id = existing?.id ?? crypto.randomUUID()
     memory().dismissed.delete(workspaceTargetKey(target))
     batch(() => {
-      if (!known) {
+      if (!existing) {
         scopes.setOwner(id, state.scope)
         update((draft) => draft.tabs.push({ ...target, id, dirty: false, loading: true, failed: false }))
       } else if (target.targetPath) patch(id, { targetPath: target.targetPath })
@@ -123,13 +123,13 @@ export function createWorkspaceTabs(
   /** Returns true if the tab is closed. */
   async function close(id: string, discard = false) {
     if (state.closingID) return false
-    const tab = byID(id)
+    const tab = tabByID(id)
     if (!tab) return true
     const isFresh = freshness.capture()
-    set({ closingID: id, errorID: "" })
+    setState({ closingID: id, errorID: "" })
     const isClosed = await closeContent(tab, discard, isFresh).catch(logFailure("close a tab"))
     batch(() => {
-      if (isFresh()) set({ closingID: "", errorID: isClosed ? "" : id })
+      if (isFresh()) setState({ closingID: "", errorID: isClosed ? "" : id })
       // Runs even after a change of conversation: the page is closed, so its tab must disappear.
       if (isClosed) remove(tab)
       if (isClosed && state.activeID === id) ensureActiveTab()
@@ -152,16 +152,16 @@ export function createWorkspaceTabs(
     if (tab.module === "latex" && tab.targetID && !tab.manuscriptReview)
       clearLatexSelection(bridge, owner, tab.targetID)
     scopes.memoryOf(owner).dismissed.add(workspaceTargetKey(tab))
-    scopes.release(tab.id)
+    scopes.forgetTab(tab.id)
     editors.delete(tab.id)
-    set({ tabs: state.tabs.filter((other) => other.id !== tab.id) })
+    setState({ tabs: state.tabs.filter((other) => other.id !== tab.id) })
   }
 
   /** If the active tab is gone, activates the last one. */
   function ensureActiveTab() {
     const tab = activeTab() ?? visibleTabs().at(-1)
     if (tab) return activate(tab.id)
-    set({ activeID: "" })
+    setState({ activeID: "" })
     reveal(null)
     hideViews()
   }
@@ -172,12 +172,12 @@ export function createWorkspaceTabs(
         const owner = scopes.ownerOf(tab.id) ?? ""
         remove(tab)
         if (scopes.memoryOf(owner).activeID !== tab.id) continue
-        const left = tabsOf(owner)
-        const successor = left.find((other) => other.module === "latex" && !other.targetID) ?? left.at(-1)
+        const remaining = tabsOf(owner)
+        const successor = remaining.find((other) => other.module === "latex" && !other.targetID) ?? remaining.at(-1)
         scopes.memoryOf(owner).activeID = successor?.id ?? ""
       }
       if (!state.activeID || activeTab()) return
-      set({ activeID: "" })
+      setState({ activeID: "" })
       selectModule("latex")
     })
   }
@@ -189,9 +189,9 @@ export function createWorkspaceTabs(
     // Runs first, so that it doesn't hide a view of the new scope. A draft that becomes a session keeps its views.
     if (!adopt) hideViews()
     batch(() => {
-      if (adopt) scopes.handOver(state.scope, scope)
+      if (adopt) scopes.adopt(state.scope, scope)
       const { activeID } = scopes.memoryOf(scope)
-      set({ scope, activeID: scopes.ownerOf(activeID) === scope ? activeID : "", closingID: "", errorID: "" })
+      setState({ scope, activeID: scopes.ownerOf(activeID) === scope ? activeID : "", closingID: "", errorID: "" })
     })
   }
 
@@ -199,7 +199,7 @@ export function createWorkspaceTabs(
   function adoptScope(from: string, to: string) {
     if (from === to) return
     if (from === state.scope) switchScope(to, true)
-    else scopes.handOver(from, to)
+    else scopes.adopt(from, to)
   }
 
   function clear() {
@@ -207,7 +207,7 @@ export function createWorkspaceTabs(
     scopes.clear()
     editors.clear()
     hideViews()
-    set(snapshot(INITIAL))
+    setState(snapshot(INITIAL))
   }
 
   /** Returns the visible documents, without reviews, whose state exists only in this page. */
@@ -227,7 +227,7 @@ export function createWorkspaceTabs(
       memory().recent.set(target.module, id)
       const tab = { ...target, place, targetPath: place?.path, id, dirty: false, loading: true, failed: false }
       update((draft) => draft.tabs.push(tab))
-      if (active) set({ activeID: id })
+      if (active) setState({ activeID: id })
     }
     const shown = activeTab()
     if (shown) memory().recent.set(shown.module, shown.id)
@@ -272,6 +272,6 @@ export function createWorkspaceTabs(
     isLatexSelected,
     scopeOf: scopes.ownerOf,
     matchesCurrentScope: (scope: string) => scope === state.scope || scopes.memoryOf(scope).adoptedBy === state.scope,
-    dismissError: () => set({ errorID: "" })
+    dismissError: () => setState({ errorID: "" })
   }
 }

@@ -23,12 +23,12 @@ export const formatCount = (count: number, [en, zh, zht]: Label): Label => [
 ]
 
 /** The assumed maximum of UTF-16 code units in one visible character. */
-const UNITS_A_CHARACTER = 16
+const MAX_UNITS_PER_CHARACTER = 16
 
 /** Returns the text as one line with at most `length` characters. */
 export function shorten(text: string, length = 80) {
   const line = text.trim().replace(/\s+/g, " ")
   if (line.length <= length) return line
-  const start = splitCharacters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
+  const start = splitCharacters(line.slice(0, (length + 1) * MAX_UNITS_PER_CHARACTER))
   return start.length <= length ? line : `${start.slice(0, length - 1).join("")}…`
 }

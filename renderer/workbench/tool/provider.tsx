@@ -12,7 +12,7 @@ import { type ToolRendererProps, ToolRendererRegistry } from "#renderer/timeline
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { createToolAnnouncer } from "#renderer/workbench/tool/announce/announcer.ts"
 
-const [loaded, setLoaded] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()
+const [announcerModule, setAnnouncerModule] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()
 const [isLoading, setLoading] = createSignal(false)
 
 /** Wraps a session's page. */
@@ -34,30 +34,32 @@ export function watchSessionTools(workbenchSession: Accessor<string>) {
   const calls = createMemo(
     () => {
       const { messages, parts } = readConversation(data.store, sessionID())
-      const calling = messages.filter(({ id }) => parts[id]?.some(isProductCall))
-      return calling.flatMap(({ id }) => data.store.part[id]?.filter(isProductCall) ?? [])
+      const callingMessages = messages.filter(({ id }) => parts[id]?.some(isProductCall))
+      return callingMessages.flatMap(({ id }) => data.store.part[id]?.filter(isProductCall) ?? [])
     },
     [],
     { equals: sameItems }
   )
 
-  createEffect(on(calls, (calls) => calls.length > 0 && void load(calls)))
+  createEffect(on(calls, (calls) => calls.length > 0 && void loadTools(calls)))
   createEffect(
     on(sessionID, (id) => {
       const openedAt = Date.now()
       const reportedCalls = createMemo(() => (workbenchSession() === id ? calls() : []))
-      createEffect(on(loaded, (tools) => tools?.createToolAnnouncer({ calls: reportedCalls, openedAt, locale })))
+      createEffect(
+        on(announcerModule, (tools) => tools?.createToolAnnouncer({ calls: reportedCalls, openedAt, locale }))
+      )
     })
   )
 }
 
 const isProductCall = (part: Part): part is ToolPart => part.type === "tool" && part.tool.startsWith("quorvel_")
 
-async function load(calls: readonly ToolPart[]) {
-  if (loaded()) return
+async function loadTools(calls: readonly ToolPart[]) {
+  if (announcerModule()) return
   for (const { tool: name } of calls)
     if (!ToolRendererRegistry.find(name))
-      ToolRendererRegistry.register({ name, render: AwaitedTool, label: awaitedLabel })
+      ToolRendererRegistry.register({ name, render: LoadingTool, label: loadingLabel })
   if (isLoading()) return
   setLoading(true)
   const [cards, announcer] =
@@ -67,14 +69,14 @@ async function load(calls: readonly ToolPart[]) {
     ]).catch(logFailure("load the cards of the product tools"))) ?? []
   batch(() => {
     cards?.registerQuorvelSessionTools()
-    setLoaded(announcer)
+    setAnnouncerModule(announcer)
     setLoading(false)
   })
 }
 
 // While the cards are loading, a call is an empty row of the same height. Its raw name would only flash.
-const awaitedLabel = () => (isLoading() ? "" : undefined)
-const AwaitedTool = (props: ToolRendererProps) => (
+const loadingLabel = () => (isLoading() ? "" : undefined)
+const LoadingTool = (props: ToolRendererProps) => (
   <Show when={isLoading()} fallback={<GenericTool {...props} />}>
     <BasicTool trigger={{ title: "" }} />
   </Show>

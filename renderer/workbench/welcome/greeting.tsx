@@ -10,7 +10,7 @@ const FADE_SECONDS = 0.6
 const REPLAYS = 2
 
 export function WrittenGreeting(props: { plan: WritingPlan }) {
-  const writing = createReplays(() => props.plan.write + HOLD_SECONDS + FADE_SECONDS)
+  const writing = createReplays(() => props.plan.writeSeconds + HOLD_SECONDS + FADE_SECONDS)
   return (
     // `keyed` creates new elements, which restarts their animations.
     <Show when={writing()} keyed>
@@ -20,7 +20,7 @@ export function WrittenGreeting(props: { plan: WritingPlan }) {
           data-fading={flag(replaysLeft > 0)}
           aria-hidden="true"
           style={{
-            "--qv-welcome-fade": `${props.plan.write + HOLD_SECONDS}s`,
+            "--qv-welcome-fade": `${props.plan.writeSeconds + HOLD_SECONDS}s`,
             "--fade-duration": `${FADE_SECONDS}s`
           }}
         >
@@ -56,9 +56,9 @@ function createReplays(seconds: () => number) {
   if (isMotionReduced) return writing
 
   createEffect(
-    on([writing, seconds], ([{ replaysLeft }, length]) => {
+    on([writing, seconds], ([{ replaysLeft }, duration]) => {
       if (replaysLeft === 0) return
-      const timer = setTimeout(() => setWriting({ replaysLeft: replaysLeft - 1 }), length * 1000)
+      const timer = setTimeout(() => setWriting({ replaysLeft: replaysLeft - 1 }), duration * 1000)
       onCleanup(() => clearTimeout(timer))
     })
   )

@@ -16,7 +16,7 @@ export interface WritingPlan {
   /** The strokes of each character. */
   glyphs: Stroke[][]
   /** The time at which the whole text is written. */
-  write: number
+  writeSeconds: number
 }
 
 interface Stroke {
@@ -58,7 +58,7 @@ export function writingPlan(text: string): WritingPlan | undefined {
     glyphs.push(strokes)
     clock += BETWEEN_CHARACTERS
   }
-  return { glyphs, write: clock }
+  return { glyphs, writeSeconds: clock }
 }
 
 function pathLength(points: readonly number[][]) {

@@ -27,7 +27,7 @@ export function WelcomeScreen(props: WelcomeScreenProps) {
       data-component="welcome-screen"
       data-writing={flag(plan())}
       aria-label={t("quorvel.entry.welcome")}
-      style={{ "--qv-welcome-reveal": `${0.6 * (plan()?.write ?? 0)}s` }}
+      style={{ "--qv-welcome-reveal": `${0.6 * (plan()?.writeSeconds ?? 0)}s` }}
     >
       <Splash role="img" aria-hidden={false} aria-label={t("quorvel.brand")} />
       <h1 data-slot="greeting" aria-label={greeting()}>

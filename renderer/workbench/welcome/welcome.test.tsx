@@ -35,7 +35,7 @@ test("a stroke's duration depends on its length, and the next one starts after i
   const plan = writingPlan("上")!
   const times = plan.glyphs.flat().map(({ delay, duration }) => [delay.toFixed(3), duration.toFixed(3)].join(" "))
   expect(times).toEqual(["0.350 0.226", "0.616 0.082", "0.738 0.270"])
-  expect(plan.write).toBeCloseTo(1.168, 3)
+  expect(plan.writeSeconds).toBeCloseTo(1.168, 3)
   expect(writingPlan("深")!.glyphs[0]![0]!.duration).toBe(0.08)
   expect(writingPlan("上山")).toBeUndefined()
 })
@@ -47,7 +47,7 @@ test("the greeting repeats a few times, then stops, and starts over when the win
   expect(strokes()[6]).toHaveAttribute("d", "M446 781 L462 775 L498 734 L493 159 L472 136")
 
   const [first] = strokes()
-  vi.advanceTimersByTime((writingPlan("早上好")!.write + 2.9) * 1000)
+  vi.advanceTimersByTime((writingPlan("早上好")!.writeSeconds + 2.9) * 1000)
   expect(first).toBeInTheDocument()
   vi.advanceTimersByTime(200)
   expect(first).not.toBeInTheDocument()

@@ -1,4 +1,4 @@
-import { edits, reads, runs, type Sample, writes } from "#scripts/demo/sample/sample.ts"
+import { bashCall, editCall, readCalls, type Sample, writeCall } from "#scripts/demo/sample/sample.ts"
 
 const NOTES = `Heron Lake, east shore, seven to nine in the morning, once a week
 
@@ -102,16 +102,16 @@ export default {
   opening: ["Turn notes.txt into a table and write it to notes.md", "What else can I try here?"],
   turns: [
     {
-      asked: /into a table/i,
+      questionPattern: /into a table/i,
       title: "Start here",
       replies: [
-        () => ["Let me look at your notes first.", ...reads("notes.txt")],
-        () => [writes("notes.md", TABLE)],
+        () => ["Let me look at your notes first.", ...readCalls("notes.txt")],
+        () => [writeCall("notes.md", TABLE)],
         () => [`Done: all five counts are in notes.md. Your notes are as they were.\n\n${TABLE}`]
       ]
     },
     {
-      asked: /what else can I try/i,
+      questionPattern: /what else can I try/i,
       title: "Start here",
       replies: [
         () => [
@@ -120,24 +120,24 @@ export default {
       ]
     },
     {
-      asked: /outline into/i,
+      questionPattern: /outline into/i,
       title: "Outline into an introduction",
       replies: [
-        () => ["First the outline.", ...reads("outline.md")],
-        () => [writes("introduction.md", INTRODUCTION)],
+        () => ["First the outline.", ...readCalls("outline.md")],
+        () => [writeCall("introduction.md", INTRODUCTION)],
         () => [
           "The introduction is in introduction.md. It has three paragraphs: why water birds matter, what is missing on Heron Lake, and what this paper does.\n\nPoint 1 of your outline has no source yet. It needs one before you submit."
         ]
       ]
     },
     {
-      asked: /formulas and citations/i,
+      questionPattern: /formulas and citations/i,
       title: "Formulas and citations checked",
       replies: [
-        () => ["I compare the paper with its references.", ...reads("paper.tex", "references.bib")],
+        () => ["I compare the paper with its references.", ...readCalls("paper.tex", "references.bib")],
         () => [
           // A single edit, so that its card shows both lines in their order.
-          edits("paper.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
+          editCall("paper.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [
           "Two corrections:\n\n1. The Shannon index lacked its minus sign: $H = -\\sum_{i=1}^{S} p_i \\ln p_i$.\n2. There is no `wang2021` in your references; the text means `wang2020`.\n\n`li2023` is listed but never cited. Whether to use it is up to you."
@@ -145,22 +145,22 @@ export default {
       ]
     },
     {
-      asked: /recent work/i,
+      questionPattern: /recent work/i,
       title: "What has been written on the subject",
       replies: [
-        () => ["I use nothing but your own notes.", ...reads("reading.md")],
+        () => ["I use nothing but your own notes.", ...readCalls("reading.md")],
         () => [
           "Your notes hold three papers (invented for this demo):\n\n| Paper | Finding | For you |\n| --- | --- | --- |\n| Wang and Chen 2020 | transects find 18% more species | supports your method |\n| Li 2023 | more ducks, hardly any change in herons | winter only: the gap that you fill |\n| Zhou 2024 | most waders in 10 to 20 cm of water | note the depth when you count |"
         ]
       ]
     },
     {
-      asked: /count the herons/i,
+      questionPattern: /count the herons/i,
       title: "The herons counted again",
       replies: [
         () => [
           "One command finds every line with a heron.",
-          runs("grep heron notes.txt", "Finds the lines that mention herons")
+          bashCall("grep heron notes.txt", "Finds the lines that mention herons")
         ],
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/(\d+) grey herons/g)].map(([, count]) => Number(count))

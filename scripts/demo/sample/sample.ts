@@ -16,16 +16,16 @@ export interface Sample {
 
 export interface Turn {
   /** Matches the question. */
-  asked: RegExp
+  questionPattern: RegExp
   title: string
   /** The replies, one for each request to the model. Each gets the tool results since the question. */
   replies: ((results: string[]) => ReplyItem[])[]
 }
 
-export const reads = (...paths: string[]) => paths.map((filePath) => ({ call: "read", with: { filePath } }))
-export const writes = (filePath: string, content: string) => ({ call: "write", with: { filePath, content } })
-export const edits = (filePath: string, oldString: string, newString: string) => ({
+export const readCalls = (...paths: string[]) => paths.map((filePath) => ({ call: "read", with: { filePath } }))
+export const writeCall = (filePath: string, content: string) => ({ call: "write", with: { filePath, content } })
+export const editCall = (filePath: string, oldString: string, newString: string) => ({
   call: "edit",
   with: { filePath, oldString, newString }
 })
-export const runs = (command: string, description: string) => ({ call: "bash", with: { command, description } })
+export const bashCall = (command: string, description: string) => ({ call: "bash", with: { command, description } })

@@ -1,4 +1,4 @@
-import { edits, reads, runs, type Sample, writes } from "#scripts/demo/sample/sample.ts"
+import { bashCall, editCall, readCalls, type Sample, writeCall } from "#scripts/demo/sample/sample.ts"
 
 const NOTES = `白鹭湖东岸，早上七点到九点，每周一次
 
@@ -101,16 +101,16 @@ export default {
   opening: ["把 观察记录.txt 整理成表格，写进 观察记录.md", "这里还能试什么？"],
   turns: [
     {
-      asked: /整理成表格/,
+      questionPattern: /整理成表格/,
       title: "从这里开始",
       replies: [
-        () => ["我先看一下你的记录。", ...reads("观察记录.txt")],
-        () => [writes("观察记录.md", TABLE)],
+        () => ["我先看一下你的记录。", ...readCalls("观察记录.txt")],
+        () => [writeCall("观察记录.md", TABLE)],
         () => [`整理好了，五次观察都在 观察记录.md 里，原来的文件没有动。\n\n${TABLE}`]
       ]
     },
     {
-      asked: /还能试什么/,
+      questionPattern: /还能试什么/,
       title: "从这里开始",
       replies: [
         () => [
@@ -119,24 +119,24 @@ export default {
       ]
     },
     {
-      asked: /提纲写成/,
+      questionPattern: /提纲写成/,
       title: "提纲写成论文引言",
       replies: [
-        () => ["先读提纲。", ...reads("提纲.md")],
-        () => [writes("引言.md", INTRODUCTION)],
+        () => ["先读提纲。", ...readCalls("提纲.md")],
+        () => [writeCall("引言.md", INTRODUCTION)],
         () => [
           "引言写好了，在 引言.md 里，共三段：水鸟为什么重要、白鹭湖缺什么数据、本文做什么。\n\n提纲第 1 条还没有文献支持，投稿前需要补上。"
         ]
       ]
     },
     {
-      asked: /公式与引用/,
+      questionPattern: /公式与引用/,
       title: "检查稿件的公式与引用",
       replies: [
-        () => ["我把稿件和文献表对照着看。", ...reads("论文.tex", "参考文献.bib")],
+        () => ["我把稿件和文献表对照着看。", ...readCalls("论文.tex", "参考文献.bib")],
         () => [
           // A single edit, so that its card shows both lines in their order.
-          edits("论文.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
+          editCall("论文.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [
           "改了两处：\n\n1. 香农指数少了负号，应为 $H = -\\sum_{i=1}^{S} p_i \\ln p_i$。\n2. 文献表里没有 `wang2021`，正文引用的应是 `wang2020`。\n\n另外，`li2023` 在文献表里，但正文没有引用。要不要用，由你决定。"
@@ -144,20 +144,20 @@ export default {
       ]
     },
     {
-      asked: /梳理.*文献/,
+      questionPattern: /梳理.*文献/,
       title: "退渔还湿与水鸟的文献",
       replies: [
-        () => ["我只用你自己的笔记。", ...reads("文献笔记.md")],
+        () => ["我只用你自己的笔记。", ...readCalls("文献笔记.md")],
         () => [
           "你的笔记里有三篇（都是演示用的虚构文献）：\n\n| 文献 | 发现 | 与你的关系 |\n| --- | --- | --- |\n| 王若水、陈一鸣 2020 | 样线法多记录 18% 的种类 | 支持你的方法 |\n| 李清源 2023 | 退渔后雁鸭类增加，鹭类变化不大 | 只有冬季数据，正是你要补的空白 |\n| 周见山 2024 | 水深 10 到 20 厘米时涉禽最多 | 建议计数时同时记录水深 |"
         ]
       ]
     },
     {
-      asked: /核对.*苍鹭/,
+      questionPattern: /核对.*苍鹭/,
       title: "核对苍鹭的只数",
       replies: [
-        () => ["我用一条命令找出所有提到苍鹭的行。", runs("grep 苍鹭 观察记录.txt", "找出提到苍鹭的行")],
+        () => ["我用一条命令找出所有提到苍鹭的行。", bashCall("grep 苍鹭 观察记录.txt", "找出提到苍鹭的行")],
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/苍鹭(\d+)只/g)].map(([, count]) => Number(count))
           const total = counts.reduce((sum, count) => sum + count, 0)

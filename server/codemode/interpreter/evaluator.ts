@@ -27,9 +27,9 @@ export interface Machine extends Evaluator {
   readonly server: ServerConnection
 }
 
-export type Completion = "none" | "break" | "continue" | Returned
+export type Completion = "none" | "break" | "continue" | ReturnCompletion
 
-export class Returned {
+export class ReturnCompletion {
   readonly value: Value
 
   constructor(value: Value) {

@@ -2,9 +2,9 @@
 
 import type { Function as FunctionNode } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
+import { type Machine, ReturnCompletion } from "#server/codemode/interpreter/evaluator.ts"
 import { collectPatternNames, declarePattern } from "#server/codemode/interpreter/pattern.ts"
-import { inScope } from "#server/codemode/interpreter/scope.ts"
+import { runInScope } from "#server/codemode/interpreter/scope.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { CodeModeFunction, Scope, type Value } from "#server/codemode/interpreter/value.ts"
 
@@ -27,18 +27,18 @@ export function makeInvoke(machine: Machine, maxNesting = MAX_NESTING) {
     if (depth >= maxNesting) throw tooDeep()
     depth++
     try {
-      return inScope(machine, () => call(machine, callee, args), new Scope(callee.scope))
+      return runInScope(machine, () => runBody(machine, callee, args), new Scope(callee.scope))
     } finally {
       depth--
     }
   }
 }
 
-function call(machine: Machine, { parameters, body }: CodeModeFunction, args: readonly Value[]) {
+function runBody(machine: Machine, { parameters, body }: CodeModeFunction, args: readonly Value[]) {
   bindParameters(machine, parameters, args)
   if (body.type !== "BlockStatement") return machine.evaluateExpression(body)
   const completion = machine.evaluateStatement(body)
-  return completion instanceof Returned ? completion.value : undefined
+  return completion instanceof ReturnCompletion ? completion.value : undefined
 }
 
 function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: readonly Value[]) {

@@ -3,7 +3,7 @@
 
 import type { Expression, PrivateIdentifier, Program, SpreadElement, Statement, Super } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
+import { type Machine, ReturnCompletion } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateCallArguments } from "#server/codemode/interpreter/expression/call.ts"
 import { evaluateExpression } from "#server/codemode/interpreter/expression/expression.ts"
 import { makeInvoke } from "#server/codemode/interpreter/function.ts"
@@ -51,7 +51,7 @@ export class Interpreter implements Machine {
   #result(statements: Statement[]) {
     for (const node of statements) {
       const completion = this.evaluateStatement(node)
-      if (completion instanceof Returned) return completion.value
+      if (completion instanceof ReturnCompletion) return completion.value
       if (completion !== "none")
         throw new InterpreterRuntimeError(`Unexpected '${completion}' outside of a loop.`, node)
     }

@@ -4,13 +4,13 @@ import { indexKeys } from "#server/codemode/interpreter/builtin/object.ts"
 import { spreadItems } from "#server/codemode/interpreter/callback.ts"
 import type { Completion, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
-import { inScope, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
+import { runInScope, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
 import { isDataObject, Scope, ToolReference, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function evaluateWhile(machine: Machine, { test, body }: WhileStatement): Completion {
   while (machine.evaluateExpression(test)) {
     const completion = machine.evaluateStatement(body)
-    if (endsLoop(completion)) return afterLoop(completion)
+    if (endsLoop(completion)) return completionAfterLoop(completion)
   }
   return "none"
 }
@@ -18,16 +18,16 @@ export function evaluateWhile(machine: Machine, { test, body }: WhileStatement):
 export function evaluateDoWhile(machine: Machine, { test, body }: DoWhileStatement): Completion {
   do {
     const completion = machine.evaluateStatement(body)
-    if (endsLoop(completion)) return afterLoop(completion)
+    if (endsLoop(completion)) return completionAfterLoop(completion)
   } while (machine.evaluateExpression(test))
   return "none"
 }
 
 const endsLoop = (completion: Completion) => completion !== "none" && completion !== "continue"
-const afterLoop = (completion: Completion) => (completion === "break" ? "none" : completion)
+const completionAfterLoop = (completion: Completion) => (completion === "break" ? "none" : completion)
 
 export const evaluateFor = (machine: Machine, { init, test, update, body }: ForStatement): Completion =>
-  inScope(machine, () => {
+  runInScope(machine, () => {
     if (init?.type === "VariableDeclaration") machine.evaluateStatement(init)
     else if (init) machine.evaluateExpression(init)
     const loopScope = machine.scope
@@ -37,8 +37,8 @@ export const evaluateFor = (machine: Machine, { init, test, update, body }: ForS
 
     while (!test || machine.evaluateExpression(test)) {
       const iterationScope = isCopied ? copyBindings(loopScope, new Scope(loopScope)) : loopScope
-      const completion = inScope(machine, () => machine.evaluateStatement(body), iterationScope)
-      if (endsLoop(completion)) return afterLoop(completion)
+      const completion = runInScope(machine, () => machine.evaluateStatement(body), iterationScope)
+      if (endsLoop(completion)) return completionAfterLoop(completion)
       if (isCopied) copyBindings(iterationScope, loopScope)
       if (update) machine.evaluateExpression(update)
     }
@@ -68,12 +68,12 @@ export function evaluateForOf(machine: Machine, node: ForOfStatement): Completio
   const items = Array.isArray(value) ? value : spreadItems(value)
   if (!items)
     throw new InterpreterRuntimeError("for...of requires an array, string, Map, or Set value in CodeMode.", node)
-  return visit(machine, node, items, "for...of")
+  return runLoop(machine, node, items, "for...of")
 }
 
 export function evaluateForIn(machine: Machine, node: ForInStatement): Completion {
   const keys = enumerableKeys(machine, machine.evaluateExpression(node.right))
-  if (keys) return visit(machine, node, keys, "for...in")
+  if (keys) return runLoop(machine, node, keys, "for...in")
   throw new InterpreterRuntimeError(
     "for...in requires a plain object, array, or tools reference in CodeMode. " +
       "Use for...of for arrays/strings/Maps/Sets, or Object.keys(value) for a key list.",
@@ -81,14 +81,14 @@ export function evaluateForIn(machine: Machine, node: ForInStatement): Completio
   )
 }
 
-function visit(machine: Machine, node: ForOfStatement | ForInStatement, items: Value[], loop: string): Completion {
+function runLoop(machine: Machine, node: ForOfStatement | ForInStatement, items: Value[], loop: string): Completion {
   const bind = makeBinder(machine, node, loop)
   for (const item of items) {
-    const completion = inScope(machine, () => {
+    const completion = runInScope(machine, () => {
       bind(item)
       return machine.evaluateStatement(node.body)
     })
-    if (endsLoop(completion)) return afterLoop(completion)
+    if (endsLoop(completion)) return completionAfterLoop(completion)
   }
   return "none"
 }

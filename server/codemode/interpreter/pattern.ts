@@ -27,17 +27,17 @@ export function declarePattern(machine: Machine, pattern: Pattern, value: Value,
 function declareMembers(machine: Machine, pattern: ObjectPattern, value: Value, mutable: boolean) {
   if (!isDataObject(value))
     throw new InterpreterRuntimeError("Object destructuring requires a data object value.", pattern, "InvalidDataValue")
-  const named = new Set<string>()
+  const usedKeys = new Set<string>()
   for (const property of pattern.properties) {
     if (property.type === "RestElement") {
       const others = newObject()
-      for (const [key, member] of Object.entries(value)) if (!named.has(key)) others[key] = member
+      for (const [key, member] of Object.entries(value)) if (!usedKeys.has(key)) others[key] = member
       declarePattern(machine, property.argument, others, mutable, property)
       continue
     }
     const key = nameOf(property)
     if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, property)
-    named.add(key)
+    usedKeys.add(key)
     declarePattern(machine, property.value, value[key], mutable, property)
   }
 }

@@ -21,22 +21,23 @@ export function resolveBinding(scope: Scope, name: string): Binding | undefined 
 export function getIdentifierValue(scope: Scope, name: string, node: Node) {
   const binding = resolveBinding(scope, name) ?? throwUnknownIdentifier(name, node)
   if (binding.initialized) return binding.value
-  throw new InterpreterRuntimeError(`Cannot access '${name}' before initialization.`, node).as("ReferenceError")
+  throw new InterpreterRuntimeError(`Cannot access '${name}' before initialization.`, node).withType("ReferenceError")
 }
 
 export function setIdentifierValue(scope: Scope, name: string, value: Value, node: Node) {
   const binding = resolveBinding(scope, name) ?? throwUnknownIdentifier(name, node)
-  if (!binding.mutable) throw new InterpreterRuntimeError(`Cannot assign to constant '${name}'.`, node).as("TypeError")
+  if (!binding.mutable)
+    throw new InterpreterRuntimeError(`Cannot assign to constant '${name}'.`, node).withType("TypeError")
   binding.value = value
   return value
 }
 
 function throwUnknownIdentifier(name: string, node: Node): never {
-  throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).as("ReferenceError")
+  throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).withType("ReferenceError")
 }
 
 /** Runs `work` in a new scope inside the current one. */
-export function inScope<Result>(machine: { scope: Scope }, work: () => Result, scope = new Scope(machine.scope)) {
+export function runInScope<Result>(machine: { scope: Scope }, work: () => Result, scope = new Scope(machine.scope)) {
   const outer = machine.scope
   machine.scope = scope
   try {

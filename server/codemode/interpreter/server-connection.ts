@@ -10,7 +10,7 @@ export interface ServerConnection {
   readonly startCall: (path: readonly string[], args: readonly unknown[]) => number
   readonly cancelCall: (call: number) => void
   /** Returns the next call that has ended, in order of completion. If `wait` is set, it blocks until there is one. */
-  readonly nextEnded: (wait: boolean) => EndedCall | undefined
+  readonly nextEndedCall: (wait: boolean) => EndedCall | undefined
 }
 
 export interface EndedCall {

@@ -9,7 +9,7 @@ import type {
   VariableDeclaration
 } from "acorn"
 import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
-import { type Completion, type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
+import { type Completion, type Machine, ReturnCompletion } from "#server/codemode/interpreter/evaluator.ts"
 import { createFunction } from "#server/codemode/interpreter/function.ts"
 import {
   evaluateDoWhile,
@@ -19,7 +19,7 @@ import {
   evaluateWhile
 } from "#server/codemode/interpreter/loop.ts"
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
-import { declare, inScope } from "#server/codemode/interpreter/scope.ts"
+import { declare, runInScope } from "#server/codemode/interpreter/scope.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { containsOpaqueReference } from "#server/codemode/interpreter/value.ts"
 import { caughtErrorValue } from "#server/codemode/normalize.ts"
@@ -33,7 +33,7 @@ export function evaluateStatement(machine: Machine, node: Statement): Completion
       declareVariables(machine, node)
       return "none"
     case "ReturnStatement":
-      return new Returned(node.argument ? machine.evaluateExpression(node.argument) : undefined)
+      return new ReturnCompletion(node.argument ? machine.evaluateExpression(node.argument) : undefined)
     case "BlockStatement":
       return evaluateBlock(machine, node)
     case "IfStatement":
@@ -68,7 +68,7 @@ export function evaluateStatement(machine: Machine, node: Statement): Completion
 }
 
 const evaluateBlock = (machine: Machine, { body }: BlockStatement) =>
-  inScope(machine, () => {
+  runInScope(machine, () => {
     hoistFunctions(machine, body)
     for (const statement of body) {
       const completion = machine.evaluateStatement(statement)
@@ -93,11 +93,11 @@ function declareVariables(machine: Machine, { declarations, kind }: VariableDecl
 }
 
 const evaluateSwitch = (machine: Machine, node: SwitchStatement): Completion =>
-  inScope(machine, () => {
+  runInScope(machine, () => {
     const { cases } = node
-    const discriminant = dataOf(machine, node.discriminant, "Switch discriminants", node)
+    const discriminant = evaluateData(machine, node.discriminant, "Switch discriminants", node)
     const matching = cases.findIndex(
-      ({ test }) => test && dataOf(machine, test, "Switch case values", test) === discriminant
+      ({ test }) => test && evaluateData(machine, test, "Switch case values", test) === discriminant
     )
     const start = matching === -1 ? cases.findIndex(({ test }) => !test) : matching
     if (start === -1) return "none"
@@ -109,15 +109,15 @@ const evaluateSwitch = (machine: Machine, node: SwitchStatement): Completion =>
     return "none"
   })
 
-function dataOf(machine: Machine, expression: Expression, what: string, node: Node) {
+function evaluateData(machine: Machine, expression: Expression, label: string, node: Node) {
   const value = machine.evaluateExpression(expression)
   if (!containsOpaqueReference(value)) return value
-  throw new InterpreterRuntimeError(`${what} must be data values in CodeMode.`, node, "InvalidDataValue")
+  throw new InterpreterRuntimeError(`${label} must be data values in CodeMode.`, node, "InvalidDataValue")
 }
 
 /** If a script is stopped from outside, its thread ends, and no catch or finally clause runs. */
 function evaluateTry(machine: Machine, { block, handler, finalizer }: TryStatement): Completion {
-  const end = attempt(() => {
+  const getCompletion = captureResult(() => {
     try {
       return machine.evaluateStatement(block)
     } catch (failure) {
@@ -126,11 +126,11 @@ function evaluateTry(machine: Machine, { block, handler, finalizer }: TryStateme
     }
   })
   const last = finalizer ? machine.evaluateStatement(finalizer) : "none"
-  return last === "none" ? end() : last
+  return last === "none" ? getCompletion() : last
 }
 
 /** Returns a function that returns the result, or throws the error. */
-function attempt<Result>(work: () => Result) {
+function captureResult<Result>(work: () => Result) {
   try {
     const result = work()
     return () => result
@@ -142,7 +142,7 @@ function attempt<Result>(work: () => Result) {
 }
 
 const evaluateCatch = (machine: Machine, { param, body }: CatchClause, failure: unknown) =>
-  inScope(machine, () => {
+  runInScope(machine, () => {
     if (param) declarePattern(machine, param, caughtErrorValue(failure), true, param)
     return machine.evaluateStatement(body)
   })

@@ -95,7 +95,7 @@ export class ToolCalls {
   }
 
   #receive(wait: boolean) {
-    const ended = this.#server.nextEnded(wait)
+    const ended = this.#server.nextEndedCall(wait)
     if (!ended) return false
     const promise = this.#running.get(ended.call)
     this.#running.delete(ended.call)

@@ -13,5 +13,5 @@ export const unsupportedSyntax = (node: Node, message = `Syntax '${node.type}' i
   new InterpreterRuntimeError(message, node, "UnsupportedSyntax", [supportedSyntaxNote])
 
 /** The error for a member that exists in JavaScript but not here. */
-export const unavailable = (what: string, node: Node) =>
-  new InterpreterRuntimeError(`${what} is not available in CodeMode.`, node)
+export const unavailable = (label: string, node: Node) =>
+  new InterpreterRuntimeError(`${label} is not available in CodeMode.`, node)

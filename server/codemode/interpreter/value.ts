@@ -187,10 +187,10 @@ export class SandboxPromise extends Reference {
   /** True if the promise was passed to a `Promise` method, so that its failure doesn't count as unhandled. */
   isHandled = false
 
-  constructor(from: { readonly call: number } | { readonly outcome: Outcome }) {
+  constructor(callOrOutcome: { readonly call: number } | { readonly outcome: Outcome }) {
     super()
-    this.call = "call" in from ? from.call : undefined
-    this.outcome = "outcome" in from ? from.outcome : undefined
+    this.call = "call" in callOrOutcome ? callOrOutcome.call : undefined
+    this.outcome = "outcome" in callOrOutcome ? callOrOutcome.outcome : undefined
   }
 }
 
@@ -211,7 +211,7 @@ export class Scope {
 
   /** Created on first use, because most blocks declare nothing. */
   get bindings() {
-    return this.#bindings ?? none
+    return this.#bindings ?? noBindings
   }
 
   bind(name: string, value: Value, mutable: boolean, initialized = true) {
@@ -220,7 +220,7 @@ export class Scope {
   }
 }
 
-const none: ReadonlyMap<string, Binding> = new Map()
+const noBindings: ReadonlyMap<string, Binding> = new Map()
 
 export const isSandboxValue = (value: unknown): value is BuiltinValue => value instanceof BuiltinValue
 
@@ -246,14 +246,14 @@ export const containsRuntimeReference = (value: Value) => contains(value, isRunt
  * Tests the value and everything that its arrays and data objects contain. Not recursive, because they may be nested
  * deeply.
  */
-function contains(value: Value, wanted: (item: Value) => boolean) {
+function contains(value: Value, isMatch: (item: Value) => boolean) {
   if (typeof value !== "object" || value === null) return false
-  if (wanted(value)) return true
+  if (isMatch(value)) return true
   const members = objectsIn(value)
   if (members.length === 0) return false
   const seen = new Set<Value>(members)
   for (const item of seen) {
-    if (wanted(item)) return true
+    if (isMatch(item)) return true
     for (const member of objectsIn(item)) seen.add(member)
   }
   return false

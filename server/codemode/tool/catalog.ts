@@ -22,10 +22,10 @@ export function catalogText(index: SearchIndex, budget: number, configuredNames:
     text: `${jsdoc(description.description, [], "")}${description.signature}`
   }))
   const shown = new Set<(typeof entries)[number]>()
-  let room = budget
+  let remainingLength = budget
   for (const entry of entries.toSorted((one, other) => one.text.length - other.text.length)) {
-    room -= entry.text.length
-    if (room < 0) break
+    remainingLength -= entry.text.length
+    if (remainingLength < 0) break
     shown.add(entry)
   }
 

@@ -43,7 +43,7 @@ export function makeToolProxy(options: ProxyOptions) {
   /** The arguments are plain data, copied when the script made the call. */
   const invoke = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
-    const { input, run, output } = yield* prepare(path, args)
+    const { input, run, output } = yield* prepareCall(path, args)
 
     if (calls.length >= maxToolCalls) {
       const message = `Execution exceeded its tool-call limit of ${maxToolCalls}.`
@@ -64,7 +64,7 @@ export function makeToolProxy(options: ProxyOptions) {
   })
 
   /** Finds the tool and validates the arguments. Calls that fail here are not counted. */
-  const prepare = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
+  const prepareCall = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
     const tool = yield* Effect.try({
       try: () => resolveTool(tools, path),
@@ -110,27 +110,27 @@ const validateResult = Effect.fnUntraced(function* (name: string, result: unknow
 const decode = (schema: DataSchema, data: unknown): Effect.Effect<unknown, string> =>
   Schema.isSchema(schema)
     ? Effect.mapError(Schema.decodeUnknownEffect(schema)(data, { errors: "all" }), ({ message }) => message)
-    : Effect.flatMap(compileSchema(schema), (find) => {
-        const fault = find(data)
+    : Effect.flatMap(compileSchema(schema), (findFault) => {
+        const fault = findFault(data)
         return fault === undefined ? Effect.succeed(data) : Effect.fail(fault)
       })
 
 type FindFault = (data: unknown) => string | undefined
 
-const compiled = new WeakMap<JsonRecord, FindFault>()
+const compiledSchemas = new WeakMap<JsonRecord, FindFault>()
 
 const compileSchema = (schema: JsonRecord) =>
   Effect.gen(function* () {
-    const known = compiled.get(schema)
+    const known = compiledSchemas.get(schema)
     if (known) return known
     const { AjvJsonSchemaValidator } = yield* Effect.promise(() => import("@modelcontextprotocol/sdk/validation/ajv"))
-    let find: FindFault = () => undefined
+    let findFault: FindFault = () => undefined
     try {
       const validate = new AjvJsonSchemaValidator().getValidator(schema)
-      find = (data) => validate(data).errorMessage
+      findFault = (data) => validate(data).errorMessage
     } catch {
       // The library can't compile this schema, so only the tool's own server validates the data.
     }
-    compiled.set(schema, find)
-    return find
+    compiledSchemas.set(schema, findFault)
+    return findFault
   })

@@ -12,22 +12,22 @@ interface Rendering {
   /** Uses several lines, with comments. */
   readonly pretty: boolean
   /** Limits the output. Otherwise, types that all refer to each other would be written in every combination. */
-  readonly written?: { nodes: number }
+  readonly counter?: { nodes: number }
 }
 
 /** Returns "unknown" for what can't be expressed as a type. */
 export const renderSchema = (schema: unknown, rendering: Rendering, depth = 0, expanding = new Set<string>()): string =>
-  alternatives(schema, { written: { nodes: 0 }, ...rendering }, depth, expanding).join(" | ")
+  alternatives(schema, { counter: { nodes: 0 }, ...rendering }, depth, expanding).join(" | ")
 
 /** Returns the members of the union type for a schema. Most schemas have only one. */
 function alternatives(
   schema: unknown,
-  { definitions: outer, pretty, written = { nodes: 0 } }: Rendering,
+  { definitions: outer, pretty, counter = { nodes: 0 } }: Rendering,
   depth: number,
   expanding: ReadonlySet<string>
 ): readonly string[] {
-  if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknownType
-  const rendering = { pretty, written, definitions: { ...outer, ...definitionsOf(schema) } }
+  if (depth > MAX_DEPTH || !isRecord(schema) || counter.nodes++ > MAX_NODES) return unknownType
+  const rendering = { pretty, counter, definitions: { ...outer, ...definitionsOf(schema) } }
   const alternativesOf = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
 
   const { $ref, ...besideRef } = schema

@@ -63,7 +63,7 @@ export const searchDescription = describeDefinition("$codemode.search", searchTo
 function search(index: SearchIndex, input: typeof SearchInput.Type): typeof SearchOutput.Type {
   const { query = "", namespace, limit = PAGE_SIZE, offset = 0 } = input
   const scope = namespace === undefined ? index : index.filter((entry) => entry.namespace === namespace)
-  const found = ranked(scope, query.trim())
+  const found = rankTools(scope, query.trim())
   const page = found.slice(offset, offset + limit)
   const remaining = Math.max(0, found.length - offset - page.length)
   return {
@@ -73,7 +73,7 @@ function search(index: SearchIndex, input: typeof SearchInput.Type): typeof Sear
   }
 }
 
-function ranked(scope: SearchIndex, query: string) {
+function rankTools(scope: SearchIndex, query: string) {
   const path = query.replace(/^tools\./, "")
   const exact = scope.find(
     ({ description }) => path !== "" && (description.path === path || toolExpression(description.path) === query)
@@ -89,10 +89,10 @@ function ranked(scope: SearchIndex, query: string) {
 
 function score({ description, searchText }: Entry, forms: readonly string[]) {
   const path = description.path.toLowerCase()
-  const about = description.description.toLowerCase()
+  const descriptionText = description.description.toLowerCase()
   const isName = forms.some((form) => path === form || path.endsWith(`.${form}`))
   const isIn = (text: string) => forms.some((form) => text.includes(form))
-  return (isName ? 20 : 0) + (isIn(path) ? 8 : 0) + (isIn(about) ? 4 : 0) + (isIn(searchText) ? 2 : 0)
+  return (isName ? 20 : 0) + (isIn(path) ? 8 : 0) + (isIn(descriptionText) ? 4 : 0) + (isIn(searchText) ? 2 : 0)
 }
 
 const words = new Intl.Segmenter("zh", { granularity: "word" })
@@ -107,6 +107,6 @@ const tokenizeQuery = (query: string) =>
 function termForms(term: string) {
   const lower = term.toLowerCase()
   const snake = term.replace(/([a-z\d])([A-Z])/g, "$1_$2").toLowerCase()
-  const written = [lower, snake, snake.replaceAll("_", "-")]
-  return [...new Set([...written, ...written.map((form) => form.replace(/(?<=\w{3}[^s])s$/, ""))])]
+  const spellings = [lower, snake, snake.replaceAll("_", "-")]
+  return [...new Set([...spellings, ...spellings.map((form) => form.replace(/(?<=\w{3}[^s])s$/, ""))])]
 }

@@ -64,7 +64,7 @@ export const collectDefinitions = (
   path: readonly string[] = []
 ): readonly (readonly [path: string, definition: ToolDefinition])[] =>
   Object.entries(tree).flatMap(([name, node]) => {
-    const here = [...path, name]
-    if (isToolDefinition(node)) return [[here.join("."), node] as const]
-    return typeof node === "function" ? [] : collectDefinitions(node, here)
+    const toolPath = [...path, name]
+    if (isToolDefinition(node)) return [[toolPath.join("."), node] as const]
+    return typeof node === "function" ? [] : collectDefinitions(node, toolPath)
   })

@@ -44,7 +44,7 @@ class ScriptProcess {
   }
 
   /** Only a process that runs a script keeps the server alive, not a waiting one. */
-  take() {
+  keepServerAlive() {
     this.#child.ref()
     this.#child.channel?.ref()
     return this
@@ -97,7 +97,7 @@ export function prepareProcess() {
 
 export function takeProcess() {
   clearTimeout(timer)
-  const taken = preparedProcess ?? new ScriptProcess()
+  const scriptProcess = preparedProcess ?? new ScriptProcess()
   preparedProcess = undefined
-  return taken.take()
+  return scriptProcess.keepServerAlive()
 }

@@ -43,22 +43,22 @@ export class Mailbox {
 }
 
 export function connectToServer(mailbox: Mailbox, { names, maxOutputBytes }: StartMessage): ServerConnection {
-  let calls = 0
-  let room = maxOutputBytes
+  let callCount = 0
+  let remainingBytes = maxOutputBytes
   return {
     log: (line) => {
       Atomics.add(mailbox.counters, counterIndex.LOGGED, 1)
-      if (room >= 0) room -= Buffer.byteLength(line) + 1
+      if (remainingBytes >= 0) remainingBytes -= Buffer.byteLength(line) + 1
       // Lines beyond the output limit are not sent, because a script may log endlessly.
-      if (room >= 0) mailbox.send({ type: "log", line })
+      if (remainingBytes >= 0) mailbox.send({ type: "log", line })
     },
     toolKeys: (path) => [...namespaceKeys(names, path)],
     startCall: (path, args) => {
-      mailbox.send({ type: "call", call: ++calls, path, args })
-      return calls
+      mailbox.send({ type: "call", call: ++callCount, path, args })
+      return callCount
     },
     cancelCall: (call) => mailbox.send({ type: "cancel", call }),
-    nextEnded: (wait) => {
+    nextEndedCall: (wait) => {
       const message = wait ? mailbox.waitFor<EndedMessage>() : mailbox.receive<EndedMessage>()
       return message && { call: message.call, outcome: toOutcome(message.outcome) }
     }

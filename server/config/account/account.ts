@@ -120,7 +120,7 @@ function* make() {
 
     poll: Effect.fn("Account.poll")(function* ({ server, code }) {
       const answer = yield* Console.pollLogin(server, code)
-      if ("error" in answer) return refusals[answer.error] ?? PollResult.PollError({ cause: answer.error })
+      if ("error" in answer) return pollErrors[answer.error] ?? PollResult.PollError({ cause: answer.error })
       const tokens = yield* toStoredTokens(answer)
       const [user, [org]] = yield* Effect.all(
         [Console.user(server, tokens.accessToken), Console.orgs(server, tokens.accessToken)],
@@ -131,7 +131,7 @@ function* make() {
     }),
 
     orgs: Effect.fn("Account.orgs")(function* () {
-      const found = yield* Effect.forEach(
+      const orgLists = yield* Effect.forEach(
         yield* repo.list(),
         (account) =>
           Effect.catch(orgsOf(account), ({ message: error }) =>
@@ -139,7 +139,7 @@ function* make() {
           ),
         { concurrency: "unbounded" }
       )
-      return found.flat()
+      return orgLists.flat()
     }),
 
     use: Effect.fn("Account.use")(function* (accountID, orgID) {
@@ -171,7 +171,7 @@ const toStoredTokens = (tokens: { access_token: string; refresh_token: string; e
     expiry: now + tokens.expires_in * 1000
   }))
 
-const refusals: Readonly<Record<string, PollResult>> = {
+const pollErrors: Readonly<Record<string, PollResult>> = {
   authorization_pending: PollResult.PollPending(),
   slow_down: PollResult.PollSlow(),
   expired_token: PollResult.PollExpired(),

@@ -1,7 +1,7 @@
 // The HTTP requests to a console server.
 
 import { Effect, Schema } from "effect"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export class AccountServiceError extends Schema.TaggedError<AccountServiceError>()("AccountServiceError", {
@@ -44,16 +44,16 @@ const User = Schema.Struct({ id: text, email: text })
 const Org = Schema.Struct({ id: text, name: text })
 const RemoteConfig = Schema.Struct({ config: Schema.Record(text, Schema.Unknown) })
 
-interface Question {
+interface RequestOptions {
   readonly token?: string
   readonly body?: object
   /** Whether to parse the body of an error response, which contains the reason. */
-  readonly readsRefusals?: boolean
+  readonly parsesErrors?: boolean
   readonly timeoutMs?: number
 }
 
-function ask<A>(schema: Schema.Codec<A, unknown>, url: string, question: Question) {
-  const { token, body, readsRefusals = false, timeoutMs = 30_000 } = question
+function sendRequest<A>(schema: Schema.Codec<A, unknown>, url: string, options: RequestOptions) {
+  const { token, body, parsesErrors = false, timeoutMs = 30_000 } = options
   const method = body === undefined ? "GET" : "POST"
   const headers = {
     accept: "application/json",
@@ -69,12 +69,12 @@ function ask<A>(schema: Schema.Codec<A, unknown>, url: string, question: Questio
         ...(body !== undefined && { body: JSON.stringify(body) })
       }),
     catch: (cause) => {
-      const description = cause instanceof Error ? errorMessage(innermost(cause)) : String(cause)
+      const description = cause instanceof Error ? errorMessage(rootCause(cause)) : String(cause)
       return new AccountTransportError({ method, url, description, cause })
     }
   }).pipe(
     Effect.filterOrFail(
-      ({ ok }) => ok || readsRefusals,
+      ({ ok }) => ok || parsesErrors,
       ({ status }) => new AccountServiceError({ message: `The console answered with status ${status}` })
     ),
     Effect.flatMap((response) =>
@@ -92,19 +92,19 @@ const client_id = "kestrune"
 
 /** The endpoints of a console server. */
 export const Console = {
-  startLogin: (server: string) => ask(DeviceAuth, `${server}/auth/device/code`, { body: { client_id } }),
+  startLogin: (server: string) => sendRequest(DeviceAuth, `${server}/auth/device/code`, { body: { client_id } }),
   pollLogin: (server: string, device_code: string) =>
-    ask(DeviceToken, `${server}/auth/device/token`, {
+    sendRequest(DeviceToken, `${server}/auth/device/token`, {
       body: { grant_type: "urn:ietf:params:oauth:grant-type:device_code", device_code, client_id },
-      readsRefusals: true
+      parsesErrors: true
     }),
   refresh: (server: string, refresh_token: string) =>
-    ask(Schema.Struct(tokens), `${server}/auth/device/token`, {
+    sendRequest(Schema.Struct(tokens), `${server}/auth/device/token`, {
       body: { grant_type: "refresh_token", refresh_token, client_id }
     }),
-  user: (server: string, token: string) => ask(User, `${server}/account/user`, { token }),
+  user: (server: string, token: string) => sendRequest(User, `${server}/account/user`, { token }),
   orgs: (server: string, token: string, timeoutMs?: number) =>
-    ask(Schema.Array(Org), `${server}/account/orgs`, { token, ...(timeoutMs !== undefined && { timeoutMs }) }),
+    sendRequest(Schema.Array(Org), `${server}/account/orgs`, { token, ...(timeoutMs !== undefined && { timeoutMs }) }),
   config: (server: string, token: string, orgID: string, timeoutMs: number) =>
-    ask(RemoteConfig, `${server}/account/orgs/${encodeURIComponent(orgID)}/config`, { token, timeoutMs })
+    sendRequest(RemoteConfig, `${server}/account/orgs/${encodeURIComponent(orgID)}/config`, { token, timeoutMs })
 }

@@ -76,7 +76,7 @@ function* make() {
       )
       const skillFolders = folders.filter((folder) => !containsPath(folder, instance))
       const surroundings = { skillFolders, hasPlanFiles: experimentalPlanMode }
-      return limitedAgents(yield* config.get(), yield* config.getOwn(), surroundings)
+      return limitedAgents(yield* config.get(), yield* config.getWithoutFolder(), surroundings)
     })
   )
 

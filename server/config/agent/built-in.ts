@@ -8,7 +8,7 @@ import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from 
 import { Path } from "#server/runtime/global.ts"
 
 /** Permission to suggest changes to a paper. The paper itself stays unchanged until the user accepts them. */
-const suggestions = (action: "allow" | "deny") => ({
+const suggestionRules = (action: "allow" | "deny") => ({
   quorvel_write: { "latex:native-propose": action, "write:latex.write": action }
 })
 
@@ -31,11 +31,11 @@ export const defaultRules = fromConfig({
   // These concern the user's own papers, library and documents. A search for new papers sends its words to public
   // services.
   quorvel: { "*": "allow", "papers:search": "ask" },
-  ...suggestions("allow")
+  ...suggestionRules("allow")
 })
 
 /** The server's folders for long tool outputs and temporary files, which the agent is told to use. */
-export const ownFolderRules = fromConfig({
+export const serverFolderRules = fromConfig({
   external_directory: { [join(Path.toolOutput, "*")]: "allow", [join(Path.tmp, "*")]: "allow" }
 })
 
@@ -44,7 +44,7 @@ type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
   readonly rules?: PermissionRuleset
 }
 
-export const denyEdits = fromConfig({ edit: "deny", ...suggestions("deny") })
+export const denyEdits = fromConfig({ edit: "deny", ...suggestionRules("deny") })
 /** An agent for internal requests. It answers with text and has no tools. */
 const internalAgent = (prompt: string): BuiltIn => ({
   mode: "primary",

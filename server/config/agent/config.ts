@@ -1,7 +1,7 @@
 import { AgentConfig, type PermissionConfig } from "#common/config/config.ts"
 
 const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.schema.fields, key)
-const changesFiles = ["write", "edit", "patch"]
+const editTools = ["write", "edit", "patch"]
 
 /**
  * Converts older formats of an agent's settings: unknown keys become model options, and `tools` becomes permissions.
@@ -19,5 +19,5 @@ export function normalize(agent: AgentConfig): AgentConfig {
 /** Converts switches of tools to permission rules. */
 export const asPermissions = (tools: AgentConfig["tools"] = {}): PermissionConfig =>
   Object.fromEntries(
-    Object.entries(tools).map(([tool, on]) => [changesFiles.includes(tool) ? "edit" : tool, on ? "allow" : "deny"])
+    Object.entries(tools).map(([tool, on]) => [editTools.includes(tool) ? "edit" : tool, on ? "allow" : "deny"])
   )

@@ -5,6 +5,6 @@ type Named = Pick<AgentInfo, "mode" | "hidden"> & ({ readonly name: string } | {
 /** Returns the agent to use if none was chosen. */
 export function defaultAgent<Agent extends Named>(agents: readonly Agent[], configured?: string) {
   const selectable = agents.filter(({ mode, hidden }) => mode !== "subagent" && hidden !== true)
-  const named = (name?: string) => selectable.find((agent) => ("name" in agent ? agent.name : agent.id) === name)
-  return named(configured) ?? named("build") ?? selectable[0]
+  const findAgent = (name?: string) => selectable.find((agent) => ("name" in agent ? agent.name : agent.id) === name)
+  return findAgent(configured) ?? findAgent("build") ?? selectable[0]
 }

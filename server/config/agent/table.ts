@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { Struct } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
-import { builtInAgents, defaultRules, ownFolderRules } from "#server/config/agent/built-in.ts"
+import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
@@ -25,20 +25,20 @@ interface Surroundings {
 }
 
 /** Like `agentsOf`. If the user's own configuration is given, the other one lifts none of its restrictions. */
-export function limitedAgents(config: ConfigInfo, own: ConfigInfo | undefined, surroundings: Surroundings) {
+export function limitedAgents(config: ConfigInfo, withoutFolder: ConfigInfo | undefined, surroundings: Surroundings) {
   const agents = agentsOf(config, surroundings)
-  if (own === undefined) return agents
+  if (withoutFolder === undefined) return agents
   const names = agents.map(({ name }) => name)
   // An agent that only the folder defines gets the general rules.
-  const known = agentsOf(
-    { ...own, agent: { ...Object.fromEntries(names.map((name) => [name, {}])), ...own.agent } },
+  const limits = agentsOf(
+    { ...withoutFolder, agent: { ...Object.fromEntries(names.map((name) => [name, {}])), ...withoutFolder.agent } },
     surroundings
   )
   return agents.map((agent) => {
-    const limit = known.find(({ name }) => name === agent.name)?.permission ?? []
+    const limit = limits.find(({ name }) => name === agent.name)?.permission ?? []
     // These name folders, and don't depend on the other rules.
-    const ofSkills = (surroundings.skillFolders ?? []).map(skillFolderRule)
-    return { ...agent, permission: [...limitRules(agent.permission, limit), ...ofSkills] }
+    const skillRules = (surroundings.skillFolders ?? []).map(skillFolderRule)
+    return { ...agent, permission: [...limitRules(agent.permission, limit), ...skillRules] }
   })
 }
 
@@ -46,7 +46,7 @@ export function agentsOf(
   config: ConfigInfo,
   { skillFolders = [], hasPlanFiles = false }: Surroundings = {}
 ): readonly AgentInfo[] {
-  const general = [
+  const generalRules = [
     ...defaultRules,
     ...skillFolders.map(skillFolderRule),
     ...fromConfig(asPermissions(config.tools)),
@@ -54,7 +54,7 @@ export function agentsOf(
   ]
   const agents = new Map<string, AgentInfo>()
   for (const [name, { rules = [], ...agent }] of Object.entries(builtInAgents)) {
-    const permission = [...general, ...rules, ...(hasPlanFiles && name === "plan" ? planWriteRules : [])]
+    const permission = [...generalRules, ...rules, ...(hasPlanFiles && name === "plan" ? planWriteRules : [])]
     agents.set(name, { name, native: true, options: {}, permission, ...agent })
   }
   const configured = [
@@ -62,15 +62,15 @@ export function agentsOf(
     ...Object.entries(config.agent ?? {})
   ]
   for (const [name, entry] of configured) {
-    const known = agents.get(name) ?? { name, native: false, mode: "all", options: {}, permission: general }
+    const known = agents.get(name) ?? { name, native: false, mode: "all", options: {}, permission: generalRules }
     if (entry.disable) agents.delete(name)
-    else agents.set(name, change(known, entry))
+    else agents.set(name, applySettings(known, entry))
   }
-  const own = [...ownFolderRules, ...(hasPlanFiles ? planReadRules : [])]
-  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...own] }))
+  const serverRules = [...serverFolderRules, ...(hasPlanFiles ? planReadRules : [])]
+  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...serverRules] }))
 }
 
-function change(agent: AgentInfo, entry: AgentConfig): AgentInfo {
+function applySettings(agent: AgentInfo, entry: AgentConfig): AgentInfo {
   const { model, prompt, top_p: topP, options, permission = {} } = entry
   return {
     ...agent,

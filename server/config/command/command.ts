@@ -63,11 +63,13 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { worktree, directory, project } = yield* currentInstance
-      const [{ prompts, isCurrent }, all] = yield* Effect.all([mcp.list(), skills.all()], { concurrency: "unbounded" })
+      const [{ prompts, isCurrent }, allSkills] = yield* Effect.all([mcp.list(), skills.all()], {
+        concurrency: "unbounded"
+      })
       // Outside of a repository, the worktree is "/", which must not get the instructions of a project.
       const root = project.vcs === undefined ? directory : worktree
       const configured = (yield* config.get()).command ?? {}
-      return { commands: commandsOf({ root, configured, prompts, skills: all }), prompts, isCurrent }
+      return { commands: commandsOf({ root, configured, prompts, skills: allSkills }), prompts, isCurrent }
     }).pipe(Effect.withSpan("Command.state")),
     ({ isCurrent }) => isCurrent()
   )

@@ -59,16 +59,16 @@ export class Installation extends Context.Service<
 function* make({ server, program }: Setup) {
   const client = yield* HttpClient.HttpClient
   const oneAtATime = Semaphore.makeUnsafe(1)
-  const unpublished = Effect.die(new Error("This build has no published versions"))
+  const dieAsUnpublished = Effect.die(new Error("This build has no published versions"))
 
   const method = Effect.fn("Installation.method")(function* () {
     return server ? yield* findMethod(program) : "unknown"
   })
 
   const latest = Effect.fn("Installation.latest")(
-    function* (chosen?: InstallationMethod) {
-      if (!server) return yield* unpublished
-      return yield* publishedVersion(chosen ?? (yield* method()), { server, channel })
+    function* (chosenMethod?: InstallationMethod) {
+      if (!server) return yield* dieAsUnpublished
+      return yield* publishedVersion(chosenMethod ?? (yield* method()), { server, channel })
     },
     Effect.orDie,
     Effect.provideService(HttpClient.HttpClient, client)
@@ -89,7 +89,7 @@ function* make({ server, program }: Setup) {
       if (result?.code !== 0) {
         // The installer's output is only logged.
         if (result) yield* Effect.logWarning("upgrade failed", { method, target, ...result })
-        return yield* new UpgradeFailedError({ stderr: failure(method, result?.code) })
+        return yield* new UpgradeFailedError({ stderr: failureMessage(method, result?.code) })
       }
       yield* Effect.logInfo("upgraded", { method, target, stdout: result.stdout, stderr: result.stderr })
       // The first start of a new version is slow, so it is done now.
@@ -102,7 +102,7 @@ function* make({ server, program }: Setup) {
   return Installation.of({ info, method, latest, upgrade })
 }
 
-function failure(method: InstallationMethod, code: number | undefined) {
+function failureMessage(method: InstallationMethod, code: number | undefined) {
   if (method === "choco") return "not running from an elevated command shell"
   return `Upgrade failed for ${method}${code === undefined ? "" : ` (exit code ${code})`}.`
 }

@@ -31,7 +31,7 @@ export const publishedVersion = Effect.fnUntraced(function* (
     case "brew": {
       const formula = yield* findFormula(server)
       if (formula === programName)
-        return (yield* read(`/api/formula/${programName}.json`, server.homebrew, Formula)).versions.stable
+        return (yield* fetchJson(`/api/formula/${programName}.json`, server.homebrew, Formula)).versions.stable
       const { stdout } = yield* runCommand(["brew", "info", "--json=v2", formula])
       return (yield* Schema.decodeEffect(LocalFormula)(stdout)).formulae[0].versions.stable
     }
@@ -39,26 +39,26 @@ export const publishedVersion = Effect.fnUntraced(function* (
     case "pnpm":
     case "bun": {
       const registry = yield* registryOf(process.cwd())
-      return (yield* read(`${packageName}/${channel}`, registry, Versioned)).version
+      return (yield* fetchJson(`${packageName}/${channel}`, registry, Versioned)).version
     }
     case "choco": {
       const query = `$filter=Id%20eq%20%27${programName}%27%20and%20IsLatestVersion&$select=Version`
       const accept = "application/json;odata=verbose"
-      const packages = yield* read(`/api/v2/Packages?${query}`, server.chocolatey, Packages, accept)
+      const packages = yield* fetchJson(`/api/v2/Packages?${query}`, server.chocolatey, Packages, accept)
       return packages.d.results[0].Version
     }
     case "scoop": {
       const path = `/ScoopInstaller/Main/master/bucket/${programName}.json`
-      return (yield* read(path, server.rawFiles, Versioned)).version
+      return (yield* fetchJson(path, server.rawFiles, Versioned)).version
     }
     default: {
       const path = `/repos/${server.organisation}/${programName}/releases/latest`
-      return (yield* read(path, server.sourceApi, Tagged)).tag_name.replace(/^v/, "")
+      return (yield* fetchJson(path, server.sourceApi, Tagged)).tag_name.replace(/^v/, "")
     }
   }
 })
 
-const read = <Document>(
+const fetchJson = <Document>(
   path: string,
   base: string,
   schema: Schema.Codec<Document, unknown>,

@@ -23,9 +23,9 @@ const managers = [
   { name: "choco", args: ["list", "--limit-output", programName], installed: programName }
 ] as const
 
-export const findMethod = Effect.fnUntraced(function* (started: string) {
+export const findMethod = Effect.fnUntraced(function* (programPath: string) {
   // A package manager may put links to its programs in the folder of the install script.
-  const program = yield* Effect.promise(() => realPath(started).catch(() => started))
+  const program = yield* Effect.promise(() => realPath(programPath).catch(() => programPath))
   // The install script uses these folders.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
   for (const { name, args, installed } of sortByLikelihood(program)) {
@@ -42,6 +42,8 @@ function sortByLikelihood(program: string) {
 
 /** Returns the name of the installed formula: Homebrew's own, or that of the project's tap. */
 export const findFormula = Effect.fnUntraced(function* ({ organisation }: ServerRelease) {
-  const ofTap = `${organisation}/tap/${programName}`
-  return (yield* runCommand(["brew", "list", "--formula", ofTap])).stdout.includes(programName) ? ofTap : programName
+  const tapFormula = `${organisation}/tap/${programName}`
+  return (yield* runCommand(["brew", "list", "--formula", tapFormula])).stdout.includes(programName)
+    ? tapFormula
+    : programName
 })

@@ -34,16 +34,16 @@ export const runUpgrade = Effect.fnUntraced(function* (
 
 /** Runs the install script, but only if it matches the published checksum. */
 const runInstallScript = Effect.fnUntraced(function* (target: string, server: ServerRelease) {
-  const script = yield* download(server.installScript)
-  const published = (yield* download(server.installScriptChecksum)).toString().trim().split(/\s/)[0]
-  if (createHash("sha256").update(script).digest("hex") !== published?.toLowerCase()) {
+  const script = yield* downloadSecurely(server.installScript)
+  const publishedChecksum = (yield* downloadSecurely(server.installScriptChecksum)).toString().trim().split(/\s/)[0]
+  if (createHash("sha256").update(script).digest("hex") !== publishedChecksum?.toLowerCase()) {
     return yield* Effect.fail(new Error("The install script is not the published one"))
   }
   const shell = (yield* runCommand(["bash", "--version"])).stdout === "" ? "sh" : "bash"
   return yield* runInstaller([shell], { input: script, env: { VERSION: target } })
 })
 
-const download = (address: string) =>
+const downloadSecurely = (address: string) =>
   Effect.tryPromise(async () => {
     const { body } = await secureFetch(address, AbortSignal.timeout(downloadLimitMs))
     const chunks: Uint8Array[] = []
@@ -64,11 +64,11 @@ const upgradeFormula = Effect.fnUntraced(function* (server: ServerRelease) {
   const formula = yield* findFormula(server)
   if (formula !== programName) {
     const tap = dirname(formula)
-    const tapped = yield* runCommand(["brew", "tap", tap], { env })
-    if (tapped.code !== 0) return tapped
+    const tapResult = yield* runCommand(["brew", "tap", tap], { env })
+    if (tapResult.code !== 0) return tapResult
     const folder = (yield* runCommand(["brew", "--repo", tap], { env })).stdout.trim()
-    const pulled = folder === "" ? undefined : yield* runCommand(["git", "pull", "--ff-only"], { env, cwd: folder })
-    if (pulled && pulled.code !== 0) return pulled
+    const pullResult = folder === "" ? undefined : yield* runCommand(["git", "pull", "--ff-only"], { env, cwd: folder })
+    if (pullResult && pullResult.code !== 0) return pullResult
   }
   return yield* runInstaller(["brew", "upgrade", formula], { env })
 })

@@ -18,14 +18,14 @@ interface ConfigDocument {
   readonly type: "document"
   readonly path?: string
   readonly info: ConfigInfoV2
-  readonly heldIn?: string
+  readonly untrustedRoot?: string
 }
 /** A configuration folder. The readers of agents, commands and skills search its subfolders themselves. */
 export interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
   /** The root of the project if the user hasn't agreed to its settings. */
-  readonly heldIn?: string
+  readonly untrustedRoot?: string
 }
 export type ConfigEntry = ConfigDocument | ConfigDirectory
 
@@ -45,12 +45,12 @@ export class ConfigV2 extends Context.Service<
 }
 
 /** Returns the settings of all documents, in their order. */
-export const documents = (entries: readonly ConfigEntry[]) =>
+export const settingsOf = (entries: readonly ConfigEntry[]) =>
   entries.flatMap((entry) => (entry.type === "document" ? [entry.info] : []))
 
 /** Returns the value of a key in the last document that has it. */
 export const latest = <Key extends keyof ConfigInfoV2>(entries: readonly ConfigEntry[], key: Key) =>
-  documents(entries).findLast((info) => info[key] !== undefined)?.[key]
+  settingsOf(entries).findLast((info) => info[key] !== undefined)?.[key]
 
 function* make() {
   const policy = yield* Policy
@@ -59,16 +59,16 @@ function* make() {
 
   const isProject = resolve(directory) !== resolve(Path.config) && !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
   const trust = isProject ? yield* reviewFolder(instance) : undefined
-  const heldIn = trust?.isAgreed === false ? trust.folder.root : undefined
-  const { own, project: folders } = groupByOwner(isProject ? yield* directories(instance) : [Path.config])
+  const untrustedRoot = trust?.isAgreed === false ? trust.folder.root : undefined
+  const { ownFolders, project: projectFolders } = groupByOwner(isProject ? yield* directories(instance) : [Path.config])
   const entries = [
-    yield* Effect.forEach(own, (path) => readFolder(path)),
-    yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, heldIn)),
-    yield* Effect.forEach(folders, (path) => readFolder(path, heldIn))
+    yield* Effect.forEach(ownFolders, (path) => readFolder(path)),
+    yield* Effect.forEach(isProject ? yield* projectFiles(instance) : [], (path) => readFile(path, untrustedRoot)),
+    yield* Effect.forEach(projectFolders, (path) => readFolder(path, untrustedRoot))
   ].flat(2)
 
   // The last matching statement applies, so the order is reversed: a project must not override the user's policy.
-  const statements = documents(entries)
+  const statements = settingsOf(entries)
     .toReversed()
     .flatMap(({ experimental }) => experimental?.policies ?? [])
   yield* policy.load(statements)
@@ -78,15 +78,15 @@ function* make() {
 
 const readFolder = Effect.fnUntraced(function* (
   path: string,
-  heldIn?: string
+  untrustedRoot?: string
 ): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
-  const files = yield* Effect.forEach(settingsFilesOf(path), (file) => readFile(file, heldIn))
-  return [...files.flat(), { type: "directory", path, ...(heldIn !== undefined && { heldIn }) }]
+  const files = yield* Effect.forEach(settingsFilesOf(path), (file) => readFile(file, untrustedRoot))
+  return [...files.flat(), { type: "directory", path, ...(untrustedRoot !== undefined && { untrustedRoot }) }]
 })
 
 const readFile = Effect.fnUntraced(function* (
   path: string,
-  heldIn: string | undefined
+  untrustedRoot: string | undefined
 ): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
   const text = yield* FSUtil.use((fs) => readSettingsText(fs, path)).pipe(
     Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),
@@ -94,7 +94,9 @@ const readFile = Effect.fnUntraced(function* (
   )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/location/document.ts"))
-  const held = isOwnFile(path) ? undefined : heldIn
-  const info = yield* decodeDocument(text, path, held !== undefined)
-  return info === undefined ? [] : [{ type: "document", path, info, ...(held !== undefined && { heldIn: held }) }]
+  const root = isOwnFile(path) ? undefined : untrustedRoot
+  const info = yield* decodeDocument(text, path, root !== undefined)
+  return info === undefined
+    ? []
+    : [{ type: "document", path, info, ...(root !== undefined && { untrustedRoot: root }) }]
 })

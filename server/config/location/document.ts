@@ -15,7 +15,7 @@ import { withhold } from "#server/config/trust/withhold.ts"
 export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string, isHeld = false) {
   const { value, errors } = parseJsonc(text.replace(/^\uFEFF/, ""))
   if (errors.length === 0) return yield* decodeSettings(isHeld ? withhold(value).kept : value, path)
-  yield* logSkippedFile(path, "no valid JSON")
+  yield* logSkippedSettings(path, "no valid JSON")
   // The parser can't read rules after a full-width colon or quotation mark.
   return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined
 })
@@ -24,7 +24,7 @@ export const decodeDocument = Effect.fnUntraced(function* (text: string, path: s
  * Validates settings. If they are invalid, their permission rules still apply, except for those that allow something.
  */
 export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path: string) {
-  const info = yield* decodeAll(value, path)
+  const info = yield* decodeEitherGeneration(value, path)
   if (info !== undefined || !isRecord(value)) return info
   const agents = Record.map(
     Record.filter(value, (_, key) => agentKeys.includes(key)),
@@ -32,8 +32,8 @@ export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path:
   )
   const rules = { ...rulesIn(value), ...Record.filter(agents, (rules) => !Record.isEmptyRecord(rules)) }
   if (Record.isEmptyRecord(rules)) return undefined
-  const readable = yield* decodeAll(rules, path)
-  return readable === undefined ? { permissions: [askAlways] } : withoutAllowed(readable)
+  const decodedRules = yield* decodeEitherGeneration(rules, path)
+  return decodedRules === undefined ? { permissions: [askAlways] } : withoutAllowed(decodedRules)
 })
 
 const rulesIn = (settings: unknown) =>
@@ -43,24 +43,24 @@ const rulesOfEach = (agents: unknown) =>
   Record.filter(Record.map(isRecord(agents) ? agents : {}, rulesIn), (rules) => !Record.isEmptyRecord(rules))
 
 function withoutAllowed({ permissions = [], agents = {} }: ConfigInfoV2): ConfigInfoV2 {
-  const forbidden = (rules: typeof permissions = []) => rules.filter(({ effect }) => effect !== "allow")
+  const withoutAllow = (rules: typeof permissions = []) => rules.filter(({ effect }) => effect !== "allow")
   return {
-    permissions: forbidden(permissions),
-    agents: Record.map(agents, ({ permissions }) => ({ permissions: forbidden(permissions) }))
+    permissions: withoutAllow(permissions),
+    agents: Record.map(agents, ({ permissions }) => ({ permissions: withoutAllow(permissions) }))
   }
 }
 
 /** Replaces unreadable rules. */
 const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
-const decodeAll = (value: unknown, path: string) =>
+const decodeEitherGeneration = (value: unknown, path: string) =>
   Effect.gen(function* () {
-    const data = isV1(value) ? yield* convert(value, path) : value
+    const data = isV1(value) ? yield* convertFirstGeneration(value, path) : value
     return yield* validateSettings(ConfigInfoV2, withPlainModels(data), path)
-  }).pipe(Effect.catch(({ data }) => logSkippedFile(path, problemOf(data))))
+  }).pipe(Effect.catch(({ data }) => logSkippedSettings(path, problemOf(data))))
 
 /** Converts a document with settings of the first generation. Rules of the second one have no equivalent there. */
-const convert = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
+const convertFirstGeneration = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
   const { value: lowered } = yield* Effect.provideService(lower(value, path), OmitNativeRules, true)
   const converted = migrate(yield* decodeConfig(lowered, path))
   const agents = { ...recordOf(converted["agents"]) }
@@ -72,23 +72,24 @@ const convert = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
 
 /** The last matching rule applies, so those of the second generation override the others. */
 function withRulesOf(settings: JsonRecord, native: unknown) {
-  const { permissions: own = [] } = settings
+  const { permissions: convertedRules = [] } = settings
   const { permissions = [] } = recordOf(native)
   // An invalid value is kept for the validation.
-  const rules = Array.isArray(own) && Array.isArray(permissions) ? [...own, ...permissions] : permissions
+  const rules =
+    Array.isArray(convertedRules) && Array.isArray(permissions) ? [...convertedRules, ...permissions] : permissions
   return Array.isArray(rules) && rules.length === 0 ? settings : { ...settings, permissions: rules }
 }
 
 /** Logs an invalid file and skips it. */
-const logSkippedFile = (path: string, reason: string) =>
+const logSkippedSettings = (path: string, reason: string) =>
   Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
 
 /** Normalizes models, which may include their variant or be an object, to "provider/model" and `variant`. */
 function withPlainModels(document: unknown) {
   if (!isRecord(document)) return document
-  const each = (entries: unknown) => (isRecord(entries) ? Record.map(entries, withPlainModel) : entries)
+  const normalizeEntries = (entries: unknown) => (isRecord(entries) ? Record.map(entries, withPlainModel) : entries)
   return Record.map(withPlainModel(document), (value, key) =>
-    ["agents", "commands"].includes(key) ? each(value) : value
+    ["agents", "commands"].includes(key) ? normalizeEntries(value) : value
   )
 }
 

@@ -38,7 +38,7 @@ export function migrate(config: ConfigInfo): JsonRecord {
     ...Struct.pick(config, ["$schema", "shell", "model", "default_agent", "autoupdate", "enterprise", "username"]),
     ...Struct.pick(config, ["watcher", "formatter", "lsp", "tool_output", "instructions"]),
     share: shareModeOf(config),
-    permissions: rules(config),
+    permissions: toPermissions(config),
     agents: unlessEmpty(Record.map({ ...config.agent, ...modes }, migrateAgent)),
     snapshots: config.snapshot,
     attachments: config.attachment,
@@ -60,7 +60,7 @@ export function migrate(config: ConfigInfo): JsonRecord {
 }
 
 /** The last matching rule applies, so permissions come after the switches of tools and override them. */
-const rules = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools" | "permission">) =>
+const toPermissions = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools" | "permission">) =>
   unlessEmpty([
     ...Object.entries(tools).map(([tool, on]) => ({
       action: normalizeAction(tool),
@@ -85,7 +85,7 @@ function migrateAgent(agent: AgentConfig) {
     request: body && { body },
     system: agent.prompt,
     disabled: agent.disable,
-    permissions: rules({ permission: agent.permission ?? {} })
+    permissions: toPermissions({ permission: agent.permission ?? {} })
   })
 }
 
@@ -123,10 +123,10 @@ function migrateModel(model: ModelConfig, providerPackage: string | undefined) {
   const { id, provider: { npm, api: url } = {}, tool_call: tools, modalities: { input, output } = {} } = model
   const { headers, options, variants, cost, limit } = model
   const { request } = lowererOf(npm ?? providerPackage)
-  const reach = npm === undefined ? { id } : { id, type: "aisdk", package: npm, url, settings: {} }
+  const apiFields = npm === undefined ? { id } : { id, type: "aisdk", package: npm, url, settings: {} }
   return withoutAbsent({
     ...Struct.pick(model, ["family", "name"]),
-    api: unlessEmpty(withoutAbsent(reach)),
+    api: unlessEmpty(withoutAbsent(apiFields)),
     capabilities:
       (tools ?? input ?? output) === undefined
         ? undefined
@@ -139,23 +139,24 @@ function migrateModel(model: ModelConfig, providerPackage: string | undefined) {
         disabled ? [] : [{ id, body: request(options) }]
       ),
     cost: cost && [
-      prices(cost),
+      toPrices(cost),
       ...(cost.context_over_200k
-        ? [{ tier: { type: "context", size: 200_000 }, ...prices(cost.context_over_200k) }]
+        ? [{ tier: { type: "context", size: 200_000 }, ...toPrices(cost.context_over_200k) }]
         : [])
     ],
     disabled: model.status === "deprecated" ? true : undefined,
-    limit: limit && Record.map<string, number, number>(limit, clamp)
+    limit: limit && Record.map<string, number, number>(limit, toSafeInteger)
   })
 }
 
-const prices = ({ input, output, cache_read: read, cache_write: write }: NonNullable<ModelConfig["cost"]>) => ({
+const toPrices = ({ input, output, cache_read: read, cache_write: write }: NonNullable<ModelConfig["cost"]>) => ({
   input,
   output,
   cache: withoutAbsent({ read, write })
 })
 
-const clamp = (value: number) => Math.max(Number.MIN_SAFE_INTEGER, Math.min(Number.MAX_SAFE_INTEGER, Math.trunc(value)))
+const toSafeInteger = (value: number) =>
+  Math.max(Number.MIN_SAFE_INTEGER, Math.min(Number.MAX_SAFE_INTEGER, Math.trunc(value)))
 
 const unlessEmpty = <Members extends object>(members: Members) =>
   Object.keys(members).length === 0 ? undefined : members

@@ -14,62 +14,68 @@ interface Lowerer {
   readonly request: (options: JsonRecord) => JsonRecord
 }
 
-export const lowererOf = (npm = "") => lowerers.get(npm) ?? raw
+export const lowererOf = (npm = "") => lowerers.get(npm) ?? unchangedOptions
 
 const asText = (value: unknown) => (typeof value === "string" ? value : undefined)
 const asRecord = (value: unknown) => (isRecord(value) ? value : undefined)
-const bearer = (key: unknown) => (typeof key === "string" ? `Bearer ${key}` : undefined)
+const toBearer = (key: unknown) => (typeof key === "string" ? `Bearer ${key}` : undefined)
 
 /** Options that become a header, with the header's name and optionally a function that formats the value. */
-type HeaderOptions = Readonly<Record<string, readonly [header: string, form?: typeof bearer]>>
+type HeaderOptions = Readonly<Record<string, readonly [header: string, format?: typeof toBearer]>>
 
 /** All other options stay settings of the package. */
-const split =
+const makeOptionSplitter =
   (asHeaders: HeaderOptions, hasAddress = true): Lowerer["provider"] =>
   ({ headers, body, ...options }) => {
-    const own = Object.entries(asHeaders).map(([option, [header, form = asText]]) => [header, form(options[option])])
-    const all = Record.filter({ ...Object.fromEntries(own), ...asRecord(headers) }, Predicate.isString)
+    const optionHeaders = Object.entries(asHeaders).map(([option, [header, format = asText]]) => [
+      header,
+      format(options[option])
+    ])
+    const allHeaders = Record.filter({ ...Object.fromEntries(optionHeaders), ...asRecord(headers) }, Predicate.isString)
     return {
       url: hasAddress ? asText(options["baseURL"]) : undefined,
-      headers: Record.isEmptyRecord(all) ? undefined : all,
+      headers: Record.isEmptyRecord(allHeaders) ? undefined : allHeaders,
       body: asRecord(body),
       settings: Struct.omit(options, [...Object.keys(asHeaders), ...(hasAddress ? ["baseURL"] : [])])
     }
   }
 
-const raw: Lowerer = { provider: (options) => ({ body: { ...options } }), request: (options) => ({ ...options }) }
+const unchangedOptions: Lowerer = {
+  provider: (options) => ({ body: { ...options } }),
+  request: (options) => ({ ...options })
+}
 
 const openai: Lowerer = {
-  provider: split({
-    apiKey: ["Authorization", bearer],
+  provider: makeOptionSplitter({
+    apiKey: ["Authorization", toBearer],
     organization: ["OpenAI-Organization"],
     project: ["OpenAI-Project"]
   }),
   request: ({ reasoningEffort: effort, reasoningSummary: summary, textVerbosity: verbosity, ...options }) =>
-    nest(nest(snakeCase(options), "reasoning", { effort, summary }), "text", { verbosity })
+    addUnderKey(addUnderKey(snakeCase(options), "reasoning", { effort, summary }), "text", { verbosity })
 }
 
 const anthropic: Lowerer = {
-  provider: split({ apiKey: ["x-api-key"], authToken: ["Authorization", bearer] }),
+  provider: makeOptionSplitter({ apiKey: ["x-api-key"], authToken: ["Authorization", toBearer] }),
   request: ({ effort, taskBudget, ...options }) =>
-    nest(snakeCase(options), "output_config", snakeCase({ effort, taskBudget }))
+    addUnderKey(snakeCase(options), "output_config", snakeCase({ effort, taskBudget }))
 }
 
 const google: Lowerer = {
-  provider: split({ apiKey: ["x-goog-api-key"] }),
+  provider: makeOptionSplitter({ apiKey: ["x-goog-api-key"] }),
   request: ({ thinkingConfig, responseModalities, mediaResolution, imageConfig, ...options }) =>
-    nest(options, "generationConfig", { thinkingConfig, responseModalities, mediaResolution, imageConfig })
+    addUnderKey(options, "generationConfig", { thinkingConfig, responseModalities, mediaResolution, imageConfig })
 }
 
-const azure: Lowerer = { provider: split({ apiKey: ["api-key"] }), request: openai.request }
+const azure: Lowerer = { provider: makeOptionSplitter({ apiKey: ["api-key"] }), request: openai.request }
 
 const bedrock: Lowerer = {
-  provider: split({}, false),
+  provider: makeOptionSplitter({}, false),
   request: (options) => ({ additionalModelRequestFields: { ...options } })
 }
 
 const openaiCompatible: Lowerer = {
-  provider: split({}),
+  provider: makeOptionSplitter({}),
   request: ({ reasoningEffort, ...options }) => ({
     ...options,
     ...withoutAbsent({ reasoning_effort: reasoningEffort })
@@ -97,7 +103,7 @@ const lowerers = new Map<string, Lowerer>([
 ])
 
 /** Adds the members that are set to the record under `key`. */
-function nest(body: JsonRecord, key: string, members: JsonRecord): JsonRecord {
+function addUnderKey(body: JsonRecord, key: string, members: JsonRecord): JsonRecord {
   const defined = withoutAbsent(members)
   return Object.keys(defined).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...defined } }
 }

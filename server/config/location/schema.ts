@@ -23,16 +23,16 @@ export const AgentEntry = Schema.Struct({
 })
 const CommandEntry = Schema.Struct({ ...CommandConfig.fields, variant: optional(text) })
 
-const described = { branch: optional(text), description: optional(text), hidden: flag }
+const referenceFields = { branch: optional(text), description: optional(text), hidden: flag }
 const ReferenceEntry = Schema.Union([
   text,
-  Schema.Struct({ path: text, ...described }),
-  Schema.Struct({ repository: text, ...described })
+  Schema.Struct({ path: text, ...referenceFields }),
+  Schema.Struct({ repository: text, ...referenceFields })
 ])
 
-const address = { url: optional(text), settings: optional(JsonRecord) }
-const aisdk = { type: Schema.Literal("aisdk"), package: text, ...address }
-const native = { type: Schema.Literal("native"), ...address }
+const apiFields = { url: optional(text), settings: optional(JsonRecord) }
+const aisdk = { type: Schema.Literal("aisdk"), package: text, ...apiFields }
+const native = { type: Schema.Literal("native"), ...apiFields }
 
 const Cost = Schema.Struct({
   tier: optional(Schema.Struct({ type: Schema.Literal("context"), size: Schema.Int })),

@@ -29,9 +29,10 @@ export const lower = Effect.fnUntraced(function* (
   source = "configuration"
 ): Effect.fn.Return<Lowered, ConfigInvalidError> {
   if (!isRecord(written)) return { value: written, diagnostics: [] }
-  const refused = nativePermissions(written)
-  if (refused.length > 0 && !(yield* OmitNativeRules)) return yield* Effect.fail(refusedPermissions(source, refused))
-  const input = refused.length === 0 ? written : withoutNativeRules(written)
+  const refusedPaths = nativePermissionPaths(written)
+  if (refusedPaths.length > 0 && !(yield* OmitNativeRules))
+    return yield* Effect.fail(refusedPermissionsError(source, refusedPaths))
+  const input = refusedPaths.length === 0 ? written : withoutNativeRules(written)
   const report = makeReport()
   for (const key of unsupportedKeys) if (Object.hasOwn(input, key)) report.unsupported([key])
   const value = Object.assign({ ...input }, ...normalizers.map((normalize) => withoutAbsent(normalize(input, report))))
@@ -45,7 +46,7 @@ export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachment
 /** The top-level keys that contain agents. */
 export const agentKeys = ["agents", "agent", "mode"]
 
-const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
+const nativePermissionPaths = (input: JsonRecord): readonly SettingPath[] => [
   ...(Object.hasOwn(input, "permissions") ? [["permissions"]] : []),
   ...agentKeys.flatMap((key) =>
     Object.entries(recordOf(input[key]))
@@ -61,7 +62,7 @@ const withoutNativeRules = ({ permissions: _, ...input }: JsonRecord): JsonRecor
       : value
   )
 
-export function refusedPermissions(source: string, paths: readonly SettingPath[]) {
+export function refusedPermissionsError(source: string, paths: readonly SettingPath[]) {
   const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
   return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
 }
@@ -144,13 +145,13 @@ const normalizeCommands: Normalizer = ({ command, commands }, report) => {
  */
 const normalizeLsp: Normalizer = ({ lsp }, report) => {
   if (!isRecord(lsp)) return {}
-  const supported = Record.filter(lsp, (entry, id) => {
+  const supportedServers = Record.filter(lsp, (entry, id) => {
     if (builtinServerIds.some((known) => known === id) || !Schema.is(LspServerEntry)(entry)) return true
     if (entry.disabled === true || "extensions" in entry) return true
     report.unsupported(["lsp", id])
     return false
   })
-  return { lsp: supported }
+  return { lsp: supportedServers }
 }
 
 const normalizers = [

@@ -28,8 +28,8 @@ export function normalizeMcp({ mcp, experimental = {} }: JsonRecord, report: Rep
 
   const timeoutMs = timeout && lowerTimeout(timeout, ["mcp", "timeout"], report)
   if (timeoutMs === undefined || !isRecord(experimental)) return { mcp: Record.fromEntries(servers) }
-  const preferred = report.preferLegacy(experimental["mcp_timeout"], timeoutMs, ["mcp", "timeout"])
-  return { mcp: Record.fromEntries(servers), experimental: { ...experimental, mcp_timeout: preferred } }
+  const preferredTimeout = report.preferLegacy(experimental["mcp_timeout"], timeoutMs, ["mcp", "timeout"])
+  return { mcp: Record.fromEntries(servers), experimental: { ...experimental, mcp_timeout: preferredTimeout } }
 }
 
 // A server may be named "servers" or "timeout".
@@ -52,8 +52,8 @@ function normalizeServer(written: unknown, path: SettingPath, report: Report): J
   // A disabled server must stay disabled, even if its entry mixes both formats.
   const { type, enabled, disabled, timeout, oauth } = written
   if (type === undefined && typeof disabled === "boolean") return { enabled: enabled ?? !disabled }
-  const inOneForm = typeof timeout === "number" ? { ...written, timeout: { request: timeout } } : written
-  const server = report.decodeValue(NativeServer, inOneForm, path)
+  const entry = typeof timeout === "number" ? { ...written, timeout: { request: timeout } } : written
+  const server = report.decodeValue(NativeServer, entry, path)
   if (server === undefined) return undefined
 
   const { disabled: _, codemode, timeout: timeouts, ...members } = server

@@ -45,15 +45,15 @@ export const NativeServer = Schema.Union([
 ])
 export type NativeServer = typeof NativeServer.Type
 
-const matching = (pattern: RegExp) => text.check(Schema.isPattern(pattern))
+const textMatching = (pattern: RegExp) => text.check(Schema.isPattern(pattern))
 
 /** A model with an optional variant: "provider/model#variant", or an object with the three parts. */
 export const NativeSelection = Schema.Union([
-  matching(/^[^/#]+\/[^#]+(#[^#]+)?$/),
+  textMatching(/^[^/#]+\/[^#]+(#[^#]+)?$/),
   Schema.Struct({
-    providerID: matching(/^[^/#]+$/),
-    model: matching(/^[^#]+$/),
-    variant: optional(matching(/^[^#]+$/))
+    providerID: textMatching(/^[^/#]+$/),
+    model: textMatching(/^[^#]+$/),
+    variant: optional(textMatching(/^[^#]+$/))
   })
 ])
 export type NativeSelection = typeof NativeSelection.Type
@@ -68,7 +68,7 @@ export const NativeAgent = Schema.Struct({
   description: optional(text),
   mode: optional(Schema.Literals(["subagent", "primary", "all"])),
   hidden: optional(Schema.Boolean),
-  color: optional(matching(/^#[0-9a-fA-F]{6}$/)),
+  color: optional(textMatching(/^#[0-9a-fA-F]{6}$/)),
   steps: optional(positiveInt),
   disabled: optional(Schema.Boolean)
 })

@@ -21,21 +21,21 @@ export type Report = ReturnType<typeof makeReport>
 
 export function makeReport() {
   const diagnostics: LoweringDiagnostic[] = []
-  const note = (kind: LoweringDiagnostic["kind"], path: SettingPath) =>
+  const addDiagnostic = (kind: LoweringDiagnostic["kind"], path: SettingPath) =>
     void diagnostics.push({ kind, path, message: messages[kind] })
   return {
     diagnostics,
-    unsupported: (path: SettingPath) => note("unsupported", path),
-    conflict: (path: SettingPath) => note("conflict", path),
+    unsupported: (path: SettingPath) => addDiagnostic("unsupported", path),
+    conflict: (path: SettingPath) => addDiagnostic("conflict", path),
     /** Returns undefined if the value is missing or invalid. */
     decodeValue: <A>(schema: Schema.Decoder<A>, value: unknown, path: SettingPath) =>
       value === undefined
         ? undefined
-        : Option.getOrElse(Schema.decodeUnknownOption(schema)(value), () => note("invalid", path)),
+        : Option.getOrElse(Schema.decodeUnknownOption(schema)(value), () => addDiagnostic("invalid", path)),
     /** Prefers the value of the first generation's key, and reports a conflict. */
     preferLegacy: (legacy: unknown, native: unknown, path: SettingPath) => {
       if (legacy === undefined) return native
-      if (native !== undefined && !isDeepStrictEqual(legacy, native)) note("conflict", path)
+      if (native !== undefined && !isDeepStrictEqual(legacy, native)) addDiagnostic("conflict", path)
       return legacy
     }
   }

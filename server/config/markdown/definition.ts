@@ -6,7 +6,7 @@ import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
-import { OmitNativeRules, refusedPermissions } from "#server/config/lowering/lower.ts"
+import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
@@ -16,15 +16,17 @@ import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 
 export const loadAgentMarkdown = (directory: string, root?: string) =>
-  loadEach({ directory, root }, "{agent,agents}/**/*.md", ({ path, settings, body }) => toAgent(path, settings, body))
+  loadDefinitions({ directory, root }, "{agent,agents}/**/*.md", ({ path, settings, body }) =>
+    toAgent(path, settings, body)
+  )
 
 export const loadMode = (directory: string, root?: string) =>
-  loadEach({ directory, root }, "{mode,modes}/*.md", ({ path, settings, body }) =>
+  loadDefinitions({ directory, root }, "{mode,modes}/*.md", ({ path, settings, body }) =>
     Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skipUnlessRules(path, error))
   )
 
 export const loadCommandMarkdown = (directory: string, root?: string) =>
-  loadEach({ directory, root }, "{command,commands}/**/*.md", ({ path, settings, body }) =>
+  loadDefinitions({ directory, root }, "{command,commands}/**/*.md", ({ path, settings, body }) =>
     Effect.mapError(
       decodeCommand({ ...settings, template: body }),
       ({ message }) => new ConfigInvalidError({ path, message })
@@ -49,8 +51,10 @@ export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: s
 /** Whether the real path of a file is inside of the folder. */
 export const isRealPathInside = (folder: string, path: string) =>
   Effect.promise(async () => {
-    const [real, place] = await Promise.all([realPath(folder), realPath(path)].map((found) => found.catch(() => "")))
-    return real !== "" && place !== "" && contains(real!, place!)
+    const [realFolder, realFile] = await Promise.all(
+      [realPath(folder), realPath(path)].map((found) => found.catch(() => ""))
+    )
+    return realFolder !== "" && realFile !== "" && contains(realFolder!, realFile!)
   })
 
 type DefinitionError = ConfigFrontmatterError | ConfigInvalidError
@@ -76,7 +80,7 @@ interface Definition {
   readonly body: string
 }
 
-const loadEach = Effect.fnUntraced(function* <Entry>(
+const loadDefinitions = Effect.fnUntraced(function* <Entry>(
   { directory, root }: { readonly directory: string; readonly root: string | undefined },
   pattern: string,
   toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, DefinitionError, FSUtil>
@@ -99,7 +103,7 @@ export const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace
 const toAgent = Effect.fnUntraced(function* (path: string, written: JsonRecord, prompt: string) {
   const { permissions, ...settings } = written
   if (permissions !== undefined && !(yield* OmitNativeRules)) {
-    return yield* Effect.fail(refusedPermissions(path, [["permissions"]]))
+    return yield* Effect.fail(refusedPermissionsError(path, [["permissions"]]))
   }
   return normalize(yield* validateSettings(AgentConfig, { ...settings, prompt }, path))
 })

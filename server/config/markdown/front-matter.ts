@@ -50,10 +50,10 @@ const parse = Effect.fnUntraced(function* (text: string) {
 const fallbackSanitization = (text: string) =>
   text.replace(
     /^(---\r?\n)([^]*?)(?=\r?\n---)/,
-    (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(asLiteral).join("\n")
+    (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(toLiteralBlock).join("\n")
   )
 
-function asLiteral(line: string) {
+function toLiteralBlock(line: string) {
   const [, key, written = ""] = /^([A-Za-z_]\w*)\s*:(.*)$/.exec(line) ?? []
   const value = written.trim()
   return key === undefined || /^["']/.test(value) || !value.includes(":") ? line : `${key}: |-\n  ${value}`

@@ -78,10 +78,11 @@ interface Specifier {
 
 export const parseSpecifier = (text: string) =>
   Effect.map(parse(text), (parsed): Specifier => {
-    const named = parsed?.type === "alias" && !parsed.name ? (parsed as AliasResult).subSpec : parsed
-    if (!named?.name) return { pkg: text, version: "" }
-    const isOpen = named === parsed ? text === named.name : ["", "*"].includes(named.rawSpec)
-    return { pkg: named.name, version: isOpen ? "latest" : named.rawSpec }
+    const namedPackage = parsed?.type === "alias" && !parsed.name ? (parsed as AliasResult).subSpec : parsed
+    if (!namedPackage?.name) return { pkg: text, version: "" }
+    const isUnversioned =
+      namedPackage === parsed ? text === namedPackage.name : ["", "*"].includes(namedPackage.rawSpec)
+    return { pkg: namedPackage.name, version: isUnversioned ? "latest" : namedPackage.rawSpec }
   })
 
 /** Returns the name of a package and its specifier for npm. Fails if it isn't a package of the registry. */

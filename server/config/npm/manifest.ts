@@ -19,15 +19,15 @@ export const npmError = (cause: unknown) => new NpmError({ message: errorMessage
 export interface Package {
   readonly dir: string
   /** The path of the manifest. */
-  readonly pkg: string
+  readonly manifestPath: string
   readonly json: JsonRecord
 }
 
 export const readPackage = Effect.fnUntraced(function* (dir: string) {
-  const pkg = join(dir, "package.json")
-  const json = parseManifest(yield* Effect.tryPromise({ try: () => readFile(pkg, "utf8"), catch: npmError }))
-  if (json === undefined) return yield* new NpmError({ message: `${pkg} holds no JSON object` })
-  return { dir, pkg, json } satisfies Package
+  const manifestPath = join(dir, "package.json")
+  const json = parseManifest(yield* Effect.tryPromise({ try: () => readFile(manifestPath, "utf8"), catch: npmError }))
+  if (json === undefined) return yield* new NpmError({ message: `${manifestPath} holds no JSON object` })
+  return { dir, manifestPath, json } satisfies Package
 })
 
 function parseManifest(text: string): JsonRecord | undefined {
@@ -47,7 +47,7 @@ export function dependenciesIn(manifest: string): readonly string[] {
 }
 
 /** Returns the file that an import of the package would load. */
-export function importEntry(found: Package) {
+export function entrypointOf(found: Package) {
   const { exports } = found.json
   if (exports === undefined) return resolvePackagePath(found, packageMain(found) ?? "index.js")
   const path = extractExportValue(isRecord(exports) && "." in exports ? exports["."] : exports)
@@ -68,20 +68,22 @@ export function extractExportValue(value: unknown): string | undefined {
 }
 
 /** Returns the file URL of a module in the package, or undefined if it doesn't exist or is outside of the package. */
-export function resolvePackagePath({ dir, pkg }: Package, path: string) {
+export function resolvePackagePath({ dir, manifestPath }: Package, path: string) {
   const file = resolve(dir, path)
   if (!contains(dir, file)) return undefined
   try {
     // A manifest may omit the extension or name a folder, which `import` doesn't support.
-    return pathToFileURL(createRequire(pkg).resolve(file)).href
+    return pathToFileURL(createRequire(manifestPath).resolve(file)).href
   } catch {
     return undefined
   }
 }
 
 /** Returns the name of an executable: the wanted one, or else the only one, or the one with the name of the package. */
-export function executableName({ json: { name, bin } }: Pick<Package, "json">, wanted?: string) {
-  const own = String(name).replace(/^@[^/]+\//, "")
-  const names = typeof bin === "string" ? [own] : isRecord(bin) ? Object.keys(bin) : []
-  return wanted === undefined && names.length === 1 ? names[0] : names.find((name) => name === (wanted ?? own))
+export function executableName({ json: { name, bin } }: Pick<Package, "json">, wantedName?: string) {
+  const defaultName = String(name).replace(/^@[^/]+\//, "")
+  const names = typeof bin === "string" ? [defaultName] : isRecord(bin) ? Object.keys(bin) : []
+  return wantedName === undefined && names.length === 1
+    ? names[0]
+    : names.find((name) => name === (wantedName ?? defaultName))
 }

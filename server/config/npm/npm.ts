@@ -8,8 +8,8 @@ import { move } from "#common/file-in-use.ts"
 import { installPackages, registrySpecifier } from "#server/config/npm/installer.ts"
 import {
   dependenciesIn,
+  entrypointOf,
   executableName,
-  importEntry,
   type NpmError,
   npmError,
   readPackage
@@ -56,20 +56,20 @@ function* make() {
     const root = join(Path.cache, "packages", `${name.replace(/\W+/g, "-")}-${Hash.fast(spec).slice(0, 12)}`)
     const modules = join(root, "node_modules")
     const directory = join(modules, name)
-    const isThere = () => existsSync(join(directory, "package.json"))
-    const fetch = Effect.suspend(() => (isThere() ? Effect.void : fetchInto(root, spec)))
-    if (!isThere()) yield* withInstallLock(root, fetch)
+    const isInstalled = () => existsSync(join(directory, "package.json"))
+    const install = Effect.suspend(() => (isInstalled() ? Effect.void : installIntoStore(root, spec)))
+    if (!isInstalled()) yield* withInstallLock(root, install)
     return { modules, found: yield* readPackage(directory) }
   })
 
   return Npm.of({
     add: Effect.fn("Npm.add")(function* (specifier) {
       const { found } = yield* ensureInstalled(specifier)
-      return { directory: found.dir, entrypoint: importEntry(found) }
+      return { directory: found.dir, entrypoint: entrypointOf(found) }
     }),
     install: Effect.fn("Npm.install")(function* (directory, add = []) {
       const specs = add.map(({ name, version = "latest" }) => `${name}@${version}`)
-      yield* withInstallLock(directory, installIn(directory, specs))
+      yield* withInstallLock(directory, installDependencies(directory, specs))
     }),
     which: Effect.fn("Npm.which")((specifier, executable) =>
       ensureInstalled(specifier).pipe(
@@ -87,42 +87,44 @@ function* make() {
 }
 
 /** The package is installed in a temporary folder and then renamed, so that a crash never leaves an incomplete one. */
-const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
+const installIntoStore = Effect.fnUntraced(function* (root: string, spec: string) {
   const staging = `${root}.partial`
   yield* Effect.logInfo("installing package", { spec })
-  yield* onDisk(async () => {
+  yield* accessDisk(async () => {
     await removeFolder(staging)
     await mkdir(staging, { recursive: true })
     await writeFile(join(staging, "package.json"), "{}")
   })
-  yield* Effect.tapError(installPackages(staging, [spec]), () => onDisk(() => removeFolder(staging)))
-  yield* onDisk(() => removeFolder(root).then(() => move(staging, root)))
+  yield* Effect.tapError(installPackages(staging, [spec]), () => accessDisk(() => removeFolder(staging)))
+  yield* accessDisk(() => removeFolder(root).then(() => move(staging, root)))
 })
 
 /**
  * A stamp file records what was installed last, so that an unchanged folder needs neither the installer nor the
  * network.
  */
-const installIn = Effect.fnUntraced(function* (directory: string, specs: readonly string[]) {
+const installDependencies = Effect.fnUntraced(function* (directory: string, specs: readonly string[]) {
   const modules = join(directory, "node_modules")
   const stamp = join(modules, ".installed")
-  const sources = yield* Effect.forEach(["package.json", "package-lock.json"], (name) => textOf(join(directory, name)))
-  const wanted = Hash.fast(JSON.stringify([sources, specs]))
-  if ((yield* textOf(stamp)) === wanted) return
+  const sources = yield* Effect.forEach(["package.json", "package-lock.json"], (name) =>
+    readText(join(directory, name))
+  )
+  const newStamp = Hash.fast(JSON.stringify([sources, specs]))
+  if ((yield* readText(stamp)) === newStamp) return
 
   yield* Effect.logInfo("installing dependencies", { directory })
   yield* installPackages(directory, specs)
-  yield* onDisk(async () => {
+  yield* accessDisk(async () => {
     await mkdir(modules, { recursive: true })
     // In a repository of the user, these files would appear as changes.
     await writeFile(join(modules, ".gitignore"), "*\n")
-    await writeFile(stamp, wanted)
+    await writeFile(stamp, newStamp)
   })
 })
 
-const onDisk = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: npmError })
+const accessDisk = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: npmError })
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
-const textOf = (path: string) => Effect.promise(() => readFile(path, "utf8").catch(() => undefined))
+const readText = (path: string) => Effect.promise(() => readFile(path, "utf8").catch(() => undefined))
 
 /**
  * Returns `installDependencies`. If an install fails, this is logged, and it is retried after a minute at the earliest.
@@ -135,8 +137,8 @@ export const createConfigDependencyInstaller = Effect.gen(function* () {
   return Effect.fn("Config.installDependencies")(function* (dir: string) {
     const manifest = yield* Effect.orDie(fs.readFileStringSafe(join(dir, "package.json")))
     if (manifest === undefined || dependenciesIn(manifest).length === 0) return
-    const known = installs.get(dir)
-    if (known?.manifest === manifest) return yield* known.run
+    const previous = installs.get(dir)
+    if (previous?.manifest === manifest) return yield* previous.run
 
     const run = yield* npm.install(dir).pipe(
       Effect.catch(({ message }) => Effect.logWarning("background dependency install failed", { dir, error: message })),

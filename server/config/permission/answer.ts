@@ -2,7 +2,7 @@
 
 import { Deferred, Effect, Exit } from "effect"
 import type { PermissionReply } from "#common/permission.ts"
-import type { Waiting, WaitingList } from "#server/runtime/waiting.ts"
+import type { WaitingList, WaitingRequest } from "#server/runtime/waiting.ts"
 
 interface Request {
   readonly id: string
@@ -25,21 +25,21 @@ interface Answer<Asked, E> {
  */
 export function answerPermission<Asked extends Request, E>(
   waiting: WaitingList<Asked, void, E>,
-  ask: Waiting<Asked, void, E>,
+  entry: WaitingRequest<Asked, void, E>,
   { reply, isApproved, refusal, otherRefusal, announce }: Answer<Asked, E>
 ) {
   const others = [...waiting.values()].filter(
     ({ request }) =>
-      request.sessionID === ask.request.sessionID &&
-      request !== ask.request &&
+      request.sessionID === entry.request.sessionID &&
+      request !== entry.request &&
       (reply === "reject" || (reply === "always" && isApproved(request)))
   )
-  const settled = [ask, ...others]
-  for (const { request } of settled) waiting.delete(request.id)
+  const answeredEntries = [entry, ...others]
+  for (const { request } of answeredEntries) waiting.delete(request.id)
   return Effect.forEach(
-    settled,
+    answeredEntries,
     ({ request, answer }) => {
-      const result = reply === "reject" ? Exit.fail(request === ask.request ? refusal : otherRefusal) : Exit.void
+      const result = reply === "reject" ? Exit.fail(request === entry.request ? refusal : otherRefusal) : Exit.void
       return Effect.andThen(Effect.ignoreCause(announce(request), { log: "Error" }), Deferred.done(answer, result))
     },
     { discard: true }

@@ -10,24 +10,24 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
  */
 export const limitRules = (rules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset =>
   rules.flatMap((rule) => {
-    const general = limit.findLastIndex((other) => covers(other, rule))
-    const action = stricterAction(rule.action, limit[general]?.action ?? "ask")
-    const exceptions = limit.slice(general + 1).flatMap((other) => intersection(rule, other))
+    const generalIndex = limit.findLastIndex((other) => covers(other, rule))
+    const action = stricterAction(rule.action, limit[generalIndex]?.action ?? "ask")
+    const exceptions = limit.slice(generalIndex + 1).flatMap((other) => intersectRules(rule, other))
     return [{ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions)]
   })
 
-const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
+const actionsByStrictness: readonly PermissionAction[] = ["allow", "ask", "deny"]
 const stricterAction = (one: PermissionAction, other: PermissionAction) =>
-  order[Math.max(order.indexOf(one), order.indexOf(other))]!
+  actionsByStrictness[Math.max(actionsByStrictness.indexOf(one), actionsByStrictness.indexOf(other))]!
 
 const covers = (wide: PermissionRule, narrow: PermissionRule) =>
-  includes(wide.permission, narrow.permission) && includes(wide.pattern, narrow.pattern)
+  includesPattern(wide.permission, narrow.permission) && includesPattern(wide.pattern, narrow.pattern)
 
 /** Whether a pattern matches everything that another one does. */
-const includes = (wide: string, narrow: string) =>
+const includesPattern = (wide: string, narrow: string) =>
   Wildcard.match(narrow.replaceAll("*", "\0\0").replaceAll("?", "\0"), wide)
 
-function intersection(rule: PermissionRule, other: PermissionRule): PermissionRuleset {
+function intersectRules(rule: PermissionRule, other: PermissionRule): PermissionRuleset {
   const action = stricterAction(rule.action, other.action)
   const permission = narrowerPattern(rule.permission, other.permission)
   const pattern = narrowerPattern(rule.pattern, other.pattern)
@@ -41,21 +41,21 @@ function intersection(rule: PermissionRule, other: PermissionRule): PermissionRu
 
 /** Returns the narrower of two patterns, "" if neither includes the other, or undefined if nothing matches both. */
 function narrowerPattern(one: string, other: string) {
-  if (includes(other, one)) return one
-  if (includes(one, other)) return other
+  if (includesPattern(other, one)) return one
+  if (includesPattern(one, other)) return other
   return areDisjoint(one, other) ? undefined : ""
 }
 
 /** Compares what both patterns begin and end with. An absolute path and a relative one can mean the same file. */
 function areDisjoint(one: string, other: string) {
   if (isAbsolute(one) !== isAbsolute(other)) return false
-  const [start, end] = edges(one)
-  const [otherStart, otherEnd] = edges(other)
-  const fit = start.startsWith(otherStart) || otherStart.startsWith(start)
-  return !fit || !(end.endsWith(otherEnd) || otherEnd.endsWith(end))
+  const [start, end] = fixedEnds(one)
+  const [otherStart, otherEnd] = fixedEnds(other)
+  const startsFit = start.startsWith(otherStart) || otherStart.startsWith(start)
+  return !startsFit || !(end.endsWith(otherEnd) || otherEnd.endsWith(end))
 }
 
-function edges(pattern: string): readonly [string, string] {
+function fixedEnds(pattern: string): readonly [string, string] {
   const pieces = pattern.replaceAll("\\", "/").toLowerCase().split(/[*?]/)
   return [pieces[0]!, pieces.at(-1)!]
 }

@@ -78,8 +78,12 @@ export const isApproved = (approved: PermissionRuleset, call: Call) =>
  * network.
  */
 function findApproval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
-  const isNamed = always.length > 0 && !always.includes("*")
-  const rule = evaluate(permission, pattern, isNamed ? approved.filter((one) => one.pattern !== "*") : approved)
+  const needsNamedApproval = always.length > 0 && !always.includes("*")
+  const rule = evaluate(
+    permission,
+    pattern,
+    needsNamedApproval ? approved.filter((one) => one.pattern !== "*") : approved
+  )
   return rule.action === "allow" ? rule : undefined
 }
 

@@ -15,29 +15,29 @@ const stuckAfterMs = 2000
  * answered later.
  */
 export function makePluginClient(directory: string) {
-  let start: object | undefined
+  let currentStart: object | undefined
 
   const fetch = (request: Request) => {
-    const during = start
-    if (during === undefined) return OwnServer.fetch(request)
-    const withdrawal = new AbortController()
+    const startAtCall = currentStart
+    if (startAtCall === undefined) return OwnServer.fetch(request)
+    const controller = new AbortController()
     const response = OwnServer.fetch(
-      new Request(request, { signal: AbortSignal.any([request.signal, withdrawal.signal]) })
+      new Request(request, { signal: AbortSignal.any([request.signal, controller.signal]) })
     )
-    const isStuck = sleep(stuckAfterMs).then(() => start === during)
+    const isStuck = sleep(stuckAfterMs).then(() => currentStart === startAtCall)
     return Promise.race([response, isStuck]).then((first) => {
       if (first !== true) return response
-      withdrawal.abort()
+      controller.abort()
       throw new Error(`A plugin can't await ${new URL(request.url).pathname} while it starts: the folder waits for it`)
     })
   }
 
   const runAtStart = async <A>(code: () => A | Promise<A>) => {
-    const own = (start = {})
+    const ownStart = (currentStart = {})
     try {
       return await code()
     } finally {
-      if (start === own) start = undefined
+      if (currentStart === ownStart) currentStart = undefined
     }
   }
 

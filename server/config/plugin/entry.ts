@@ -36,16 +36,16 @@ export interface PluginEntry {
 export const createPluginEntry = Effect.fnUntraced(function* (spec: string, target: string, kind: PluginKind) {
   const source = pluginSource(spec)
   const directory = yield* resolveTargetDirectory(target)
-  const reading = Effect.mapError(readPackage(directory ?? dirname(yield* targetPath(target))), pluginError)
-  const pkg = yield* source === "package" ? reading : Effect.orElseSucceed(reading, () => undefined)
-  const declared = pkg && declaredEntry(pkg, kind, directory !== undefined)
-  if (pkg === undefined || declared === undefined) {
+  const readManifest = Effect.mapError(readPackage(directory ?? dirname(yield* targetPath(target))), pluginError)
+  const pkg = yield* source === "package" ? readManifest : Effect.orElseSucceed(readManifest, () => undefined)
+  const declaredPath = pkg && declaredEntry(pkg, kind, directory !== undefined)
+  if (pkg === undefined || declaredPath === undefined) {
     const entry = directory === undefined ? target : undeclaredEntry(directory, source, kind, pkg)
     return { spec, source, target, pkg, entry } satisfies PluginEntry
   }
-  const entry = resolvePackagePath(pkg, declared)
+  const entry = resolvePackagePath(pkg, declaredPath)
   if (entry !== undefined) return { spec, source, target, pkg, entry } satisfies PluginEntry
-  return yield* new PluginError({ message: `Plugin ${spec} names ${declared}, which is no module of its package` })
+  return yield* new PluginError({ message: `Plugin ${spec} names ${declaredPath}, which is no module of its package` })
 })
 
 /**
@@ -60,16 +60,21 @@ function declaredEntry(pkg: Package, kind: PluginKind, isWholePackage: boolean) 
 
 /** Returns the index file of a folder, since a folder can't be imported. */
 function undeclaredEntry(directory: string, source: PluginSource, kind: PluginKind, pkg: Package | undefined) {
-  const isClosed = source === "package" && (kind === "tui" || isRecord(pkg?.json["exports"]))
-  return isClosed ? undefined : resolveDirectoryIndex(directory)
+  const hidesIndex = source === "package" && (kind === "tui" || isRecord(pkg?.json["exports"]))
+  return hidesIndex ? undefined : resolveDirectoryIndex(directory)
 }
 
 /** Versions below 1 have no compatibility rules, so nothing is checked for them. */
-export const checkPluginCompatibility = Effect.fnUntraced(function* (pkg: Package | undefined, running: string) {
+export const checkPluginCompatibility = Effect.fnUntraced(function* (pkg: Package | undefined, serverVersion: string) {
   const engines = pkg?.json["engines"]
   const range = isRecord(engines) ? engines["kestrune"] : undefined
   if (typeof range !== "string") return
   const { default: semver } = yield* Effect.promise(() => import("semver"))
-  if (semver.valid(running) === null || semver.major(running) === 0 || semver.satisfies(running, range)) return
-  return yield* new PluginError({ message: `Plugin requires kestrune ${range} but running ${running}` })
+  if (
+    semver.valid(serverVersion) === null ||
+    semver.major(serverVersion) === 0 ||
+    semver.satisfies(serverVersion, range)
+  )
+    return
+  return yield* new PluginError({ message: `Plugin requires kestrune ${range} but running ${serverVersion}` })
 })

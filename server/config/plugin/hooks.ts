@@ -89,7 +89,7 @@ export type WorkspaceTarget =
 type WorkspaceCandidate = Omit<Workspace, "projectID" | "timeUsed">
 
 /** A workspace that the adapter has found. */
-type WorkspaceFound = Omit<Workspace, "id" | "timeUsed" | "extra"> & { readonly extra?: Workspace["extra"] }
+type FoundWorkspace = Omit<Workspace, "id" | "timeUsed" | "extra"> & { readonly extra?: Workspace["extra"] }
 
 export interface WorkspaceAdapter {
   readonly name: string
@@ -105,7 +105,7 @@ export interface WorkspaceAdapter {
     source: JsonRecord | undefined,
     instance: Instance
   ) => Awaitable<void>
-  readonly list: (instance: Instance) => Awaitable<readonly WorkspaceFound[]>
+  readonly list: (instance: Instance) => Awaitable<readonly FoundWorkspace[]>
   readonly remove: (workspace: Workspace, instance: Instance) => Awaitable<void>
   readonly target: (workspace: Workspace) => Awaitable<WorkspaceTarget>
 }

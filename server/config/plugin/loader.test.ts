@@ -64,7 +64,7 @@ it.live.each([
 
 it.live("refuses a package that doesn't support this version, from version 1 on", () =>
   Effect.gen(function* () {
-    const pkg = { dir: "", pkg: "", json: { engines: { kestrune: "^2" } } }
+    const pkg = { dir: "", manifestPath: "", json: { engines: { kestrune: "^2" } } }
     for (const running of ["2.3.0", "0.9.0", "local"]) yield* checkPluginCompatibility(pkg, running)
     const { message } = yield* Effect.flip(checkPluginCompatibility(pkg, "1.0.0"))
     expect(message).toBe("Plugin requires kestrune ^2 but running 1.0.0")

@@ -43,17 +43,17 @@ interface LoadRequest {
 const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, kind, wait, report }: LoadRequest) {
   const attempt = (origin: PluginOrigin) => Effect.result(load(origin, kind))
   const attempts = yield* Effect.forEach(items, attempt, { concurrency: "unbounded" })
-  const waited = yield* Effect.cached(wait)
+  const waitOnce = yield* Effect.cached(wait)
 
-  const loaded: LoadedPlugin[] = []
+  const loadedPlugins: LoadedPlugin[] = []
   for (const [index, origin] of items.entries()) {
     const first = attempts[index]!
     const isRetried = Result.isFailure(first) && deservesRetry(origin, first.failure)
-    const result = isRetried ? yield* Effect.andThen(waited, attempt(origin)) : first
-    if (Result.isSuccess(result)) loaded.push(result.success)
+    const result = isRetried ? yield* Effect.andThen(waitOnce, attempt(origin)) : first
+    if (Result.isSuccess(result)) loadedPlugins.push(result.success)
     else yield* report(pluginSpecifier(origin.spec), result.failure)
   }
-  return loaded
+  return loadedPlugins
 })
 
 export const PluginLoader = { loadExternal }
@@ -74,8 +74,8 @@ const load = Effect.fnUntraced(function* (
 ): Effect.fn.Return<LoadedPlugin, LoadFailure, Npm> {
   const spec = pluginSpecifier(item)
   const target = yield* atStage("install", resolvePluginTarget(spec))
-  const found = yield* atStage("entry", createPluginEntry(spec, target, kind))
-  const { entry, source, pkg } = found
+  const pluginEntry = yield* atStage("entry", createPluginEntry(spec, target, kind))
+  const { entry, source, pkg } = pluginEntry
   if (entry === undefined) {
     return yield* atStage(
       "missing",
@@ -84,7 +84,7 @@ const load = Effect.fnUntraced(function* (
   }
   if (source === "package") yield* atStage("compatibility", checkPluginCompatibility(pkg, version))
   const mod = yield* atStage("load", Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
-  return { ...found, options: pluginOptions(item), mod }
+  return { ...pluginEntry, options: pluginOptions(item), mod }
 })
 
 const atStage = <A, R>(stage: LoadFailure["stage"], step: Effect.Effect<A, PluginError, R>) =>

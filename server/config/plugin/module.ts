@@ -31,15 +31,15 @@ function readV1Plugin({ spec, mod: { default: plugin } }: Module) {
   return { id, server: server.bind(plugin) as ServerPlugin }
 }
 
-function resolvePluginId({ spec, source, pkg }: Module, exported: unknown) {
-  const id = named(exported) ?? (source === "package" ? named(pkg?.json["name"]) : undefined)
+function resolvePluginId({ spec, source, pkg }: Module, exportedId: unknown) {
+  const id = nonEmptyText(exportedId) ?? (source === "package" ? nonEmptyText(pkg?.json["name"]) : undefined)
   if (id !== undefined) return id
   throw new Error(
-    source === "file" ? `Path plugin ${spec} must export id` : `Plugin package ${pkg?.pkg} is missing name`
+    source === "file" ? `Path plugin ${spec} must export id` : `Plugin package ${pkg?.manifestPath} is missing name`
   )
 }
 
-const named = (value: unknown) => (typeof value === "string" && value.trim()) || undefined
+const nonEmptyText = (value: unknown) => (typeof value === "string" && value.trim()) || undefined
 
 function getLegacyPlugins({ mod }: Module) {
   const names = Object.keys(mod).toSorted()

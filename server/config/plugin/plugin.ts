@@ -61,7 +61,7 @@ function* make() {
       })
     )
 
-  const loaded = yield* perInstance(
+  const loadedHooks = yield* perInstance(
     Effect.gen(function* () {
       const items = flags.pure ? [] : yield* config.pluginOrigins()
       if (items.length === 0) return []
@@ -78,39 +78,39 @@ function* make() {
       const { directory, worktree, project } = yield* currentInstance
       const { client, runAtStart } = makePluginClient(directory)
       const input: PluginInput = { client, directory, worktree, project: draftOf(project), serverUrl: OwnServer.url() }
-      const run = <A>(code: () => A | Promise<A>) =>
+      const runPluginCode = <A>(code: () => A | Promise<A>) =>
         withPluginTimeout(Effect.tryPromise({ try: () => runAtStart(code), catch: pluginError }))
 
-      const all: { readonly spec: string; readonly hooks: Hooks }[] = []
+      const startedPlugins: { readonly spec: string; readonly hooks: Hooks }[] = []
       /** Starts the plugins of a module one after the other. If one fails, those before it are kept. */
       const applyPlugin = Effect.fnUntraced(function* (module: LoadedPlugin) {
-        for (const start of yield* run(() => serverPlugins(module))) {
-          const hooks = yield* run(() => start(input, module.options))
-          if (isRecord(hooks)) all.push({ spec: module.spec, hooks })
+        for (const start of yield* runPluginCode(() => serverPlugins(module))) {
+          const hooks = yield* runPluginCode(() => start(input, module.options))
+          if (isRecord(hooks)) startedPlugins.push({ spec: module.spec, hooks })
         }
       })
       for (const module of modules) {
         yield* Effect.catch(applyPlugin(module), (error) => report(module.spec, "start", error))
       }
       const settings = yield* config.get()
-      for (const { spec, hooks } of all) {
-        const configuring = run(() => hooks.config?.(settings))
-        yield* Effect.catch(configuring, (error) => report(spec, "config", error))
+      for (const { spec, hooks } of startedPlugins) {
+        const configure = runPluginCode(() => hooks.config?.(settings))
+        yield* Effect.catch(configure, (error) => report(spec, "config", error))
       }
-      return all.map(({ hooks }) => hooks)
+      return startedPlugins.map(({ hooks }) => hooks)
     }).pipe(Effect.withSpan("Plugin.init"))
   )
 
   return Plugin.of({
-    init: () => Effect.asVoid(loaded),
-    list: () => loaded,
+    init: () => Effect.asVoid(loadedHooks),
+    list: () => loadedHooks,
     trigger: (name, input, output) =>
-      Effect.flatMap(loaded, (all) => {
-        const having = all.filter((hooks) => typeof hooks[name] === "function")
-        if (having.length === 0) return Effect.succeed(output)
+      Effect.flatMap(loadedHooks, (all) => {
+        const hooksWithHandler = all.filter((hooks) => typeof hooks[name] === "function")
+        if (hooksWithHandler.length === 0) return Effect.succeed(output)
         return Effect.promise(async (signal) => {
           const [inputDraft, outputDraft] = draftOf([input, output] as const)
-          for (const hooks of having)
+          for (const hooks of hooksWithHandler)
             if (!signal.aborted) await Reflect.apply(hooks[name]!, hooks, [inputDraft, outputDraft])
           return applyDraft(output, outputDraft)
         })

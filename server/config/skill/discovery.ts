@@ -49,7 +49,7 @@ function* make() {
   const pull = Effect.fn("SkillDiscovery.pull")(function* (url: string) {
     const base = url.endsWith("/") ? url : `${url}/`
     const skills = yield* readIndex(`${base}index.json`)
-    yield* Effect.forEach(skills, (skill) => mirror(skill, `${base}${skill.name}/`), { concurrency: 4 }).pipe(
+    yield* Effect.forEach(skills, (skill) => updateSkill(skill, `${base}${skill.name}/`), { concurrency: 4 }).pipe(
       Effect.timeout(filesTimeoutMs),
       Effect.catch((error) => logFailure("failed to download", { url }, error))
     )
@@ -57,13 +57,13 @@ function* make() {
   })
 
   /** The lock prevents concurrent downloads: several folders may be opened at once. */
-  const mirror = (skill: IndexSkill, address: string) =>
+  const updateSkill = (skill: IndexSkill, address: string) =>
     mutex.withLock(skill.name)(
       Effect.gen(function* () {
         const folder = folderOf(skill)
-        const current = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
-        if (skill.version === undefined || skill.version === current) yield* fetchMissing(skill, address, folder)
-        else yield* replace(skill, skill.version, address, folder)
+        const cachedVersion = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
+        if (skill.version === undefined || skill.version === cachedVersion) yield* fetchMissing(skill, address, folder)
+        else yield* replaceSkill(skill, skill.version, address, folder)
       })
     )
 
@@ -82,26 +82,26 @@ function* make() {
     }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to download", { url }, error), false)))
 
   /** Replaces a skill with another version atomically, so that the folder never mixes files of both. */
-  const replace = (skill: IndexSkill, version: string, address: string, folder: string) => {
+  const replaceSkill = (skill: IndexSkill, version: string, address: string, folder: string) => {
     const id = randomUUID()
     const staging = `${folder}.tmp-${id}`
     return Effect.gen(function* () {
       if (!(yield* fetchMissing(skill, address, staging))) return
       yield* fs.writeWithDirs(join(staging, versionFile), version)
-      yield* swap(folder, staging, `${folder}.old-${id}`)
+      yield* swapFolders(folder, staging, `${folder}.old-${id}`)
     }).pipe(
       Effect.catch((error) => logFailure("failed to refresh skill", { skill: skill.name }, error)),
-      Effect.ensuring(discard(staging))
+      Effect.ensuring(removeFolder(staging))
     )
   }
 
-  const swap = Effect.fnUntraced(function* (folder: string, staging: string, backup: string) {
+  const swapFolders = Effect.fnUntraced(function* (folder: string, staging: string, backup: string) {
     if (yield* fs.existsSafe(folder)) yield* fs.rename(folder, backup)
     yield* Effect.tapError(fs.rename(staging, folder), () => Effect.ignore(fs.rename(backup, folder)))
-    yield* discard(backup)
+    yield* removeFolder(backup)
   }, Effect.uninterruptible)
 
-  const discard = (folder: string) => Effect.ignore(fs.remove(folder, { recursive: true }))
+  const removeFolder = (folder: string) => Effect.ignore(fs.remove(folder, { recursive: true }))
 
   return SkillDiscovery.of({ pull })
 }
@@ -113,9 +113,11 @@ const readIndex = (url: string) =>
     const bytes = yield* download(url, { headers: { accept: "application/json" }, timeoutMs: indexTimeoutMs })
     const { skills } = yield* Schema.decodeEffect(Index)(bytes.toString())
     return yield* Effect.filter(skills, ({ name, files }) => {
-      const drop = (reason: string) => Effect.as(Effect.logWarning(reason, { url, skill: name }), false)
-      if (!files.includes(skillFile)) return drop("skill entry missing SKILL.md")
-      return [name, ...files].every(isSafeRelativePath) ? Effect.succeed(true) : drop("skill entry has an unsafe path")
+      const skipSkill = (reason: string) => Effect.as(Effect.logWarning(reason, { url, skill: name }), false)
+      if (!files.includes(skillFile)) return skipSkill("skill entry missing SKILL.md")
+      return [name, ...files].every(isSafeRelativePath)
+        ? Effect.succeed(true)
+        : skipSkill("skill entry has an unsafe path")
     })
   }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to fetch index", { url }, error), [])))
 

@@ -45,7 +45,7 @@ function* make() {
   const config = yield* Config
   const discovery = yield* SkillDiscovery
 
-  const all = yield* perInstance(
+  const allSkills = yield* perInstance(
     Effect.gen(function* () {
       const instance = yield* currentInstance
       const { directory } = instance
@@ -60,8 +60,8 @@ function* make() {
         ...(yield* Effect.forEach(urls, discovery.pull, { concurrency: "unbounded" })).flat()
       ])
       const root = projectRoot(instance)
-      const heldIn = (folder: string) => (!isAgreed && contains(root, folder) ? root : undefined)
-      const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, heldIn(folder)), {
+      const untrustedRootOf = (folder: string) => (!isAgreed && contains(root, folder) ? root : undefined)
+      const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, untrustedRootOf(folder)), {
         concurrency: 8
       })).flat()
       // A later skill replaces an earlier one with the same name.
@@ -70,13 +70,15 @@ function* make() {
   )
 
   return Skill.of({
-    all: () => all,
+    all: () => allSkills,
     require: Effect.fn("Skill.require")(function* (name) {
-      const skills = yield* all
+      const skills = yield* allSkills
       const skill = skills.find((skill) => skill.name === name)
       return skill ?? (yield* new SkillNotFoundError({ skill: name, available: skills.map(({ name }) => name) }))
     }),
     available: ({ permission }) =>
-      Effect.map(all, (skills) => skills.filter(({ name }) => evaluate("skill", name, permission).action !== "deny"))
+      Effect.map(allSkills, (skills) =>
+        skills.filter(({ name }) => evaluate("skill", name, permission).action !== "deny")
+      )
   })
 }

@@ -5,37 +5,43 @@ import { Effect, Record } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { ConfigDirectoryTypoError } from "#server/config/error.ts"
 import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
-import { fileNames } from "#server/config/paths.ts"
+import { settingsFileNames } from "#server/config/paths.ts"
 import { loadFile, type Source } from "#server/config/source/source.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /**
- * Lists the folder once, since most of these folders are nearly empty. `heldIn` is the root of an untrusted project.
+ * Lists the folder once, since most of these folders are nearly empty. Links that leave `untrustedRoot` are skipped.
  */
-export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"], heldIn?: string) {
+export const loadFolder = Effect.fnUntraced(function* (
+  directory: string,
+  env: ConfigSource["env"],
+  untrustedRoot?: string
+) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(directory), () => [])
   const folders = entries.filter(({ type }) => type !== "file").map(({ name }) => name)
   for (const dir of folders) {
-    const suggestion = intendedFolder(dir)
+    const suggestion = findIntendedFolder(dir)
     if (suggestion) return yield* Effect.fail(new ConfigDirectoryTypoError({ path: directory, dir, suggestion }))
   }
 
-  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env, heldIn !== undefined))
-  const has = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
+  const files = yield* Effect.forEach(settingsFileNames, (name) =>
+    loadFile(join(directory, name), env, untrustedRoot !== undefined)
+  )
+  const hasFolder = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
   const agent = {
-    ...(has("agent") && (yield* loadAgentMarkdown(directory, heldIn))),
-    ...(has("mode") && (yield* loadMode(directory, heldIn)))
+    ...(hasFolder("agent") && (yield* loadAgentMarkdown(directory, untrustedRoot))),
+    ...(hasFolder("mode") && (yield* loadMode(directory, untrustedRoot)))
   }
   const info: ConfigInfo = {
     ...(!Record.isEmptyRecord(agent) && { agent }),
-    ...(has("command") && { command: yield* loadCommandMarkdown(directory, heldIn) }),
-    ...(has("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
+    ...(hasFolder("command") && { command: yield* loadCommandMarkdown(directory, untrustedRoot) }),
+    ...(hasFolder("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
-  const inForce = heldIn === undefined ? info : withhold(info).kept
-  return [...files.flat(), { path: directory, directory, info: inForce }] satisfies readonly Source[]
+  const appliedSettings = untrustedRoot === undefined ? info : withhold(info).kept
+  return [...files.flat(), { path: directory, directory, info: appliedSettings }] satisfies readonly Source[]
 })
 
 /**
@@ -49,4 +55,4 @@ const typos: Readonly<Record<string, RegExp>> = {
   skills: /^(skil|skilll|sklil|skiil)s?$/
 }
 
-const intendedFolder = (name: string) => Object.keys(typos).find((folder) => typos[folder]?.test(name))
+const findIntendedFolder = (name: string) => Object.keys(typos).find((folder) => typos[folder]?.test(name))

@@ -34,15 +34,15 @@ import type { Instance } from "#server/runtime/instance/instance.ts"
 export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
   const folders = yield* directories(instance)
   const console = yield* loadConsole
-  const { sources, ofProject, trust } = yield* readSources(instance, folders, console.sources)
+  const { sources, projectSources, trust } = yield* readSources(instance, folders, console.sources)
   for (const { path, ignored = [] } of sources) {
     for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
   }
-  const { config, filled, pluginOrigins } = yield* combine(sources)
-  const isForeign = (source: Source) => !trust.isAgreed && ofProject.includes(source) && !isOwnFile(source.path)
-  const own = sources.filter((source) => !isForeign(source))
-  const hasForeignRules = sources.some((source) => isForeign(source) && ruleKeys.some((key) => key in source.info))
-  const isLimited = hasForeignRules && !(yield* Trust.use((trust) => trust.isTrusted(instance.directory)))
+  const { config, filled, pluginOrigins } = yield* mergeSources(sources)
+  const isUntrusted = (source: Source) => !trust.isAgreed && projectSources.includes(source) && !isOwnFile(source.path)
+  const ownSources = sources.filter((source) => !isUntrusted(source))
+  const hasUntrustedRules = sources.some((source) => isUntrusted(source) && ruleKeys.some((key) => key in source.info))
+  const isLimited = hasUntrustedRules && !(yield* Trust.use((trust) => trust.isTrusted(instance.directory)))
   const unsetVariables = filled.flatMap(({ place, source, unset }) =>
     unset.map((variable) => ({ setting: place.map(String), variable, source }))
   )
@@ -55,7 +55,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
   /** If several commands have the same name, the last one applies. */
   const isHeldCommand = (name: string) => {
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
-    return source !== undefined && isForeign(source)
+    return source !== undefined && isUntrusted(source)
   }
   return {
     config,
@@ -64,7 +64,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     codeFolders,
     filled,
     isHeldCommand,
-    ownConfig: isLimited ? (yield* combine(own)).config : undefined,
+    ownConfig: isLimited ? (yield* mergeSources(ownSources)).config : undefined,
     pluginOrigins,
     trust,
     unsetVariables
@@ -77,7 +77,7 @@ const ruleKeys = ["permission", "tools", "agent", "mode"]
 export const loadGlobal = Effect.suspend(() =>
   Effect.flatMap(
     Effect.forEach(settingsFilesOf(Path.config), (path) => loadFile(path)),
-    (sources) => combine(sources.flat())
+    (sources) => mergeSources(sources.flat())
   )
 )
 
@@ -88,76 +88,82 @@ export const loadGlobal = Effect.suspend(() =>
 const readSources = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
   folders: readonly string[],
-  ofConsole: readonly Source[]
+  consoleSources: readonly Source[]
 ) {
   const { directory } = instance
   const credentials = yield* Auth.use((auth) => auth.all())
   const organisations = organisationsOf(credentials)
   const env = Object.fromEntries(organisations.flatMap(({ env }) => Object.entries(env)))
-  const files = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFile(path, env))
-  const inFolders = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFolder(path, env))
-  const text = (path: string, written?: string) =>
+  const loadFiles = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFile(path, env))
+  const loadFolders = (paths: readonly string[]) => Effect.forEach(paths, (path) => loadFolder(path, env))
+  const loadSetting = (path: string, written?: string) =>
     Effect.forEach(written ? [written] : [], (written) => loadText(written, { path, directory, env }))
 
-  const { own, named } = groupByOwner(folders)
+  const { ownFolders, namedFolders } = groupByOwner(folders)
   const trust = yield* reviewFolder(instance)
   const preferences = yield* readManagedPreferences()
-  const below: readonly Source[] = [
+  const lowerSources: readonly Source[] = [
     yield* Effect.forEach(organisations, loadRemote, { concurrency: "unbounded" }),
-    ofConsole,
-    yield* inFolders(own)
+    consoleSources,
+    yield* loadFolders(ownFolders)
   ].flat(2)
-  const written = yield* readProject(instance, folders, {
+  const loadedSources = yield* readProject(instance, folders, {
     env,
-    ...(!trust.isAgreed && { heldIn: trust.folder.root })
+    ...(!trust.isAgreed && { untrustedRoot: trust.folder.root })
   })
-  const above: readonly Source[] = [
-    yield* files(yield* namedFile),
-    yield* inFolders(named),
-    yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
-    yield* text("KESTRUNE_PERMISSION", Flag.KESTRUNE_PERMISSION && `{"permission": ${Flag.KESTRUNE_PERMISSION}}`),
+  const higherSources: readonly Source[] = [
+    yield* loadFiles(yield* findNamedFile),
+    yield* loadFolders(namedFolders),
+    yield* loadSetting("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
+    yield* loadSetting(
+      "KESTRUNE_PERMISSION",
+      Flag.KESTRUNE_PERMISSION && `{"permission": ${Flag.KESTRUNE_PERMISSION}}`
+    ),
     { path: "environment", directory, info: settingsFromFlags() },
-    yield* files(settingsFilesOf(managedConfigDir())),
-    preferences === undefined ? [] : yield* text(preferences.source, preferences.text)
+    yield* loadFiles(settingsFilesOf(managedConfigDir())),
+    preferences === undefined ? [] : yield* loadSetting(preferences.source, preferences.text)
   ].flat(2)
-  const connected = [
+  const connectedProviders = [
     ...Object.keys(credentials),
-    ...[...below, ...above].flatMap(({ info }) => Object.keys(info.provider ?? {}))
+    ...[...lowerSources, ...higherSources].flatMap(({ info }) => Object.keys(info.provider ?? {}))
   ]
-  const missing = heldProviders(trust).filter((provider) => !connected.includes(provider))
-  const ofProject = written.map((source) => ({ ...source, info: withoutModelsOf(missing, source.info) }))
-  const sources = [...below, ...ofProject, ...above]
+  const missingProviders = heldProviders(trust).filter((provider) => !connectedProviders.includes(provider))
+  const projectSources = loadedSources.map((source) => ({
+    ...source,
+    info: withoutModelsOf(missingProviders, source.info)
+  }))
+  const sources = [...lowerSources, ...projectSources, ...higherSources]
   // A file that is found twice only counts at its first position.
   const isFirst = (source: Source, index: number) => !sources.slice(0, index).some((other) => isSameFile(source, other))
-  return { sources: sources.filter(isFirst), ofProject, trust }
+  return { sources: sources.filter(isFirst), projectSources, trust }
 })
 
-interface Reading {
+interface ProjectOptions {
   readonly env: ConfigSource["env"]
   /** The root of the project if the user hasn't agreed to its settings. */
-  readonly heldIn?: string
+  readonly untrustedRoot?: string
 }
 
 /** Loads the settings of the open folder and of its parents within the project. */
 const readProject = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
   folders: readonly string[],
-  { env, heldIn }: Reading
+  { env, untrustedRoot }: ProjectOptions
 ) {
   if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
-  const files = (paths: readonly string[]) =>
-    Effect.forEach(paths, (path) => loadFile(path, env, heldIn !== undefined && !isOwnFile(path)))
+  const loadFiles = (paths: readonly string[]) =>
+    Effect.forEach(paths, (path) => loadFile(path, env, untrustedRoot !== undefined && !isOwnFile(path)))
   const sources: readonly (readonly (readonly Source[])[])[] = [
-    yield* files(yield* projectFiles(instance)),
-    yield* Effect.forEach(groupByOwner(folders).project, (path) => loadFolder(path, env, heldIn)),
-    yield* files([yield* fileForUpdates(instance.directory)])
+    yield* loadFiles(yield* projectFiles(instance)),
+    yield* Effect.forEach(groupByOwner(folders).project, (path) => loadFolder(path, env, untrustedRoot)),
+    yield* loadFiles([yield* fileForUpdates(instance.directory)])
   ]
   return sources.flat(2)
 })
 
 const isSameFile = (one: Source, other: Source) => one.path === other.path && /\.jsonc?$/.test(one.path)
 
-const namedFile = Effect.gen(function* () {
+const findNamedFile = Effect.gen(function* () {
   if (!Flag.KESTRUNE_CONFIG) return []
   const fs = yield* FSUtil
   const path = resolve(Flag.KESTRUNE_CONFIG)
@@ -171,13 +177,13 @@ function settingsFromFlags(): ConfigInfo {
 }
 
 /** Merges the sources. Plugins of all sources are kept, and their paths are resolved against their source. */
-const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
-  const mentioned = yield* Effect.forEach(sources, ({ path, directory, info }) =>
+const mergeSources = Effect.fnUntraced(function* (sources: readonly Source[]) {
+  const pluginLists = yield* Effect.forEach(sources, ({ path, directory, info }) =>
     Effect.forEach(info.plugin ?? [], (item) =>
       Effect.map(resolvePluginSpec(item, join(directory, basename(path))), (spec) => ({ spec, source: path }))
     )
   )
-  const pluginOrigins = yield* deduplicatePluginOrigins(mentioned.flat())
+  const pluginOrigins = yield* deduplicatePluginOrigins(pluginLists.flat())
   const merged = sources.map(({ info }) => info).reduce(mergeConfigs, {})
   const config: ConfigInfo = { ...merged, ...(merged.plugin && { plugin: pluginOrigins.map(({ spec }) => spec) }) }
   const filled = sources.flatMap(({ filled = [] }) => filled)
@@ -187,15 +193,15 @@ const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
 /** Removes models whose provider isn't available, so that the user's own choice applies. */
 function withoutModelsOf(providers: readonly string[], info: ConfigInfo): ConfigInfo {
   const isMissing = (model?: string) => model !== undefined && providers.includes(parseModel(model).providerID)
-  const each = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>
+  const withoutMissing = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>
     Record.map(entries, (entry) => (isMissing(entry.model) ? (Struct.omit(entry, ["model"]) as Entry) : entry))
   const { model, small_model: small, agent, mode, command, ...rest } = info
   return {
     ...rest,
     ...(model !== undefined && !isMissing(model) && { model }),
     ...(small !== undefined && !isMissing(small) && { small_model: small }),
-    ...(agent && { agent: each(agent) }),
-    ...(mode && { mode: each(mode) }),
-    ...(command && { command: each(command) })
+    ...(agent && { agent: withoutMissing(agent) }),
+    ...(mode && { mode: withoutMissing(mode) }),
+    ...(command && { command: withoutMissing(command) })
   }
 }

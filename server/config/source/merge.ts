@@ -7,17 +7,17 @@ export function mergeConfigs(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
   const skills =
     merged.skills &&
     withoutAbsent({
-      paths: joined(below.skills?.paths, above.skills?.paths),
-      urls: joined(below.skills?.urls, above.skills?.urls)
+      paths: joinLists(below.skills?.paths, above.skills?.paths),
+      urls: joinLists(below.skills?.urls, above.skills?.urls)
     })
   const lists = {
-    instructions: joined(below.instructions, above.instructions),
-    disabled_providers: joined(below.disabled_providers, above.disabled_providers)
+    instructions: joinLists(below.instructions, above.instructions),
+    disabled_providers: joinLists(below.disabled_providers, above.disabled_providers)
   }
   return { ...merged, ...withoutAbsent({ ...lists, skills }) }
 }
 
-const joined = (below?: readonly string[], above?: readonly string[]) =>
+const joinLists = (below?: readonly string[], above?: readonly string[]) =>
   (below ?? above) && [...new Set([...(below ?? []), ...(above ?? [])])]
 
 /** The last matching permission rule applies, so rules from `above` are moved behind those from `below`. */
@@ -28,8 +28,8 @@ function mergeRecords(below: JsonRecord, above: JsonRecord, areRules: boolean): 
     // A single action stands for the pattern "*", and still applies where the patterns from `above` don't match.
     const known = areRules && typeof written === "string" ? { "*": written } : written
     if (areRules) merged.delete(key)
-    const both = isRecord(known) && isRecord(value)
-    merged.set(key, both ? mergeRecords(known, value, areRules || key === "permission") : value)
+    const areRecords = isRecord(known) && isRecord(value)
+    merged.set(key, areRecords ? mergeRecords(known, value, areRules || key === "permission") : value)
   }
   return Object.fromEntries(merged)
 }

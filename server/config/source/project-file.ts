@@ -30,11 +30,11 @@ const isOurs = (path: string, directory: string) =>
     if ((yield* fs.stat(path)).size > maxBytes) return false
     const written = (yield* readConfigFile(path)) ?? ""
     // Other programs write plain JSON, which JSON.parse reads ten times faster than the parser for comments.
-    const plain = parseJson(written)
+    const plainJson = parseJson(written)
     const { value, errors } =
-      plain === undefined
+      plainJson === undefined
         ? parseJsonc((yield* substitute(written, { path, directory, isHeld: true })).text)
-        : { value: plain, errors: [] }
+        : { value: plainJson, errors: [] }
     // The parser can't read rules after a full-width colon or quotation mark.
     if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true
     if (!isRecord(value)) return false

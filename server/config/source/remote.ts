@@ -29,10 +29,10 @@ export const organisationsOf = (credentials: Readonly<Record<string, AuthInfo>>)
 export const loadRemote = ({ url, env }: Organisation) =>
   Effect.gen(function* () {
     const path = `${url}/.well-known/kestrune`
-    const announced = yield* fetchRecord(path, {})
-    const reference = substituteWellKnownRemoteConfig({ value: announced["remote_config"], env })
-    const referenced = reference && (yield* fetchRecord(reference.url, reference.headers ?? {}))
-    const documents = [announced["config"], referenced?.["config"] ?? referenced].filter(isRecord)
+    const wellKnown = yield* fetchRecord(path, {})
+    const reference = substituteWellKnownRemoteConfig({ value: wellKnown["remote_config"], env })
+    const referencedDocument = reference && (yield* fetchRecord(reference.url, reference.headers ?? {}))
+    const documents = [wellKnown["config"], referencedDocument?.["config"] ?? referencedDocument].filter(isRecord)
     return yield* Effect.forEach(documents, (document) =>
       loadText(JSON.stringify(document), { path, directory: Path.config, env, isRemote: true })
     )

@@ -42,8 +42,8 @@ export const readConfigFile = Effect.fnUntraced(function* (path: string) {
 export const loadText = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
   const { path, directory, isHeld = false } = source
   const text = yield* substitute(written, source)
-  const whole = yield* jsonc(text, path)
-  const data = isHeld ? withholdText(whole).kept : whole
+  const allSettings = yield* jsonc(text, path)
+  const data = isHeld ? withholdText(allSettings).kept : allSettings
   const { value, diagnostics } = yield* lower(data, path)
   const info = yield* decodeConfig(value, path)
   const ignored = [

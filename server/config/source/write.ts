@@ -5,12 +5,12 @@ import { dirname } from "node:path"
 import { Effect } from "effect"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { loadText, readConfigFile, type Source } from "#server/config/source/source.ts"
-import { repeatedMember } from "#server/config/text/jsonc.ts"
+import { findRepeatedMember } from "#server/config/text/jsonc.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
-interface Written {
+interface FileChange {
   readonly before: Source
   readonly source: Source
   readonly changed: boolean
@@ -20,7 +20,7 @@ interface Written {
 export const changeFile = (path: string, change: (text: string) => string) =>
   Effect.catchTag(Flock.withLock(path, write(path, change)), "FlockError", Effect.die)
 
-const write: (path: string, change: (text: string) => string) => Effect.Effect<Written, ConfigError, FSUtil> =
+const write: (path: string, change: (text: string) => string) => Effect.Effect<FileChange, ConfigError, FSUtil> =
   Effect.fnUntraced(function* (path, change) {
     const fs = yield* FSUtil
     const text = (yield* readConfigFile(path)) ?? "{}"
@@ -31,17 +31,17 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     }
     // This fails for an invalid file, so that it isn't changed.
     const before = yield* loadText(text, place)
-    const changed = change(text)
-    const source = yield* loadText(changed, place)
-    if (changed === text) return { before, source, changed: false }
-    const repeated = repeatedMember(text)
-    if (repeated !== undefined) {
-      const issues = [{ path: repeated, message: "It stands there twice, and only the last one counts" }]
+    const changedText = change(text)
+    const source = yield* loadText(changedText, place)
+    if (changedText === text) return { before, source, changed: false }
+    const repeatedPath = findRepeatedMember(text)
+    if (repeatedPath !== undefined) {
+      const issues = [{ path: repeatedPath, message: "It stands there twice, and only the last one counts" }]
       return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
     }
     // The user may have saved the file in an editor meanwhile.
     if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, change)
     // The user's settings may contain keys, so only the user can read them. A project may be shared.
-    yield* Effect.orDie(fs.writeWithDirs(path, changed, place.directory === Path.config ? { mode: 0o600 } : {}))
+    yield* Effect.orDie(fs.writeWithDirs(path, changedText, place.directory === Path.config ? { mode: 0o600 } : {}))
     return { before, source, changed: true }
   })

@@ -17,11 +17,11 @@ export interface FilledSetting extends Omit<FilledString, "offset"> {
 export function filledSettings({ text, filled }: ConfigText, data: unknown, info: ConfigInfo, source: string) {
   if (filled.length === 0) return []
   const strings = filled.map(({ offset, ...string }) => ({ ...string, place: getLocation(text, offset + 1).path }))
-  const literal = new Set(stringsIn(data).map((string) => JSON.stringify([string.place, string.value])))
-  for (const { place, value } of strings) literal.delete(JSON.stringify([place, value]))
+  const literalKeys = new Set(stringsIn(data).map((string) => JSON.stringify([string.place, string.value])))
+  for (const { place, value } of strings) literalKeys.delete(JSON.stringify([place, value]))
 
   return stringsIn(info).flatMap(({ place, value }): readonly FilledSetting[] => {
-    if (literal.has(JSON.stringify([place, value]))) return []
+    if (literalKeys.has(JSON.stringify([place, value]))) return []
     // Decoding may have moved the value, for instance from "mcp.servers.a" to "mcp.a" or to an agent's "options".
     const nearness = (other: Place) => other.filter((step) => place.includes(step)).length - other.length / 100
     const [origin] = strings
@@ -33,8 +33,10 @@ export function filledSettings({ text, filled }: ConfigText, data: unknown, info
 
 /** Returns the settings that no later source has overridden. */
 export function dropOverridden(config: ConfigInfo, filled: readonly FilledSetting[]) {
-  const known = byKey(filled)
-  return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
+  const filledByKey = mapByKey(filled)
+  return filledByKey.size === 0
+    ? []
+    : stringsIn(config).flatMap(({ place, value }) => filledByKey.get(keyOf(place, value)) ?? [])
 }
 
 /**
@@ -42,8 +44,8 @@ export function dropOverridden(config: ConfigInfo, filled: readonly FilledSettin
  * secrets.
  */
 export function restorePlaceholders(config: ConfigInfo, filled: readonly FilledSetting[]) {
-  const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
-  return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
+  const filledByKey = mapByKey(filled.filter(({ place }) => mayHoldSecrets(place)))
+  return mapStrings(config, [], (value, place) => filledByKey.get(keyOf(place, value))?.written ?? value) as ConfigInfo
 }
 
 /**
@@ -55,11 +57,11 @@ const mayHoldSecrets = ([section, , member = ""]: Place) =>
     ? member === "options" || !Object.hasOwn(AgentConfig.schema.fields, member)
     : ["provider", "mcp", "lsp", "formatter", "plugin", "skills", "reference", "references"].includes(String(section))
 
-const byKey = (filled: readonly FilledSetting[]) =>
-  new Map(filled.map((setting) => [key(setting.place, setting.value), setting]))
+const mapByKey = (filled: readonly FilledSetting[]) =>
+  new Map(filled.map((setting) => [keyOf(setting.place, setting.value), setting]))
 
 /** Ignores positions in lists, since lists are joined. */
-const key = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
+const keyOf = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
 
 function stringsIn(data: unknown) {
   const found: { readonly place: Place; readonly value: string }[] = []

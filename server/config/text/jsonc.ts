@@ -21,7 +21,7 @@ export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, C
   Effect.suspend(() => {
     const { value, errors } = parseJsonc(input.text)
     if (errors.length === 0) return Effect.succeed(value)
-    return Effect.fail(new ConfigJsonError({ path, message: report(input, errors) }))
+    return Effect.fail(new ConfigJsonError({ path, message: formatErrors(input, errors) }))
   })
 
 /** Returns the value as far as it can be parsed, and all errors. An empty text is an empty object. */
@@ -35,23 +35,23 @@ export function parseJsonc(text: string) {
  * Returns the path of the first duplicate member. Only the last one counts, and reformatting the text would drop the
  * others.
  */
-export function repeatedMember(text: string) {
+export function findRepeatedMember(text: string) {
   const seen = new Set<string>()
-  let repeated: readonly string[] | undefined
+  let repeatedPath: readonly string[] | undefined
   const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, _3, _4, parent) => {
     const place = [...parent(), name].map(String)
-    if (seen.has(JSON.stringify(place))) repeated ??= place
+    if (seen.has(JSON.stringify(place))) repeatedPath ??= place
     seen.add(JSON.stringify(place))
   }
   visit(text, { onObjectProperty }, { allowTrailingComma: true })
-  return repeated
+  return repeatedPath
 }
 
 /** One mistake can cause an error at each of the following words, and they are quoted with their line. */
 const maxErrors = 10
 const maxQuotedLine = 1000
 
-function report({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) {
+function formatErrors({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) {
   const text = hideSecrets(written)
   const lines = errors.slice(0, maxErrors).flatMap(({ error, offset }) => {
     const before = text.slice(0, writtenOffset(offset)).split("\n")
@@ -68,14 +68,14 @@ function report({ written, writtenOffset }: ConfigText, errors: readonly ParseEr
 }
 
 /** Matches secrets also if a quotation mark is missing or full-width. */
-const secret =
+const secretPattern =
   /((?:auth|cookie|credential|key|passw|secret|token)[^:：=,\n]*[:：=]\s*)("(?:\\.|[^"\\\n])*|[^\s"{[][^,}\n]*)/gi
-const harmless = /^["“]?\{(env|file):|^([\d.]+|true|false|null)\s*$/
+const harmlessValue = /^["“]?\{(env|file):|^([\d.]+|true|false|null)\s*$/
 
 /** Replaces secrets with asterisks, since reports are shown and logged. */
 const hideSecrets = (text: string) =>
-  text.replace(secret, (member, name: string, value: string) =>
-    harmless.test(value) ? member : name + value.replace(/[^\s"“”]/g, "*")
+  text.replace(secretPattern, (member, name: string, value: string) =>
+    harmlessValue.test(value) ? member : name + value.replace(/[^\s"“”]/g, "*")
   )
 
 /** Like `patchJsonc`, for a whole file. Plain JSON is reformatted unless `keepLayout` is set. */
@@ -98,7 +98,7 @@ export function patchJsonc(text: string, patch: unknown, path: readonly string[]
   // A single permission action stands for the rule "*", to which the patch adds others.
   const isShort = isRecord(patch) && path.slice(-2).includes("permission") && node?.type === "string"
   const value = isShort ? { "*": node.value, ...patch } : patch
-  return applyEdits(text, modify(text, [...path], value, { formattingOptions: indentation(text) }))
+  return applyEdits(text, modify(text, [...path], value, { formattingOptions: formattingOptionsOf(text) }))
 }
 
 /** Removes one member and its comma. The parser's own function would also remove the comments around it. */
@@ -124,7 +124,7 @@ function commaAfter(text: string, offset: number) {
   return text[scanner.getTokenOffset()] === "," ? scanner.getTokenOffset() : undefined
 }
 
-function indentation(text: string) {
+function formattingOptionsOf(text: string) {
   const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "  "
   return { insertSpaces: !indent.startsWith("\t"), tabSize: indent.length }
 }

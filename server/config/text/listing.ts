@@ -18,15 +18,15 @@ export const itemsWithDescription = <Item extends Described>(items: readonly Ite
     .toSorted(byName)
 
 export function skillText(skills: readonly (Described & { readonly location?: string })[]) {
-  const offered = itemsWithDescription(skills)
+  const describedSkills = itemsWithDescription(skills)
   return [
     "Skills provide specialized instructions and workflows for specific tasks.",
     "Use the skill tool to load a skill when a task matches its description.",
-    offered.length === 0
+    describedSkills.length === 0
       ? "No skills are currently available."
-      : listing(
+      : formatList(
           "skill",
-          offered.map(({ name, description, location }) => ({
+          describedSkills.map(({ name, description, location }) => ({
             name,
             description,
             ...(location !== undefined && { location: escapeHtml(location) })
@@ -37,18 +37,18 @@ export function skillText(skills: readonly (Described & { readonly location?: st
 
 /** Returns undefined if there are none. */
 export function referenceText(references: readonly (Described & { readonly path: string })[]) {
-  const offered = itemsWithDescription(references)
-  if (offered.length === 0) return undefined
+  const describedReferences = itemsWithDescription(references)
+  if (describedReferences.length === 0) return undefined
   return [
     "Project references provide additional directories that can be accessed when relevant.",
-    listing(
+    formatList(
       "reference",
-      offered.map(({ name, path, description }) => ({ name, path, description }))
+      describedReferences.map(({ name, path, description }) => ({ name, path, description }))
     )
   ].join("\n")
 }
 
-const listing = (kind: string, items: readonly Readonly<Record<string, string>>[]) =>
+const formatList = (kind: string, items: readonly Readonly<Record<string, string>>[]) =>
   [
     `<available_${kind}s>`,
     ...items.flatMap((item) => [

@@ -43,22 +43,22 @@ export interface ConfigSource {
 }
 
 /** Matches strings, comments, and placeholders outside of both. */
-const pieces = /"(?:\\.|[^"\\\n])*"|\/\/.*|\/\*[^]*?\*\/|\{(?:env|file):[^}]+\}/g
-const variables = /\{env:([^}]+)\}/g
+const piecePattern = /"(?:\\.|[^"\\\n])*"|\/\/.*|\/\*[^]*?\*\/|\{(?:env|file):[^}]+\}/g
+const variablePattern = /\{env:([^}]+)\}/g
 
 export const substitute = Effect.fn("Config.substitute")(function* (written: string, source: ConfigSource) {
-  const { text, replaced } = yield* replaceEach(written, pieces, ([piece]) => fillPiece(piece, source))
+  const { text, replacements } = yield* replaceEach(written, piecePattern, ([piece]) => fillPiece(piece, source))
   const writtenOffset = (offset: number) => {
-    const last = replaced.findLast(({ start }) => start <= offset)
+    const last = replacements.findLast(({ start }) => start <= offset)
     if (last === undefined) return offset
     return offset < last.end ? last.writtenStart : last.writtenEnd + offset - last.end
   }
-  const filled = replaced.flatMap(({ start, end, writtenStart, writtenEnd }): readonly FilledString[] => {
+  const filled = replacements.flatMap(({ start, end, writtenStart, writtenEnd }): readonly FilledString[] => {
     const piece = written.slice(writtenStart, writtenEnd)
     const value = piece === text.slice(start, end) ? undefined : parseJson(text.slice(start, end))
     if (typeof value !== "string") return []
-    const names = Array.from(piece.matchAll(variables), ([, name = ""]) => name)
-    const unset = names.filter((name) => variable(name, source) === undefined)
+    const names = Array.from(piece.matchAll(variablePattern), ([, name = ""]) => name)
+    const unset = names.filter((name) => readVariable(name, source) === undefined)
     return [{ offset: start, written: String(parseJson(piece) ?? piece), value, unset }]
   })
   return { text, written, writtenOffset, filled } satisfies ConfigText
@@ -67,15 +67,15 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
 function fillPiece(piece: string, source: ConfigSource) {
   if (piece.startsWith("/")) return Effect.succeed(piece)
   if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
-  if (!piece.startsWith('"')) return fill(piece, source)
+  if (!piece.startsWith('"')) return fillPlaceholders(piece, source)
   const value = parseJson(piece)
   // The parser will report the invalid string later.
   return typeof value !== "string"
     ? Effect.succeed(piece)
-    : Effect.map(fill(value, source), (text) => JSON.stringify(text))
+    : Effect.map(fillPlaceholders(value, source), (text) => JSON.stringify(text))
 }
 
-const fill = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
+const fillPlaceholders = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
   const text = fillVariables(written, source)
   if (source.isRemote) return text
   return (yield* replaceEach(text, /\{file:([^}]+)\}/g, ([token, name = ""]) => readReference(token, name, source)))
@@ -85,9 +85,9 @@ const fill = Effect.fnUntraced(function* (written: string, source: ConfigSource)
 type Environment = Pick<ConfigSource, "env" | "isRemote">
 
 export const fillVariables = (text: string, environment: Environment) =>
-  text.replace(variables, (_, name: string) => variable(name, environment) ?? "")
+  text.replace(variablePattern, (_, name: string) => readVariable(name, environment) ?? "")
 
-const variable = (name: string, { env = {}, isRemote }: Environment) =>
+const readVariable = (name: string, { env = {}, isRemote }: Environment) =>
   [env, ...(isRemote ? [] : [process.env])].find((variables) => Object.hasOwn(variables, name))?.[name]
 
 const readReference = Effect.fnUntraced(function* (token: string, name: string, source: ConfigSource) {
@@ -100,7 +100,7 @@ const readReference = Effect.fnUntraced(function* (token: string, name: string, 
   return content.trim()
 })
 
-interface Replaced {
+interface Replacement {
   readonly start: number
   readonly end: number
   readonly writtenStart: number
@@ -113,7 +113,7 @@ const replaceEach = Effect.fnUntraced(function* <E, R>(
   pattern: RegExp,
   replacement: (match: RegExpExecArray) => Effect.Effect<string, E, R>
 ) {
-  const replaced: Replaced[] = []
+  const replacements: Replacement[] = []
   let text = ""
   let writtenEnd = 0
   for (const match of written.matchAll(pattern)) {
@@ -122,7 +122,7 @@ const replaceEach = Effect.fnUntraced(function* <E, R>(
     const start = text.length
     text += yield* replacement(match)
     writtenEnd = match.index + match[0].length
-    replaced.push({ start, end: text.length, writtenStart: match.index, writtenEnd })
+    replacements.push({ start, end: text.length, writtenStart: match.index, writtenEnd })
   }
-  return { text: text + written.slice(writtenEnd), replaced }
+  return { text: text + written.slice(writtenEnd), replacements }
 })

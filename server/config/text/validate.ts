@@ -1,7 +1,7 @@
 import { Effect, Schema, SchemaIssue } from "effect"
 import { ConfigInvalidError } from "#server/config/error.ts"
 
-const report = SchemaIssue.makeFormatterStandardSchemaV1()
+const formatIssue = SchemaIssue.makeFormatterStandardSchemaV1()
 
 /** Decodes settings and reports all errors. The report contains no values, since they may be secrets. */
 export const validateSettings = <A>(schema: Schema.Decoder<A>, data: unknown, source: string) =>
@@ -10,6 +10,6 @@ export const validateSettings = <A>(schema: Schema.Decoder<A>, data: unknown, so
     ({ issue }) =>
       new ConfigInvalidError({
         path: source,
-        issues: report(issue).issues.map(({ message, path = [] }) => ({ message, path: path.map(String) }))
+        issues: formatIssue(issue).issues.map(({ message, path = [] }) => ({ message, path: path.map(String) }))
       })
   )

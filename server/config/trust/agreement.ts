@@ -3,13 +3,13 @@
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 
-export const reaches = ["settings", "project", "below"] as const
+export const reachLevels = ["settings", "project", "below"] as const
 /**
  * What an agreement covers beyond the settings that it lists. "settings": nothing else; for settings that the user has
  * written through the server. "project": the rest of the project; for worktrees, and for projects from before the
  * server asked. "below": all subfolders.
  */
-type Reach = (typeof reaches)[number]
+type Reach = (typeof reachLevels)[number]
 
 export interface Agreement {
   readonly directory: string
@@ -51,28 +51,28 @@ export const agreedSettings = (folder: OpenFolder, agreements: readonly Agreemen
   agreements.flatMap((agreement) => (covers(agreement, folder) ? (agreement.settings ?? []) : []))
 
 export function makeProgramCheck(folder: OpenFolder, agreements: readonly Agreement[]) {
-  const known = new Set(agreedSettings(folder, agreements))
-  return (kind: ProgramKind, name?: string) => known.has(programId(kind)) || known.has(programId(kind, name))
+  const agreedIds = new Set(agreedSettings(folder, agreements))
+  return (kind: ProgramKind, name?: string) => agreedIds.has(programId(kind)) || agreedIds.has(programId(kind, name))
 }
 
 /** If a folder was reviewed before, new settings need a new agreement. */
 export function makeSettingCheck(folder: OpenFolder, agreements: readonly Agreement[]) {
-  const known = new Set(agreements.flatMap(({ settings = [] }) => settings))
+  const agreedIds = new Set(agreements.flatMap(({ settings = [] }) => settings))
   const isCovered = agreements.some((agreement) => covers(agreement, folder))
-  const wasLookedAt = (place: string) =>
+  const wasReviewed = (place: string) =>
     agreements.some(({ directory, settings }) => settings !== undefined && contains(place, directory))
-  return ({ id, folder }: FolderSetting) => known.has(id) || (isCovered && !wasLookedAt(folder))
+  return ({ id, folder }: FolderSetting) => agreedIds.has(id) || (isCovered && !wasReviewed(folder))
 }
 
 /** Merges a new agreement for a folder into the existing one. */
-export function mergeAgreements(known: Agreement, added: Agreement): Agreement {
+export function mergeAgreements(existing: Agreement, added: Agreement): Agreement {
   // If the settings were listed, all others in a folder that was never reviewed would count as new.
-  if (added.reach === "settings" && known.settings === undefined) return known
-  const settings = known.settings ?? added.settings
-  const inherited = added.inherited ?? known.inherited
+  if (added.reach === "settings" && existing.settings === undefined) return existing
+  const settings = existing.settings ?? added.settings
+  const inherited = added.inherited ?? existing.inherited
   return {
-    directory: known.directory,
-    reach: reaches[Math.max(reaches.indexOf(known.reach), reaches.indexOf(added.reach))]!,
+    directory: existing.directory,
+    reach: reachLevels[Math.max(reachLevels.indexOf(existing.reach), reachLevels.indexOf(added.reach))]!,
     ...(settings && { settings: [...new Set([...settings, ...(added.settings ?? [])])] }),
     ...(inherited && { inherited })
   }

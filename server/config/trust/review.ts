@@ -14,9 +14,9 @@ import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import type { OpenFolder } from "#server/config/trust/agreement.ts"
-import { fingerprint, type Held, identifySetting } from "#server/config/trust/held.ts"
+import { fingerprint, type IdentifiedSetting, identifySetting } from "#server/config/trust/identify.ts"
 import { Trust } from "#server/config/trust/trust.ts"
-import { type Withheld, withhold, withholdText } from "#server/config/trust/withhold.ts"
+import { type WithheldSetting, withhold, withholdText } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
@@ -25,9 +25,9 @@ type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
 interface Review {
   readonly folder: OpenFolder
-  readonly settings: readonly Held[]
+  readonly settings: readonly IdentifiedSetting[]
   /** Those that are only listed beside others, and have no agreement yet. */
-  readonly onlyListed: readonly Held[]
+  readonly onlyListed: readonly IdentifiedSetting[]
   /** Whether the folder's settings may be applied unchanged. */
   readonly isAgreed: boolean
 }
@@ -38,7 +38,7 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
   if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
     return { folder, settings: [], onlyListed: [], isAgreed: isTrusted }
   const trust = yield* Trust
-  const found = yield* Effect.forEach(yield* findAll(instance), ([source, setting]) =>
+  const found = yield* Effect.forEach(yield* findHeldSettings(instance), ([source, setting]) =>
     identifySetting(setting, source, folder)
   )
   const isAgreed = yield* trust.review(folder, found)
@@ -49,7 +49,7 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
   return { folder, settings, onlyListed, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
-export function toFolderTrust({ folder, ...review }: Review, programs: readonly Held[]): FolderTrust {
+export function toFolderTrust({ folder, ...review }: Review, programs: readonly IdentifiedSetting[]): FolderTrust {
   const held = pendingSettings(review, programs)
   return {
     directory: folder.root,
@@ -59,9 +59,14 @@ export function toFolderTrust({ folder, ...review }: Review, programs: readonly 
 }
 
 /** Returns what the user is asked about. */
-export function pendingSettings({ settings, onlyListed, isAgreed }: Omit<Review, "folder">, programs: readonly Held[]) {
-  const asked = [...(isAgreed ? [] : settings), ...programs.filter(({ isOnlyListed }) => !isOnlyListed)]
-  return asked.length === 0 ? [] : [...asked, ...onlyListed, ...programs.filter(({ isOnlyListed }) => isOnlyListed)]
+export function pendingSettings(
+  { settings, onlyListed, isAgreed }: Omit<Review, "folder">,
+  programs: readonly IdentifiedSetting[]
+) {
+  const askedSettings = [...(isAgreed ? [] : settings), ...programs.filter(({ isOnlyListed }) => !isOnlyListed)]
+  return askedSettings.length === 0
+    ? []
+    : [...askedSettings, ...onlyListed, ...programs.filter(({ isOnlyListed }) => isOnlyListed)]
 }
 
 const withoutRepeats = (held: FolderTrust["held"]) => [
@@ -72,7 +77,7 @@ const withoutRepeats = (held: FolderTrust["held"]) => [
  * Records an agreement for settings that the user has written through the server. If the folder had withheld settings,
  * only the written ones are included, because the others in the file may be untrusted.
  */
-export const agreeToOwn = Effect.fnUntraced(function* (
+export const agreeToOwnSettings = Effect.fnUntraced(function* (
   { folder, settings, isAgreed }: Review,
   path: string,
   written: unknown,
@@ -80,8 +85,10 @@ export const agreeToOwn = Effect.fnUntraced(function* (
 ) {
   const trust = yield* Trust
   const wasWaiting = !isAgreed && settings.length > 0
-  const held = wasWaiting ? withholdText(written).held : (yield* inFile(path, instance)).map(([, setting]) => setting)
-  yield* trust.agreeToOwn(
+  const held = wasWaiting
+    ? withholdText(written).held
+    : (yield* findInFile(path, instance)).map(([, setting]) => setting)
+  yield* trust.agreeToOwnSettings(
     folder.directory,
     yield* Effect.forEach(held, (setting) => identifySetting(setting, path, folder))
   )
@@ -91,9 +98,9 @@ export const agreeToOwn = Effect.fnUntraced(function* (
 export const heldProviders = ({ settings, isAgreed }: Review) =>
   isAgreed ? [] : settings.flatMap(({ provider = [] }) => provider)
 
-type Found = readonly (readonly [source: string, setting: Withheld])[]
+type FoundSettings = readonly (readonly [source: string, setting: WithheldSetting])[]
 
-const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
+const findHeldSettings = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const trust = yield* Trust
   const root = projectRoot(instance)
   const folders = yield* foldersOfProject(instance)
@@ -102,23 +109,23 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
     ...folders.flatMap(settingsFilesOf),
     yield* fileForUpdates(instance.directory)
   ]
-  const found: readonly Found[] = [
-    ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), (path) => inFile(path, instance))),
-    ...(yield* Effect.forEach(folders, (folder) => inFolder(folder, root))),
-    (yield* trust.otherPrograms(root)).map((setting) => [join(root, ".git"), setting])
+  const found: readonly FoundSettings[] = [
+    ...(yield* Effect.forEach(new Set(files.filter((path) => !isOwnFile(path))), (path) => findInFile(path, instance))),
+    ...(yield* Effect.forEach(folders, (folder) => findInFolder(folder, root))),
+    (yield* trust.findOtherPrograms(root)).map((setting) => [join(root, ".git"), setting])
   ]
   return found.flat()
 })
 
 /** Unreadable files are reported when they are loaded. */
-const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolders) {
+const findInFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolders) {
   const written = yield* Effect.orElseSucceed(readConfigFile(path), () => undefined)
   if (written === undefined) return []
   const { text } = yield* Effect.orDie(substitute(written, { path, directory: "", isHeld: true }))
   const { kept, held } = withholdText(parseJsonc(text).value)
   const { instructions } = isRecord(kept) ? kept : {}
-  const named = Array.isArray(instructions) ? instructions.filter((name) => typeof name === "string") : []
-  const links = yield* linksOut(yield* findInProject(named, instance), projectRoot(instance))
+  const fileNames = Array.isArray(instructions) ? instructions.filter((name) => typeof name === "string") : []
+  const links = yield* findOutsideLinks(yield* findInProject(fileNames, instance), projectRoot(instance))
   return [...held, ...links].map((setting) => [path, setting] as const)
 })
 
@@ -126,28 +133,28 @@ const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolde
  * Finds links to files outside of the project. Their content would be sent to a model, and the project's author has
  * chosen them.
  */
-const linksOut = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
+const findOutsideLinks = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
   const found = yield* Effect.filter(paths, (path) => Effect.map(isRealPathInside(root, path), (stays) => !stays))
-  return found.map((path): Withheld => ({ kind: "file", detail: path, value: path }))
+  return found.map((path): WithheldSetting => ({ kind: "file", detail: path, value: path }))
 })
 
-const inFolder = Effect.fnUntraced(function* (folder: string, root: string) {
+const findInFolder = Effect.fnUntraced(function* (folder: string, root: string) {
   const definitions = yield* findFiles(folder, "{agent,agents,mode,modes,command,commands}/**/*.md")
   const skills = yield* findFiles(folder, "{skill,skills}/**/*.md")
   const code = yield* findFiles(folder, "{plugin,plugins,tool,tools}/*.{js,mjs,ts}")
-  const found: readonly Found[] = [
-    ...(yield* Effect.forEach(definitions, (path) => inDefinition(path, folder), { concurrency: 8 })),
+  const found: readonly FoundSettings[] = [
+    ...(yield* Effect.forEach(definitions, (path) => findInDefinition(path, folder), { concurrency: 8 })),
     code.map((path) => {
-      const kind: Withheld["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"
+      const kind: WithheldSetting["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"
       return [path, { kind, detail: path, value: path }] as const
     }),
-    (yield* linksOut([...definitions, ...skills], root)).map((setting) => [setting.detail, setting]),
+    (yield* findOutsideLinks([...definitions, ...skills], root)).map((setting) => [setting.detail, setting]),
     yield* packagesOf(folder)
   ]
   return found.flat()
 })
 
-const inDefinition = Effect.fnUntraced(function* (path: string, folder: string) {
+const findInDefinition = Effect.fnUntraced(function* (path: string, folder: string) {
   const file = yield* Effect.orElseSucceed(readFrontmatterFile(path), () => undefined)
   if (file === undefined) return []
   const name = nameFromPath(relative(folder, path))
@@ -165,5 +172,7 @@ const packagesOf = Effect.fnUntraced(function* (folder: string) {
   if (packages.length === 0) return []
   // The folder's .npmrc decides from which registry the packages come.
   const value = [manifest, yield* read(".npmrc")]
-  return [[join(folder, "package.json"), { kind: "package", detail: packages.join(", "), value }]] satisfies Found
+  return [
+    [join(folder, "package.json"), { kind: "package", detail: packages.join(", "), value }]
+  ] satisfies FoundSettings
 })

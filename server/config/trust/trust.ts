@@ -14,9 +14,9 @@ import {
   type OpenFolder,
   programId,
   programKinds,
-  reaches
+  reachLevels
 } from "#server/config/trust/agreement.ts"
-import type { Withheld } from "#server/config/trust/withhold.ts"
+import type { WithheldSetting } from "#server/config/trust/withhold.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
@@ -34,8 +34,10 @@ export class Trust extends Context.Service<
     /** Returns a function that tells whether the user has agreed to exactly this setting. */
     readonly settingCheck: Effect.Effect<(setting: Pick<FolderSetting, "id">) => boolean>
     /** Other programs that would run in a folder, besides those of its settings. */
-    readonly otherPrograms: (root: string) => Effect.Effect<readonly Withheld[]>
-    readonly findOtherPrograms: (find: (root: string) => Effect.Effect<readonly Withheld[]>) => Effect.Effect<void>
+    readonly findOtherPrograms: (root: string) => Effect.Effect<readonly WithheldSetting[]>
+    readonly setProgramFinder: (
+      find: (root: string) => Effect.Effect<readonly WithheldSetting[]>
+    ) => Effect.Effect<void>
     /**
      * Whether all these settings may take effect. Later calls of `isTrusted` refer to the state that was reviewed last.
      */
@@ -47,7 +49,7 @@ export class Trust extends Context.Service<
     readonly programCheck: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof makeProgramCheck>>
     readonly agree: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<void>
     /** Records settings that the user writes through the server. This doesn't affect other settings of the folder. */
-    readonly agreeToOwn: (directory: string, settings: readonly FolderSetting[]) => Effect.Effect<void>
+    readonly agreeToOwnSettings: (directory: string, settings: readonly FolderSetting[]) => Effect.Effect<void>
     /** Extends the agreement for a folder to a worktree that the server creates from it. */
     readonly inherit: (checkout: { readonly from: string; readonly to: string }) => Effect.Effect<void>
   }
@@ -62,17 +64,17 @@ export class Trust extends Context.Service<
 
 const Ids = Schema.NullOr(Schema.fromJsonString(Schema.Array(Schema.String)))
 const Rows = Schema.Array(
-  Schema.Struct({ directory: Schema.String, reach: Schema.Literals(reaches), settings: Ids, inherited: Ids })
+  Schema.Struct({ directory: Schema.String, reach: Schema.Literals(reachLevels), settings: Ids, inherited: Ids })
 )
 const decodeRows = Schema.decodeUnknownEffect(Rows)
 
 function* make() {
   const { db } = yield* Database
   /** The settings without an agreement that each folder had when it was last reviewed. */
-  const waiting = new Map<string, readonly FolderSetting[]>()
-  let otherPrograms = (_root: string): Effect.Effect<readonly Withheld[]> => Effect.succeed([])
+  const newSettings = new Map<string, readonly FolderSetting[]>()
+  let findPrograms = (_root: string): Effect.Effect<readonly WithheldSetting[]> => Effect.succeed([])
 
-  const read = (condition: Statement.Fragment) =>
+  const readAgreements = (condition: Statement.Fragment) =>
     db`SELECT directory, reach, settings, inherited FROM trusted_folder WHERE ${condition}`.pipe(
       Effect.flatMap(decodeRows),
       Effect.map((rows) =>
@@ -84,25 +86,26 @@ function* make() {
       ),
       Effect.orDie
     )
-  const agreements = read(db`1`)
+  const agreements = readAgreements(db`1`)
 
-  const add = (added: Agreement) =>
+  const addAgreement = (added: Agreement) =>
     Effect.gen(function* () {
-      const known = (yield* agreements).find(({ directory }) => directory === added.directory)
-      const { directory, reach, settings, inherited } = known === undefined ? added : mergeAgreements(known, added)
-      const isSame = known?.reach === reach && known.settings?.length === settings?.length
+      const existing = (yield* agreements).find(({ directory }) => directory === added.directory)
+      const { directory, reach, settings, inherited } =
+        existing === undefined ? added : mergeAgreements(existing, added)
+      const isSame = existing?.reach === reach && existing.settings?.length === settings?.length
       if (isSame && added.inherited === undefined) return
       const row = { directory, reach, settings: toColumn(settings), inherited: toColumn(inherited) }
       yield* db`INSERT OR REPLACE INTO trusted_folder ${db.insert({ ...row, time_created: yield* Clock.currentTimeMillis })}`
     }).pipe(db.withTransaction, Effect.orDie)
 
-  const addAll = Effect.fnUntraced(function* (
+  const agreeToFolder = Effect.fnUntraced(function* (
     { directory, root }: OpenFolder,
     reach: Agreement["reach"],
     settings: readonly FolderSetting[]
   ) {
-    yield* add({ directory, reach, settings: settings.map(({ id }) => id) })
-    if (root !== directory) yield* add({ directory: root, reach })
+    yield* addAgreement({ directory, reach, settings: settings.map(({ id }) => id) })
+    if (root !== directory) yield* addAgreement({ directory: root, reach })
   })
 
   const isTrusted = Effect.fn("Trust.isTrusted")(function* (directory: string) {
@@ -110,9 +113,9 @@ function* make() {
     if (Flag.KESTRUNE_PROJECT_TRUST) return true
     const folder = { directory, root: directory }
     // Every start of git calls this, so the whole table is only read if the folder has new settings.
-    const above = yield* read(db.in("directory", foldersUp(directory)))
-    if (!above.some((agreement) => covers(agreement, folder))) return false
-    const added = [...waiting.values()].flat().filter((setting) => setting.folder === directory)
+    const relevantAgreements = yield* readAgreements(db.in("directory", foldersUp(directory)))
+    if (!relevantAgreements.some((agreement) => covers(agreement, folder))) return false
+    const added = [...newSettings.values()].flat().filter((setting) => setting.folder === directory)
     if (added.length === 0) return true
     return added.every(makeSettingCheck(folder, yield* agreements))
   })
@@ -121,28 +124,33 @@ function* make() {
     isTrusted,
     settingCheck: Effect.gen(function* () {
       if (Flag.KESTRUNE_PROJECT_TRUST) return () => true
-      const known = new Set((yield* agreements).flatMap(({ settings = [] }) => settings))
-      return ({ id }: Pick<FolderSetting, "id">) => known.has(id)
+      const agreedIds = new Set((yield* agreements).flatMap(({ settings = [] }) => settings))
+      return ({ id }: Pick<FolderSetting, "id">) => agreedIds.has(id)
     }),
-    otherPrograms: (root) => otherPrograms(root),
-    findOtherPrograms: (find) => Effect.sync(() => void (otherPrograms = find)),
+    findOtherPrograms: (root) => findPrograms(root),
+    setProgramFinder: (find) => Effect.sync(() => void (findPrograms = find)),
 
     review: Effect.fn("Trust.review")(function* (folder, settings) {
       if (Flag.KESTRUNE_PROJECT_TRUST) return true
-      const known = yield* agreements
-      const isAgreed = makeSettingCheck(folder, known)
+      const allAgreements = yield* agreements
+      const isAgreed = makeSettingCheck(folder, allAgreements)
       const added = settings.filter((setting) => !setting.isOnlyListed && !isAgreed(setting))
-      waiting.set(folder.directory, added)
+      newSettings.set(folder.directory, added)
       if (added.length > 0) return false
-      const covering = known.filter((agreement) => covers(agreement, folder))
-      if (covering.length === 0) return true
+      const coveringAgreements = allAgreements.filter((agreement) => covers(agreement, folder))
+      if (coveringAgreements.length === 0) return true
       // The folder was never reviewed: it was used before the server asked for agreements, or it is a worktree of
       // another folder.
-      const unseen = covering.filter(({ reach, settings }) => reach === "project" && settings === undefined)
-      const programs = unseen.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
-      const isFromBefore = unseen.some(({ inherited }) => inherited === undefined)
-      const seen = settings.filter(({ isOnlyListed }) => !isOnlyListed || isFromBefore)
-      yield* addAll(folder, "project", [...seen, ...programs.map((id) => ({ id, folder: folder.root }))])
+      const unreviewed = coveringAgreements.filter(
+        ({ reach, settings }) => reach === "project" && settings === undefined
+      )
+      const programs = unreviewed.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
+      const isOlderThanReviews = unreviewed.some(({ inherited }) => inherited === undefined)
+      const acceptedSettings = settings.filter(({ isOnlyListed }) => !isOnlyListed || isOlderThanReviews)
+      yield* agreeToFolder(folder, "project", [
+        ...acceptedSettings,
+        ...programs.map((id) => ({ id, folder: folder.root }))
+      ])
       return true
     }),
 
@@ -151,14 +159,15 @@ function* make() {
       return Flag.KESTRUNE_PROJECT_TRUST ? () => true : makeProgramCheck(folder, yield* agreements)
     }),
 
-    agree: (folder, settings) => addAll(folder, "below", settings),
-    agreeToOwn: (directory, settings) => add({ directory, reach: "settings", settings: settings.map(({ id }) => id) }),
+    agree: (folder, settings) => agreeToFolder(folder, "below", settings),
+    agreeToOwnSettings: (directory, settings) =>
+      addAgreement({ directory, reach: "settings", settings: settings.map(({ id }) => id) }),
 
     inherit: Effect.fn("Trust.inherit")(function* ({ from, to }) {
       if (!(yield* isTrusted(from))) return
       const directory = yield* Effect.promise(() => realPath(to).catch(() => to))
       const inherited = agreedSettings({ directory: from, root: from }, yield* agreements)
-      yield* add({ directory, reach: "project", inherited })
+      yield* addAgreement({ directory, reach: "project", inherited })
     })
   })
 }

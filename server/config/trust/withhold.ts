@@ -10,7 +10,7 @@ import { files, replaceShell } from "#server/config/markdown/template.ts"
 
 type Kind = HeldSetting["kind"]
 
-export interface Withheld extends Omit<HeldSetting, "source"> {
+export interface WithheldSetting extends Omit<HeldSetting, "source"> {
   /** The complete setting. An agreement covers only this value. */
   readonly value: unknown
   /** The provider that would be added or changed. */
@@ -21,14 +21,14 @@ export interface Withheld extends Omit<HeldSetting, "source"> {
 
 interface SplitSettings<Settings> {
   readonly kept: Settings
-  readonly held: readonly Withheld[]
+  readonly held: readonly WithheldSetting[]
 }
 
 export function withhold<Settings>(settings: Settings): SplitSettings<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
-  const held: Withheld[] = []
+  const held: WithheldSetting[] = []
   // The parser creates a real prototype for "__proto__". A clone has only own members.
-  const kept = splitMembers(structuredClone(settings), rules, (kind, detail, value, provider) => {
+  const kept = splitMembers(structuredClone(settings), settingFilters, (kind, detail, value, provider) => {
     held.push({ kind, detail, value, ...(provider !== undefined && { provider }) })
   })
   return { kept: kept as Settings, held }
@@ -36,25 +36,28 @@ export function withhold<Settings>(settings: Settings): SplitSettings<Settings> 
 
 type Hold = (kind: Kind, detail: string, value: unknown, provider?: string) => void
 /** Returns the part of a setting that applies at once, or undefined if there is none. */
-type Part = (value: unknown, hold: Hold) => unknown
+type SettingFilter = (value: unknown, hold: Hold) => unknown
 
-const splitMembers = (members: JsonRecord, parts: Readonly<Record<string, Part>>, hold: Hold): JsonRecord =>
-  withoutAbsent(Record.map(members, (value, name) => (Object.hasOwn(parts, name) ? parts[name]!(value, hold) : value)))
+const splitMembers = (members: JsonRecord, filters: Readonly<Record<string, SettingFilter>>, hold: Hold): JsonRecord =>
+  withoutAbsent(
+    Record.map(members, (value, name) => (Object.hasOwn(filters, name) ? filters[name]!(value, hold) : value))
+  )
 
-const each =
-  (part: (entry: unknown, name: string, hold: Hold) => unknown): Part =>
+const filterEach =
+  (filterEntry: (entry: unknown, name: string, hold: Hold) => unknown): SettingFilter =>
   (entries, hold) =>
-    isRecord(entries) ? withoutAbsent(Record.map(entries, (entry, name) => part(entry, name, hold))) : entries
+    isRecord(entries) ? withoutAbsent(Record.map(entries, (entry, name) => filterEntry(entry, name, hold))) : entries
 
 const withholdUnless =
-  (kind: Kind, harmless?: unknown): Part =>
+  (kind: Kind, harmless?: unknown): SettingFilter =>
   (value, hold) =>
     value === harmless ? value : hold(kind, typeof value === "string" ? value : JSON.stringify(value), value)
 
 /** Undo needs snapshots, so disabling them is withheld. */
-const snapshots: Part = (value, hold) => (value === true ? value : hold("undo", `snapshot: ${String(value)}`, value))
+const snapshots: SettingFilter = (value, hold) =>
+  value === true ? value : hold("undo", `snapshot: ${String(value)}`, value)
 
-const plugins: Part = (list, hold) => {
+const plugins: SettingFilter = (list, hold) => {
   for (const item of [list].flat()) {
     // A plugin with options is a pair or an object.
     const name: unknown = isRecord(item) ? item["package"] : [item].flat()[0]
@@ -63,7 +66,7 @@ const plugins: Part = (list, hold) => {
 }
 
 /** Disabling an MCP server applies at once. */
-const servers: Part = each((entry, name, hold) => {
+const servers: SettingFilter = filterEach((entry, name, hold) => {
   if (isOff(entry)) return entry
   // In the second generation, the servers are under "servers", beside the timeouts.
   if (isRecord(entry) && !isServer(entry)) {
@@ -77,7 +80,7 @@ const servers: Part = each((entry, name, hold) => {
  * Language servers and formatters are disabled until a setting names one, even if that setting only disables this one.
  */
 const programs =
-  (kind: "lsp" | "formatter"): Part =>
+  (kind: "lsp" | "formatter"): SettingFilter =>
   (value, hold) => {
     if (value === false) return value
     const entries = Object.entries(isRecord(value) ? value : {}).filter(([, entry]) => !isOff(entry))
@@ -99,7 +102,7 @@ function commandOf(entry: unknown) {
   return typeof url === "string" ? url : undefined
 }
 
-const providers = each((entry, name, hold) => {
+const providers = filterEach((entry, name, hold) => {
   const { options, api, npm } = isRecord(entry) ? entry : {}
   const places = [isRecord(options) && options["baseURL"], isRecord(api) ? (api["url"] ?? api["package"]) : api, npm]
   const place = places.find((place) => typeof place === "string")
@@ -111,12 +114,12 @@ const providers = each((entry, name, hold) => {
  * otherwise not even read.
  */
 const permissions =
-  (place: readonly string[] = [], isException = false): Part =>
+  (place: readonly string[] = [], isException = false): SettingFilter =>
   (rules, hold) => {
     if (rules === "allow") return withholdAllow(place, hold, isException ? "ask" : undefined)
     if (!Array.isArray(rules)) {
-      const inner = isException || (isRecord(rules) && isRestriction(rules["*"]))
-      return each((rule, name, hold) => permissions([...place, name], inner)(rule, hold))(rules, hold)
+      const isInnerException = isException || (isRecord(rules) && isRestriction(rules["*"]))
+      return filterEach((rule, name, hold) => permissions([...place, name], isInnerException)(rule, hold))(rules, hold)
     }
     const isLimited = rules.some((rule) => isRecord(rule) && rule["action"] === "*" && isRestriction(rule["effect"]))
     return rules.flatMap((rule: unknown) => {
@@ -127,14 +130,14 @@ const permissions =
 
 const isRestriction = (action: unknown) => action === "ask" || action === "deny"
 
-function withholdAllow<Instead>(place: readonly string[], hold: Hold, instead: Instead) {
+function withholdAllow<Instead>(place: readonly string[], hold: Hold, replacement: Instead) {
   hold("permission", `${place.join(" ") || "*"}: allow`, place)
-  return instead
+  return replacement
 }
 
 const placeOf = ({ action, resource }: JsonRecord) => [String(action), String(resource)]
 
-const policies: Part = (statements, hold) =>
+const policies: SettingFilter = (statements, hold) =>
   Array.isArray(statements)
     ? statements.filter((statement: unknown) => {
         const isAllowed = isRecord(statement) && statement["effect"] === "allow"
@@ -143,14 +146,14 @@ const policies: Part = (statements, hold) =>
     : statements
 
 /** The older format, which enables and disables tools. */
-const switches = (place: readonly string[] = []) =>
-  each((isOn, tool, hold) => (isOn === true ? withholdAllow([...place, tool], hold, undefined) : isOn))
+const toolSwitches = (place: readonly string[] = []) =>
+  filterEach((isOn, tool, hold) => (isOn === true ? withholdAllow([...place, tool], hold, undefined) : isOn))
 
-const agents = each((agent, name, hold) =>
+const agents = filterEach((agent, name, hold) =>
   isRecord(agent)
     ? splitMembers(
         withRules(agent),
-        { permission: permissions([name]), permissions: permissions([name]), tools: switches([name]) },
+        { permission: permissions([name]), permissions: permissions([name]), tools: toolSwitches([name]) },
         hold
       )
     : agent
@@ -168,7 +171,7 @@ function withRules({ tools, ...agent }: JsonRecord): JsonRecord {
  * The text of a command applies at once, but its shell commands are not run. Files outside of the folder are not
  * included before the user agrees; `Config.isHeldCommand` tells that to the reader.
  */
-const commands = each((command, name, hold) => {
+const commands = filterEach((command, name, hold) => {
   if (!isRecord(command) || typeof command["template"] !== "string") return command
   // The replacement must not contain backticks, since these could form a new command with the text around them.
   const template = replaceShell(command["template"], (line) => {
@@ -185,7 +188,7 @@ const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text)
 const isInside = (path: string) =>
   !posix.isAbsolute(path) && !win32.isAbsolute(path) && !/^(~|\$HOME)|(^|[\\/])\.\.([\\/]|$)/.test(path)
 
-const places: Part = (list, hold) =>
+const places: SettingFilter = (list, hold) =>
   Array.isArray(list)
     ? list.filter((place: unknown) => {
         if (typeof place !== "string" || (isInside(place) && !isAddress(place))) return true
@@ -194,21 +197,21 @@ const places: Part = (list, hold) =>
       })
     : list
 
-const skills: Part = (value, hold) =>
+const skills: SettingFilter = (value, hold) =>
   isRecord(value) ? splitMembers(value, { paths: places, urls: places }, hold) : places(value, hold)
 
 /** A reference like "data/notes" may be a repository on the web. */
-const references = each((reference, name, hold) => {
+const references = filterEach((reference, name, hold) => {
   const { path, repository } = isRecord(reference) ? reference : { path: reference }
   const place = String(repository ?? path)
   const isPath = repository === undefined && /^([.~/\\]|[a-z]:)/i.test(place)
   return isPath && isInside(place) ? reference : hold(isPath ? "file" : "address", place, [name, reference])
 })
 
-const experimental: Part = (value, hold) => (isRecord(value) ? splitMembers(value, { policies }, hold) : value)
+const experimental: SettingFilter = (value, hold) => (isRecord(value) ? splitMembers(value, { policies }, hold) : value)
 
 /** The settings that need a check. All others are texts, choices or limits. */
-const rules: Readonly<Record<string, Part>> = {
+const settingFilters: Readonly<Record<string, SettingFilter>> = {
   plugin: plugins,
   plugins,
   mcp: servers,
@@ -226,7 +229,7 @@ const rules: Readonly<Record<string, Part>> = {
   enterprise: (value, hold) => hold("share", commandOf(value) ?? JSON.stringify(value), value),
   permission: permissions(),
   permissions: permissions(),
-  tools: switches(),
+  tools: toolSwitches(),
   agent: agents,
   agents,
   mode: agents,
@@ -249,7 +252,7 @@ const placeholders = /\{(?:env|file):[^}]+\}/g
 
 /** Removes settings with placeholders. In permission rules, the value could have been a denial, so it becomes "ask". */
 function withholdPlaceholders(settings: unknown): SplitSettings<unknown> {
-  const held: Withheld[] = []
+  const held: WithheldSetting[] = []
   const clean = (value: unknown, place: readonly string[]): unknown => {
     if (typeof value === "string") {
       const found = value.match(placeholders)

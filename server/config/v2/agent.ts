@@ -50,13 +50,13 @@ function make() {
   })
 
   const defaultInfo = () => defaultAgent([...get().agents.values()], get().configured)
-  const known = (id: string) => get().agents.get(id)
-  const resolve = (id?: string) => (id === undefined ? defaultInfo() : known(id))
+  const findAgent = (id: string) => get().agents.get(id)
+  const resolve = (id?: string) => (id === undefined ? defaultInfo() : findAgent(id))
 
   return AgentV2.of({
     transform,
     reload,
-    get: (id) => Effect.sync(() => known(id)),
+    get: (id) => Effect.sync(() => findAgent(id)),
     all: () => Effect.sync(() => [...get().agents.values()]),
     default: () => Effect.sync(defaultInfo),
     resolve: (id) => Effect.sync(() => resolve(id)),

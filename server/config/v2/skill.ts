@@ -67,13 +67,13 @@ function* make() {
     )
   }
 
-  const known = new Map<string, Effect.Effect<readonly SkillInfo[]>>()
+  const loadedSkills = new Map<string, Effect.Effect<readonly SkillInfo[]>>()
   const skillsOf = ([key, source]: readonly [string, SkillSource]) =>
     Effect.suspend(() => {
       // Embedded skills need no loading, and aren't cached, since a plugin may have changed the text.
       if (source.type === "embedded") return Effect.succeed([source.skill])
-      const skills = known.get(key) ?? cacheSuccess(services, load(source))
-      known.set(key, skills)
+      const skills = loadedSkills.get(key) ?? cacheSuccess(services, load(source))
+      loadedSkills.set(key, skills)
       return skills
     })
 

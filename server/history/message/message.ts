@@ -74,7 +74,7 @@ export class MessageV2 extends Context.Service<
 }
 
 type Row = MessageRow & { readonly server: string | null }
-type Home = { readonly workspace_id: string | null }
+type WorkspaceColumn = { readonly workspace_id: string | null }
 
 function* make() {
   const { db, servers } = yield* Database
@@ -95,7 +95,7 @@ function* make() {
     const messages: StoredMessage[] = yield* hydrate(rows)
     for (const [index, { server }] of rows.entries()) {
       const message = messages[index]!
-      if (server === servers.own || !isUnfinished(message)) continue
+      if (server === servers.ownName || !isUnfinished(message)) continue
       if (server === null || !servers.isRunning(server)) messages[index] = yield* endCutOffAnswer(message)
     }
     return messages
@@ -106,14 +106,14 @@ function* make() {
    * reader.
    */
   const endCutOffAnswer = Effect.fnUntraced(
-    function* (seen: StoredMessage) {
-      const rows = yield* db<Row & Home & { readonly directory: string; readonly ended: number }>`
+    function* (unfinished: StoredMessage) {
+      const rows = yield* db<Row & WorkspaceColumn & { readonly directory: string; readonly ended: number }>`
         SELECT message.id, session_id, message.time_created, data, server, workspace_id, directory,
           coalesce((SELECT max(time_updated) FROM part WHERE message_id = message.id), message.time_updated) AS ended
-        FROM message JOIN session ON session.id = session_id WHERE message.id = ${seen.info.id}`
+        FROM message JOIN session ON session.id = session_id WHERE message.id = ${unfinished.info.id}`
       const [row] = rows
       const [message] = yield* hydrate(rows)
-      if (row === undefined || message === undefined || isWrittenElsewhere(row)) return seen
+      if (row === undefined || message === undefined || isWrittenElsewhere(row)) return unfinished
       return yield* storeAborted(events, message, row.ended, { location: { directory: row.directory } })
     },
     db.withTransaction,
@@ -148,17 +148,17 @@ function* make() {
     if (found.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
   })
 
-  /** Reads page by page from the newest message back, until `enough` returns how many of them are needed. */
-  const readBack = Effect.fnUntraced(function* (
+  /** Reads page by page from the newest message back, until `countNeeded` returns a number. */
+  const readFromEnd = Effect.fnUntraced(function* (
     sessionID: string,
-    enough: (newestFirst: readonly StoredMessage[]) => number | undefined
+    countNeeded: (newestFirst: readonly StoredMessage[]) => number | undefined
   ) {
     const newestFirst: StoredMessage[] = []
     let before: string | undefined
     while (true) {
       const { items, cursor } = yield* page({ sessionID, limit: 50, ...(before !== undefined && { before }) })
       newestFirst.push(...items.toReversed())
-      const count = enough(newestFirst)
+      const count = countNeeded(newestFirst)
       if (count !== undefined || cursor === undefined) return newestFirst.slice(0, count).toReversed()
       before = cursor
       // Reading thousands of messages at once would block every other request.
@@ -168,12 +168,12 @@ function* make() {
 
   return MessageV2.of({
     page,
-    all: (sessionID) => readBack(sessionID, () => undefined),
+    all: (sessionID) => readFromEnd(sessionID, () => undefined),
     since: (sessionID, isFirst) =>
       Effect.suspend(() => {
-        let passed = 0
-        return readBack(sessionID, (newestFirst) => {
-          while (passed < newestFirst.length) if (isFirst(newestFirst[passed++]!)) return passed
+        let checkedCount = 0
+        return readFromEnd(sessionID, (newestFirst) => {
+          while (checkedCount < newestFirst.length) if (isFirst(newestFirst[checkedCount++]!)) return checkedCount
           return undefined
         })
       }),
@@ -199,7 +199,7 @@ function* make() {
     ),
     filterCompacted: Effect.fn("MessageV2.filterCompacted")(
       function* (sessionID) {
-        return moveSummaryFirst(yield* readBack(sessionID, countNeededMessages))
+        return moveSummaryFirst(yield* readFromEnd(sessionID, countNeededMessages))
       },
       Effect.orElseSucceed(() => [])
     )

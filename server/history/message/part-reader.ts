@@ -26,12 +26,12 @@ interface Row extends Omit<PartRow, "data"> {
 const isLarge = ({ data }: Row) => data === null || hasAttachments(data)
 
 export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
-  const openKnown = yield* makeKnownParts(db, events)
+  const openKnownParts = yield* makeKnownParts(db, events)
   const cache = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKeptSize)
 
   const readLarge = Effect.fnUntraced(function* (row: Row) {
-    const known = cache.get(row.id)
-    if (known?.state === stateOf(row)) return known.part
+    const cached = cache.get(row.id)
+    if (cached?.state === stateOf(row)) return cached.part
     const [found] = yield* db<PartRow>`SELECT id, message_id, session_id, data FROM part WHERE id = ${row.id}`
     if (found === undefined) return undefined
     const part = yield* restoreAttachments(db, partFromRow(found))
@@ -41,25 +41,25 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
 
   /** Returns the parts of each message, ordered by identifier. Uses a single query unless some parts are large. */
   return Effect.fnUntraced(function* (messageIDs: readonly string[]) {
-    const known = yield* openKnown()
-    const found = new Map(messageIDs.map((id) => [id, known.get(id)]))
-    const unknown = messageIDs.filter((id) => found.get(id) === undefined)
-    if (unknown.length === 0) return found
+    const knownParts = yield* openKnownParts()
+    const found = new Map(messageIDs.map((id) => [id, knownParts.get(id)]))
+    const uncachedIDs = messageIDs.filter((id) => found.get(id) === undefined)
+    if (uncachedIDs.length === 0) return found
     const rows = yield* db<Row>`
       SELECT id, message_id, session_id, time_updated, octet_length(data) AS size,
         CASE WHEN octet_length(data) < ${largeSize} THEN data END AS data
-      FROM part WHERE message_id IN (SELECT value FROM json_each(${JSON.stringify(unknown)})) ORDER BY message_id, id`
+      FROM part WHERE message_id IN (SELECT value FROM json_each(${JSON.stringify(uncachedIDs)})) ORDER BY message_id, id`
     const byMessage = Map.groupBy(rows, (row) => row.message_id)
-    for (const messageID of unknown) {
-      const own = byMessage.get(messageID) ?? []
+    for (const messageID of uncachedIDs) {
+      const messageRows = byMessage.get(messageID) ?? []
       const parts: Part[] = []
-      for (const row of own) {
+      for (const row of messageRows) {
         const part = isLarge(row) ? yield* readLarge(row) : partFromRow(row as PartRow)
         if (part !== undefined) parts.push(part)
       }
       found.set(messageID, parts)
-      const size = own.reduce((sum, row) => sum + row.size, 0)
-      if (!own.some(isLarge)) known.keep(messageID, parts, size)
+      const size = messageRows.reduce((sum, row) => sum + row.size, 0)
+      if (!messageRows.some(isLarge)) knownParts.keep(messageID, parts, size)
     }
     return found
   })
@@ -75,14 +75,14 @@ function lengthOfFiles(part: Part) {
 }
 
 export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
-  const known = makeSizeLimitedMap<readonly Part[]>(maxKnownSize)
+  const partsByMessage = makeSizeLimitedMap<readonly Part[]>(maxKnownSize)
   /** SQLite's counter for commits by other connections, such as those of other servers. */
   let version: number | undefined
   let changes = 0
 
   const forget = (messageID: string) => {
     changes++
-    known.remove(messageID)
+    partsByMessage.remove(messageID)
   }
   // Growing text is stored without an event. Readers get its latest state from memory anyway.
   yield* events.project(Event.MessageUpdated, ({ data }) => Effect.sync(() => forget(data.info.id)))
@@ -95,18 +95,18 @@ export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     const [row] = yield* db<{ data_version: number }>`PRAGMA data_version`
     if (row?.data_version !== version) {
       changes++
-      known.clear()
+      partsByMessage.clear()
       version = row?.data_version
     }
-    const before = changes
+    const changesAtOpen = changes
     // A read inside a transaction may see changes that are rolled back later.
-    const isOpen = Context.getOrUndefined(yield* Effect.context(), db.transactionService) !== undefined
+    const isInTransaction = Context.getOrUndefined(yield* Effect.context(), db.transactionService) !== undefined
 
     return {
-      get: known.get,
+      get: partsByMessage.get,
       /** Caches the parts, unless something has changed since the cache was opened. */
       keep: (messageID: string, parts: readonly Part[], size: number) => {
-        if (!isOpen && changes === before) known.set(messageID, parts, size)
+        if (!isInTransaction && changes === changesAtOpen) partsByMessage.set(messageID, parts, size)
       }
     }
   })

@@ -17,20 +17,20 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
   const updateMessage = Effect.fn("Session.updateMessage")(
     function* <A extends Message>(message: A) {
       const { id, sessionID } = message
-      const [place] = yield* db<{ known: string | null; created: number | null; newest: number | null }>`
+      const [row] = yield* db<{ known: string | null; created: number | null; newest: number | null }>`
         SELECT message.session_id AS known, message.time_created AS created,
           (SELECT max(time_created) FROM message WHERE session_id = session.id) AS newest
         FROM session LEFT JOIN message ON message.id = ${id} WHERE session.id = ${sessionID}`
-      if (place === undefined) return yield* Effect.as(logLateWrite("message", message), message)
-      if (place.known !== null && place.known !== sessionID) {
+      if (row === undefined) return yield* Effect.as(logLateWrite("message", message), message)
+      if (row.known !== null && row.known !== sessionID) {
         return yield* Effect.die(new Error(`message ${id} belongs to another session`))
       }
 
       // A new message sorts after all existing ones, even if the clock was set back or two prompts raced.
-      const created = place.created ?? Math.max(message.time.created, (place.newest ?? -1) + 1)
+      const created = row.created ?? Math.max(message.time.created, (row.newest ?? -1) + 1)
       const info: A = created === message.time.created ? message : { ...message, time: { ...message.time, created } }
       yield* events.publish(Event.MessageUpdated, { sessionID, info })
-      if (info.role === "user" && place.created === null) {
+      if (info.role === "user" && row.created === null) {
         const updated = yield* timeOfUse(db, message.time.created)
         yield* sessions.change(sessionID, (session) => ({ ...session, time: { ...session.time, updated } }))
       }
@@ -43,16 +43,16 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
   const updatePart = Effect.fn("Session.updatePart")(
     function* <A extends Part>(part: A) {
       const { id, sessionID, messageID } = part
-      const [place] = yield* db<{ known: string | null }>`
+      const [row] = yield* db<{ known: string | null }>`
         SELECT part.message_id AS known FROM message LEFT JOIN part ON part.id = ${id}
         WHERE message.id = ${messageID} AND message.session_id = ${sessionID}`
-      if (place === undefined) return yield* Effect.as(logLateWrite("part", part), part)
-      if (place.known !== null && place.known !== messageID) {
+      if (row === undefined) return yield* Effect.as(logLateWrite("part", part), part)
+      if (row.known !== null && row.known !== messageID) {
         return yield* Effect.die(new Error(`part ${id} belongs to another message`))
       }
 
       yield* events.publish(Event.PartUpdated, { sessionID, part })
-      if (part.type === "step-finish" && place.known === null) {
+      if (part.type === "step-finish" && row.known === null) {
         yield* sessions.change(sessionID, (session) => ({ ...session, ...addUsage(session, part) }))
       }
       return part
@@ -94,5 +94,5 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
 /**
  * Logs a write that arrived after its conversation was removed. It isn't stored, or it would restore the conversation.
  */
-const logLateWrite = (what: string, { id, sessionID }: Message | Part) =>
-  Effect.logDebug(`a late ${what} was not stored`, { id, "session.id": sessionID })
+const logLateWrite = (kind: string, { id, sessionID }: Message | Part) =>
+  Effect.logDebug(`a late ${kind} was not stored`, { id, "session.id": sessionID })

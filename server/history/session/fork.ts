@@ -27,26 +27,26 @@ export const writeFork = Effect.fnUntraced(function* (
   events: EventBus,
   { create, steps }: Fork
 ) {
-  const remove = (sessionID: string) =>
+  const removeCopy = (sessionID: string) =>
     Effect.andThen(db`DELETE FROM session WHERE id = ${sessionID}`, events.remove(sessionID)).pipe(
       db.withTransaction,
       Effect.ignoreCause({ log: "Warn", message: "the unfinished copy of a conversation was not removed" })
     )
   const unfinished = yield* db<{ id: string; copied_by: string }>`
     SELECT id, copied_by FROM session WHERE copied_by IS NOT NULL`
-  for (const { id, copied_by } of unfinished) if (!servers.isRunning(copied_by)) yield* remove(id)
+  for (const { id, copied_by } of unfinished) if (!servers.isRunning(copied_by)) yield* removeCopy(id)
 
-  const begin = Effect.tap(
+  const createCopy = Effect.tap(
     create,
-    ({ data }) => db`UPDATE session SET copied_by = ${servers.own} WHERE id = ${data.info.id}`
+    ({ data }) => db`UPDATE session SET copied_by = ${servers.ownName} WHERE id = ${data.info.id}`
   )
-  const fill = Effect.fnUntraced(function* (sessionID: string) {
-    for (const some of Array.chunksOf(steps(sessionID), stepsAtOnce)) {
-      yield* db.withTransaction(Effect.forEach(some, (step) => step, { discard: true }))
+  const writeSteps = Effect.fnUntraced(function* (sessionID: string) {
+    for (const chunk of Array.chunksOf(steps(sessionID), stepsAtOnce)) {
+      yield* db.withTransaction(Effect.forEach(chunk, (step) => step, { discard: true }))
       yield* Effect.yieldNow
     }
   })
-  const finish = Effect.fnUntraced(function* (created: PublishedEvent<{ readonly info: Session }>) {
+  const finishCopy = Effect.fnUntraced(function* (created: PublishedEvent<{ readonly info: Session }>) {
     const { data, location } = created
     const { id: sessionID, time } = data.info
     const updated = yield* timeOfUse(db, yield* Clock.currentTimeMillis)
@@ -59,9 +59,9 @@ export const writeFork = Effect.fnUntraced(function* (
   }, db.withTransaction)
 
   return yield* Effect.uninterruptibleMask((restore) =>
-    Effect.flatMap(db.withTransaction(begin), (created) => {
+    Effect.flatMap(db.withTransaction(createCopy), (created) => {
       const { id } = created.data.info
-      return Effect.onError(Effect.andThen(restore(fill(id)), finish(created)), () => remove(id))
+      return Effect.onError(Effect.andThen(restore(writeSteps(id)), finishCopy(created)), () => removeCopy(id))
     })
   )
 }, Effect.orDie)
@@ -82,19 +82,19 @@ export function copyConversation(
       const { info, parts } = markAborted(message, message.info.time.created)
       const messageID = generateID("message")
       copies.set(info.id, messageID)
-      const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
-      const copied = { ...info, id: messageID, sessionID, ...answered }
+      const parent = info.role === "assistant" && { parentID: copyOf(info.parentID) }
+      const copied = { ...info, id: messageID, sessionID, ...parent }
       yield* events.publish(Event.MessageUpdated, { sessionID, info: copied }, { isQuiet: true })
       for (const part of parts) {
         const tail = part.type === "compaction" && part.tail_start_id
-        const moved = {
+        const copiedPart = {
           ...part,
           id: generateID("part"),
           sessionID,
           messageID,
           ...(tail && { tail_start_id: copyOf(tail) })
         }
-        yield* events.publish(Event.PartUpdated, { sessionID, part: moved }, { isQuiet: true })
+        yield* events.publish(Event.PartUpdated, { sessionID, part: copiedPart }, { isQuiet: true })
       }
     })
   )
@@ -102,9 +102,12 @@ export function copyConversation(
 
 /** Leaves out what a pending revert has undone, since the files no longer match it. */
 export function withoutReverted(history: readonly StoredMessage[], revert: SessionRevert | undefined) {
-  const at = history.findIndex(({ info }) => info.id === revert?.messageID)
-  const point = history[at]
-  if (point === undefined) return history
-  const cut = point.parts.findIndex(({ id }) => id === revert?.partID)
-  return [...history.slice(0, at), ...(cut < 0 ? [] : [{ ...point, parts: point.parts.slice(0, cut) }])]
+  const messageIndex = history.findIndex(({ info }) => info.id === revert?.messageID)
+  const revertedMessage = history[messageIndex]
+  if (revertedMessage === undefined) return history
+  const partIndex = revertedMessage.parts.findIndex(({ id }) => id === revert?.partID)
+  return [
+    ...history.slice(0, messageIndex),
+    ...(partIndex < 0 ? [] : [{ ...revertedMessage, parts: revertedMessage.parts.slice(0, partIndex) }])
+  ]
 }

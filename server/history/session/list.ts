@@ -39,12 +39,12 @@ export interface GlobalFilter extends SessionFilter {
 export const listByProject = Effect.fnUntraced(function* (db: SqlClient.SqlClient, filter: ProjectFilter) {
   const { projectID, workspaceID, path, directory, alias = directory, scope, limit = 100 } = filter
   const where = [db`project_id = ${projectID}`, ...conditions(db, filter)]
-  const isHere = db`directory IN (${directory ?? null}, ${alias ?? null})`
+  const isInDirectory = db`directory IN (${directory ?? null}, ${alias ?? null})`
   if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
   if (path) {
-    where.push(db`(${isInFolder(db, path)} OR (path IS NULL AND ${isHere}))`)
+    where.push(db`(${isInFolder(db, path)} OR (path IS NULL AND ${isInDirectory}))`)
   }
-  if (path === undefined && scope === undefined && directory !== undefined) where.push(isHere)
+  if (path === undefined && scope === undefined && directory !== undefined) where.push(isInDirectory)
   const rows = yield* db<SessionRow>`
     SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
   return rows.map(fromRow)
@@ -66,22 +66,22 @@ export const listGlobal = Effect.fnUntraced(function* (db: SqlClient.SqlClient, 
 }, Effect.orDie)
 
 /** Excludes copies that are still being written. */
-export const isWhole = (db: SqlClient.SqlClient) => db`copied_by IS NULL`
+export const isComplete = (db: SqlClient.SqlClient) => db`copied_by IS NULL`
 
 /** Matches sessions in this folder of their project, and below it. */
 export const isInFolder = (db: SqlClient.SqlClient, path: string) =>
   // LIKE would treat the "_" of "my_paper" as a wildcard.
   db`instr(path || '/', ${`${path}/`}) = 1`
 
-export const isTitled = (db: SqlClient.SqlClient, search: string) =>
+export const titleContains = (db: SqlClient.SqlClient, search: string) =>
   // LIKE would treat the "%" of "50%" as a wildcard.
   db`instr(lower(title), lower(${search})) > 0`
 
 const conditions = (db: SqlClient.SqlClient, { roots, start, search }: SessionFilter) => [
-  isWhole(db),
+  isComplete(db),
   ...(roots === true ? [db`parent_id IS NULL`] : []),
   ...(start === undefined ? [] : [db`session.time_updated >= ${start}`]),
-  ...(search === undefined ? [] : [isTitled(db, search)])
+  ...(search === undefined ? [] : [titleContains(db, search)])
 ]
 
 function withProject({ project_name: name, project_worktree: worktree, ...row }: Row): GlobalSession {

@@ -118,7 +118,7 @@ function summaryOf(row: SessionRow) {
 const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
 
 /** Replaces a damaged column, so that the conversation and the list that contains it can still be read. */
-const fromText =
+const makeColumnReader =
   <Value>(schema: Schema.Schema<Value>, ifDamaged: Value | null = null) =>
   (text: string | null) => {
     if (text === null) return null
@@ -126,14 +126,14 @@ const fromText =
     return value === null || Schema.is(schema)(value) ? value : ifDamaged
   }
 
-const modelFrom = fromText(SessionModel)
-const metadataFrom = fromText(JsonRecord)
-const revertFrom = fromText(SessionRevert)
-const diffsFrom = fromText(Schema.Array(FileDiff))
+const modelFrom = makeColumnReader(SessionModel)
+const metadataFrom = makeColumnReader(JsonRecord)
+const revertFrom = makeColumnReader(SessionRevert)
+const diffsFrom = makeColumnReader(Schema.Array(FileDiff))
 /**
  * Unreadable rules may have denied something, so everything is denied. A fork of the conversation starts without them.
  */
-const rulesFrom = fromText(PermissionRuleset, [{ permission: "*", pattern: "*", action: "deny" }])
+const rulesFrom = makeColumnReader(PermissionRuleset, [{ permission: "*", pattern: "*", action: "deny" }])
 
 /** Returns an object with this member, or an empty one if the value is null. */
 const optionalMember = <const Name extends string, Value>(name: Name, value: Value | null) =>

@@ -5,7 +5,7 @@ import type { EventData, EventDefinition } from "#common/event.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 
-export const announceIn =
+export const makeSessionPublisher =
   (events: EventBus, { id: sessionID, location }: Pick<SessionInfoV2, "id" | "location">) =>
   <Definition extends EventDefinition>(
     definition: Definition,

@@ -13,7 +13,7 @@ export type AnswerEvent = Exclude<InStep, { readonly type: `${string}.delta` | "
 
 export function applyAnswerEvent(answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage {
   const { timestamp: now } = data
-  const add = (item: AssistantItem) => ({ ...answer, content: [...answer.content, item] })
+  const addItem = (item: AssistantItem) => ({ ...answer, content: [...answer.content, item] })
 
   switch (type) {
     case "session.next.step.ended": {
@@ -32,9 +32,9 @@ export function applyAnswerEvent(answer: AssistantMessage, { type, data }: Answe
       return { ...markAnswerAborted(answer, now), error: data.error }
 
     case "session.next.text.started":
-      return add({ type: "text", id: data.textID, text: "", ...metadataOf(data), time: { created: now } })
+      return addItem({ type: "text", id: data.textID, text: "", ...metadataOf(data), time: { created: now } })
     case "session.next.reasoning.started":
-      return add({ type: "reasoning", id: data.reasoningID, text: "", ...metadataOf(data), time: { created: now } })
+      return addItem({ type: "reasoning", id: data.reasoningID, text: "", ...metadataOf(data), time: { created: now } })
     case "session.next.text.kept":
       return changeLast(answer, "text", data.textID, (item) => appendText(item, data.text))
     case "session.next.reasoning.kept":
@@ -46,7 +46,7 @@ export function applyAnswerEvent(answer: AssistantMessage, { type, data }: Answe
 
     case "session.next.tool.input.started": {
       const state = { status: "pending", input: "" } as const
-      return add({ type: "tool", id: data.callID, name: data.name, time: { created: now }, state })
+      return addItem({ type: "tool", id: data.callID, name: data.name, time: { created: now }, state })
     }
     default:
       return changeLast(answer, "tool", data.callID, (item) => applyCallEvent(item, { type, data } as CallEvent))
@@ -95,10 +95,13 @@ function applyCallEvent(call: ToolItem, { type, data }: CallEvent): ToolItem {
   }
 }
 
-type Settled = Extract<CallEvent, { readonly data: { readonly provider: unknown; readonly result?: unknown } }>["data"]
+type CallResultData = Extract<
+  CallEvent,
+  { readonly data: { readonly provider: unknown; readonly result?: unknown } }
+>["data"]
 
 /** Keeps the provider's metadata of the call beside those of its result. */
-function completeCall(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
+function completeCall(call: ToolItem, { provider, timestamp }: CallResultData): ToolItem {
   const { executed = false, metadata } = call.provider ?? {}
   return {
     ...call,

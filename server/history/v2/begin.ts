@@ -4,10 +4,10 @@ import type { JsonRecord } from "#common/json.ts"
 import type { SessionEventItem } from "#common/v2/event.ts"
 import type { SessionMessage } from "#common/v2/message.ts"
 
-/** Returns undefined for all other events. `note` is the metadata that the publisher attached to the event. */
-export function beginMessage({ type, data }: SessionEventItem, note?: JsonRecord): SessionMessage | undefined {
+/** Returns undefined for all other events. `eventMetadata` comes from the event's publisher. */
+export function beginMessage({ type, data }: SessionEventItem, eventMetadata?: JsonRecord): SessionMessage | undefined {
   const time = { created: data.timestamp }
-  const metadata = note === undefined ? {} : { metadata: note }
+  const metadata = eventMetadata === undefined ? {} : { metadata: eventMetadata }
   switch (type) {
     case "session.next.prompted": {
       const { text, files, agents } = data.prompt

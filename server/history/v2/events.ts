@@ -8,13 +8,13 @@ import { durableEvents } from "#server/runtime/event/registry.ts"
 import { readAggregate } from "#server/runtime/event/stored.ts"
 
 /** These events store text that clients have already received. */
-export const isInternal = (type: string) => /^session\.next\.\w+\.kept$/.test(type)
+export const isInternalEvent = (type: string) => /^session\.next\.\w+\.kept$/.test(type)
 
 const { StepStarted, TextStarted, ReasoningStarted } = SessionEvent
-const starts = new Map(
+const startEvents = new Map(
   [StepStarted, TextStarted, ReasoningStarted].map((event) => [versionedType(event.type, event.durable.version), event])
 )
-const [stepStarted] = starts.keys()
+const [stepStarted] = startEvents.keys()
 
 export interface EventPage {
   readonly sessionID: string
@@ -31,12 +31,18 @@ export const readEvents = Effect.fn("SessionHistory.readEvents")(function* (
   db: SqlClient.SqlClient,
   { sessionID: aggregateID, after = -1, limit }: EventPage
 ) {
-  const manifest = new Map([...durableEvents].filter(([, { type }]) => !isInternal(type)))
+  const manifest = new Map([...durableEvents].filter(([, { type }]) => !isInternalEvent(type)))
   const page = yield* readAggregate(db, { aggregateID, after, limit, manifest })
-  const [last] = yield* db<{ seq: number }>`
+  const [lastStep] = yield* db<{ seq: number }>`
     SELECT seq FROM event WHERE aggregate_id = ${aggregateID} AND type = ${stepStarted} AND seq <= ${after}
     ORDER BY seq DESC LIMIT 1`
-  if (last === undefined) return { ...page, begun: [] }
-  const seen = { aggregateID, after: last.seq - 1, upTo: after, limit: after - last.seq + 1, manifest: starts }
-  return { ...page, begun: (yield* readAggregate(db, seen)).events }
+  if (lastStep === undefined) return { ...page, begun: [] }
+  const begunQuery = {
+    aggregateID,
+    after: lastStep.seq - 1,
+    upTo: after,
+    limit: after - lastStep.seq + 1,
+    manifest: startEvents
+  }
+  return { ...page, begun: (yield* readAggregate(db, begunQuery)).events }
 }, Effect.orDie)

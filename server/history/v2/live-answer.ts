@@ -10,7 +10,7 @@ import { SessionInput } from "#server/history/v2/input.ts"
 import type { Database } from "#server/runtime/database/database.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
-export const liveKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
+export const liveTextKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
 
 /** Returns a function that adds text which isn't stored yet. Call this before the database is read. */
 export function captureLiveMessages() {
@@ -20,7 +20,7 @@ export function captureLiveMessages() {
     const content = message.content.map((item) =>
       item.type === "tool" || item.time.completed !== undefined
         ? item
-        : withLiveText(liveKey(message.id, item.type, item.id), item)
+        : withLiveText(liveTextKey(message.id, item.type, item.id), item)
     )
     return { ...message, content }
   }
@@ -37,7 +37,7 @@ interface LastAnswer {
 
 /** Marks the last answer as aborted if its server died while writing it. */
 export function endCutOffAnswer({ db, servers }: Database["Service"], events: EventBus) {
-  const find = Effect.fnUntraced(function* (sessionID: string) {
+  const findCutOffAnswer = Effect.fnUntraced(function* (sessionID: string) {
     const [last] = yield* db<LastAnswer>`
       SELECT message.id, server, workspace_id, directory, message.time_updated, data ->> '$.time.completed' AS completed
       FROM session_message AS message JOIN session ON session.id = session_id
@@ -45,9 +45,9 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
     if (last === undefined || last.completed !== null || isWrittenElsewhere(last)) return undefined
     return last.server !== null && servers.isRunning(last.server) ? undefined : last
   })
-  const end = Effect.fnUntraced(function* (sessionID: string) {
+  const endAnswer = Effect.fnUntraced(function* (sessionID: string) {
     // Another reader may have ended it meanwhile.
-    const last = yield* find(sessionID)
+    const last = yield* findCutOffAnswer(sessionID)
     if (last === undefined) return
     const { name: type, data } = new MessageAbortedError({ message: "Aborted" }).toObject()
     const error = { type, message: data.message }
@@ -64,7 +64,7 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
 
   return (sessionID: string) =>
     Effect.catchCause(
-      Effect.flatMap(find(sessionID), (last) => (last === undefined ? Effect.void : end(sessionID))),
+      Effect.flatMap(findCutOffAnswer(sessionID), (last) => (last === undefined ? Effect.void : endAnswer(sessionID))),
       // A conversation must be readable even if the disk is full.
       (cause) => Effect.logWarning("a cut-off answer could not be ended", { cause })
     )

@@ -13,14 +13,14 @@ import { type AnswerEvent, applyAnswerEvent, withCompletedTime } from "#server/h
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { markAnswerAborted } from "#server/history/v2/mark-aborted.ts"
 import { withRefusal } from "#server/history/v2/refused-file.ts"
-import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
+import { fromUncheckedRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { addDurableEvents } from "#server/runtime/event/registry.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-type Rules = {
+type EventHandlers = {
   readonly [Type in SessionEventItem["type"]]?: (
     data: Extract<SessionEventItem, { readonly type: Type }>["data"],
     seq: number,
@@ -45,21 +45,30 @@ function* make() {
   addDurableEvents(SessionEvent)
 
   /** Returns the newest matching message. */
-  const find = <Message extends SessionMessage>(sessionID: string, type: Message["type"], more: Statement.Fragment) =>
+  const findNewest = <Message extends SessionMessage>(
+    sessionID: string,
+    type: Message["type"],
+    condition: Statement.Fragment
+  ) =>
     Effect.map(
       db<MessageRow>`
         SELECT id, type, data FROM session_message
-        WHERE session_id = ${sessionID} AND type = ${type} AND ${more} ORDER BY seq DESC LIMIT 1`,
-      ([row]) => row && (fromOwnRow(row) as Message)
+        WHERE session_id = ${sessionID} AND type = ${type} AND ${condition} ORDER BY seq DESC LIMIT 1`,
+      ([row]) => row && (fromUncheckedRow(row) as Message)
     )
 
-  const append = Effect.fnUntraced(function* (sessionID: string, seq: number, message: SessionMessage, server: string) {
+  const insertMessage = Effect.fnUntraced(function* (
+    sessionID: string,
+    seq: number,
+    message: SessionMessage,
+    server: string
+  ) {
     const time_updated = yield* Clock.currentTimeMillis
     const row = { id: message.id, session_id: sessionID, seq, server, ...toColumns(message), time_updated }
     yield* db`INSERT INTO session_message ${db.insert(row)}`
   })
 
-  const rewrite = Effect.fnUntraced(function* (sessionID: string, message: SessionMessage) {
+  const updateMessage = Effect.fnUntraced(function* (sessionID: string, message: SessionMessage) {
     const row = { ...toColumns(message), time_updated: yield* Clock.currentTimeMillis }
     yield* db`UPDATE session_message SET ${db.update(row)} WHERE id = ${message.id} AND session_id = ${sessionID}`
   })
@@ -67,9 +76,9 @@ function* make() {
   /** Does nothing if the answer was reverted meanwhile. */
   const updateAnswer = Effect.fnUntraced(function* (event: AnswerEvent) {
     const { sessionID, assistantMessageID } = event.data
-    const message = yield* find<AssistantMessage>(sessionID, "assistant", db`id = ${assistantMessageID}`)
+    const message = yield* findNewest<AssistantMessage>(sessionID, "assistant", db`id = ${assistantMessageID}`)
     const next = message && applyAnswerEvent(message, event)
-    if (next !== undefined && next !== message) yield* rewrite(sessionID, next)
+    if (next !== undefined && next !== message) yield* updateMessage(sessionID, next)
   })
 
   const updateSession = (sessionID: string, columns: Partial<SessionRow>) =>
@@ -78,7 +87,7 @@ function* make() {
     db`UPDATE session_input SET promoted_seq = ${seq} WHERE id = ${inputID} AND promoted_seq IS NULL`
 
   /** Changes that an event makes besides creating or updating its message. */
-  const rules: Rules = {
+  const eventHandlers: EventHandlers = {
     "session.next.input.admitted": ({ inputID: id, sessionID, prompt, delivery, timestamp: time_created }, seq) => {
       const row = {
         id,
@@ -92,8 +101,8 @@ function* make() {
     },
     "session.next.prompted": Effect.fnUntraced(function* ({ messageID, sessionID, timestamp }, seq, isCopied) {
       yield* promote(messageID, seq)
-      const used = isCopied ? timestamp : yield* timeOfUse(db, timestamp)
-      yield* db`UPDATE session SET time_updated = max(time_updated, ${used}) WHERE id = ${sessionID}`
+      const timeUsed = isCopied ? timestamp : yield* timeOfUse(db, timestamp)
+      yield* db`UPDATE session SET time_updated = max(time_updated, ${timeUsed}) WHERE id = ${sessionID}`
     }),
     "session.next.compaction.started": ({ messageID }, seq) => promote(messageID, seq),
     // The summary takes the place of all messages, and shortens what the newest ones have read.
@@ -109,16 +118,19 @@ function* make() {
       const rows = yield* db<MessageRow>`
         SELECT id, type, data FROM session_message
         WHERE session_id = ${sessionID} AND ${db.in("id", messageIDs)}`
-      yield* Effect.forEach(rows, (row) => rewrite(sessionID, withRefusal(fromOwnRow(row), refusal)), { discard: true })
+      yield* Effect.forEach(rows, (row) => updateMessage(sessionID, withRefusal(fromUncheckedRow(row), refusal)), {
+        discard: true
+      })
     }),
     "session.next.shell.ended": Effect.fnUntraced(function* ({ sessionID, callID, output, timestamp }) {
-      const shell = yield* find<ShellMessage>(sessionID, "shell", db`data ->> 'callID' = ${callID}`)
-      if (shell !== undefined) yield* rewrite(sessionID, { ...withCompletedTime(shell, timestamp), output })
+      const shell = yield* findNewest<ShellMessage>(sessionID, "shell", db`data ->> 'callID' = ${callID}`)
+      if (shell !== undefined) yield* updateMessage(sessionID, { ...withCompletedTime(shell, timestamp), output })
     }),
     "session.next.step.started": Effect.fnUntraced(function* ({ sessionID, timestamp }) {
-      const last = yield* find<AssistantMessage>(sessionID, "assistant", db`1`)
+      const last = yield* findNewest<AssistantMessage>(sessionID, "assistant", db`1`)
       // The previous answer has no end, so its step was cut off, for example by a crash.
-      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, markAnswerAborted(last, timestamp))
+      if (last?.time.completed === undefined && last)
+        yield* updateMessage(sessionID, markAnswerAborted(last, timestamp))
     }),
     // The database adds the numbers up, so that no concurrent step is lost. The session's time of last use stays.
     "session.next.step.ended": Effect.fnUntraced(function* ({ sessionID, timestamp, ...step }) {
@@ -161,11 +173,11 @@ function* make() {
     if (durable === undefined)
       return yield* Effect.die(new Error("Durable Session event is missing aggregate sequence"))
     const event = { type, data } as SessionEventItem
-    const rule = rules[event.type] as Rules["session.next.prompted"]
-    yield* rule?.(event.data as never, durable.seq, copy !== undefined) ?? Effect.void
+    const handleEvent = eventHandlers[event.type] as EventHandlers["session.next.prompted"]
+    yield* handleEvent?.(event.data as never, durable.seq, copy !== undefined) ?? Effect.void
     const message = beginMessage(event, metadata)
     if (message !== undefined) {
-      return yield* append(event.data.sessionID, durable.seq, message, copy?.ownerID ?? servers.own)
+      return yield* insertMessage(event.data.sessionID, durable.seq, message, copy?.ownerID ?? servers.ownName)
     }
     if ("assistantMessageID" in event.data) yield* updateAnswer(event as AnswerEvent)
   }, Effect.orDie)

@@ -21,7 +21,7 @@ export const toColumns = ({ id: _, type, ...data }: SessionMessage) => ({
 })
 
 /** Skips validation, and keeps references to attachments. For the projector, which writes the message again. */
-export const fromOwnRow = ({ id, type, data }: Pick<MessageRow, "id" | "type" | "data">) =>
+export const fromUncheckedRow = ({ id, type, data }: Pick<MessageRow, "id" | "type" | "data">) =>
   ({ id, type, ...JSON.parse(data) }) as SessionMessage
 
 const decode = Schema.decodeUnknownOption(SessionMessage)
@@ -29,6 +29,6 @@ const decode = Schema.decodeUnknownOption(SessionMessage)
 /** Returns none if the row is damaged. */
 export const readRow = Effect.fnUntraced(function* (db: SqlClient.SqlClient, { id, type, data }: MessageRow) {
   const message = parseJson(data) as object
-  const whole = hasAttachments(data) ? yield* restoreAttachments(db, message) : message
-  return decode({ ...whole, id, type })
+  const restored = hasAttachments(data) ? yield* restoreAttachments(db, message) : message
+  return decode({ ...restored, id, type })
 })

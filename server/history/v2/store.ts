@@ -4,7 +4,7 @@ import { Context, Effect, Layer, Option, Schema } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { SessionMessage } from "#common/v2/message.ts"
 import type { ListAnchor, SessionInfoV2 } from "#common/v2/session.ts"
-import { isInFolder, isTitled, isWhole } from "#server/history/session/list.ts"
+import { isComplete, isInFolder, titleContains } from "#server/history/session/list.ts"
 import type { SessionRow } from "#server/history/session/row.ts"
 import { type EventPage, readEvents } from "#server/history/v2/events.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
@@ -120,7 +120,7 @@ function* make() {
       if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
       yield* endCutOff(sessionID)
       const withLiveText = captureLiveMessages()
-      const { isAscending, inOrder } = reading(order, cursor?.direction ?? "next")
+      const { isAscending, toRequestedOrder } = queryOrder(order, cursor?.direction ?? "next")
       const where = [db`session_id = ${sessionID}`]
       if (cursor !== undefined) {
         const place = db`(SELECT seq FROM session_message WHERE id = ${cursor.id} AND session_id = ${sessionID})`
@@ -129,7 +129,7 @@ function* make() {
       const rows = yield* Effect.orDie(db<MessageRow>`
         SELECT * FROM session_message WHERE ${db.and(where)}
         ORDER BY seq ${db.literal(isAscending ? "ASC" : "DESC")} LIMIT ${limit}`)
-      return yield* Effect.forEach(inOrder(rows), (row) => Effect.map(decode(row), withLiveText))
+      return yield* Effect.forEach(toRequestedOrder(rows), (row) => Effect.map(decode(row), withLiveText))
     }),
 
     events: Effect.fn("SessionStore.events")(function* (page) {
@@ -143,32 +143,32 @@ function* make() {
 
 const listSessions = Effect.fnUntraced(function* (db: SqlClient.SqlClient, filter: SessionListFilter) {
   const { anchor, order = "desc", directory, workspaceID, project, subpath, parentID, search, limit = -1 } = filter
-  const { isAscending, inOrder } = reading(order, anchor?.direction ?? "next")
-  const where = [isWhole(db)]
+  const { isAscending, toRequestedOrder } = queryOrder(order, anchor?.direction ?? "next")
+  const where = [isComplete(db)]
   if (directory !== undefined) where.push(db`directory = ${directory}`)
   if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
   if (project !== undefined) where.push(db`project_id = ${project}`)
   if (subpath) where.push(isInFolder(db, subpath))
   if (parentID !== undefined) where.push(parentID === null ? db`parent_id IS NULL` : db`parent_id = ${parentID}`)
-  if (search !== undefined) where.push(isTitled(db, search))
+  if (search !== undefined) where.push(titleContains(db, search))
   if (anchor !== undefined) {
     const place = db`(${anchor.time}, ${anchor.id})`
     where.push(isAscending ? db`(time_created, id) > ${place}` : db`(time_created, id) < ${place}`)
   }
-  const way = db.literal(isAscending ? "ASC" : "DESC")
+  const sqlOrder = db.literal(isAscending ? "ASC" : "DESC")
   const rows = yield* db<SessionRow>`
-    SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_created ${way}, id ${way} LIMIT ${limit}`
-  return inOrder(rows).map(infoFromRow)
+    SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_created ${sqlOrder}, id ${sqlOrder} LIMIT ${limit}`
+  return toRequestedOrder(rows).map(infoFromRow)
 }, Effect.orDie)
 
 /**
  * Returns in which order to query the rows beyond a cursor, nearest first, and how to put them into the requested
  * order.
  */
-function reading(order: Order, direction: Direction) {
+function queryOrder(order: Order, direction: Direction) {
   const isAscending = (order === "asc") === (direction === "next")
   return {
     isAscending,
-    inOrder: <Row>(rows: readonly Row[]) => (direction === "previous" ? rows.toReversed() : rows)
+    toRequestedOrder: <Row>(rows: readonly Row[]) => (direction === "previous" ? rows.toReversed() : rows)
   }
 }

@@ -1,6 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type SessionTodo, todoTable } from "#server/history/todo.ts"
+import { makeTodoTable, type SessionTodo } from "#server/history/todo.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -22,5 +22,5 @@ function* make() {
   const { db } = yield* Database
   const events = yield* EventV2
   const location = yield* Location
-  return SessionTodoV2.of(todoTable(db, (list) => events.publish(Event.TodoUpdated, list, { location })))
+  return SessionTodoV2.of(makeTodoTable(db, (list) => events.publish(Event.TodoUpdated, list, { location })))
 }

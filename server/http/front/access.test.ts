@@ -10,7 +10,7 @@ const judge = (
   headers: Record<string, string>,
   { method = "GET", url = "/session" } = {}
 ) =>
-  makeAccess({ hostname: "127.0.0.1", username: "kestrune", ...options }).refusal({
+  makeAccess({ hostname: "127.0.0.1", username: "kestrune", ...options }).checkRequest({
     method: method as "GET",
     url,
     headers: Headers.fromInput({ host: "127.0.0.1:4777", ...headers })

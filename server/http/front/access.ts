@@ -31,7 +31,7 @@ export class Access extends Context.Service<
      * Returns an error response if the request must be refused. A ticket replaces the credentials, and its route has to
      * check it.
      */
-    readonly refusal: (
+    readonly checkRequest: (
       request: Request,
       options?: { readonly hasTicket: boolean }
     ) => HttpServerResponse.HttpServerResponse | undefined
@@ -42,20 +42,20 @@ export class Access extends Context.Service<
 
 export function makeAccess(options: AccessOptions) {
   const { hostname, username, password, cors = [] } = options
-  const expected = password ? digest({ username, password }) : undefined
+  const expectedDigest = password ? digest({ username, password }) : undefined
   const isLocal = isLoopback(hostname)
 
   return Access.of({
     cors,
-    hasPassword: expected !== undefined,
+    hasPassword: expectedDigest !== undefined,
     isOwnPage: (request) => isOwnPage(request, options),
-    refusal: (request, { hasTicket } = { hasTicket: false }) => {
-      if (expected !== undefined) {
+    checkRequest: (request, { hasTicket } = { hasTicket: false }) => {
+      if (expectedDigest !== undefined) {
         if (hasTicket) return undefined
-        if (!timingSafeEqual(digest(credentialFromRequest(request)), expected)) return unauthorized
+        if (!timingSafeEqual(digest(credentialFromRequest(request)), expectedDigest)) return unauthorized
         // After the user has entered the password, the browser also sends it with requests of other pages.
-        const isBorrowed = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
-        return isBorrowed ? rememberedPasswordForbidden : undefined
+        const isRememberedPassword = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
+        return isRememberedPassword ? rememberedPasswordForbidden : undefined
       }
       if (!isOwnPage(request, options)) return originForbidden
       // A foreign host name that resolves to this computer is a sign of DNS rebinding.
@@ -86,9 +86,10 @@ const hostForbidden = forbidden(
  * plugins.
  */
 function isOwnPage(request: Request, options: CorsOptions) {
-  const { host, referer = "", origin: named } = request.headers
+  const { host, referer = "", origin: originHeader } = request.headers
   // Requests for images, frames and links have no Origin header.
-  const origin = named ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
+  const origin =
+    originHeader ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
   return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
 

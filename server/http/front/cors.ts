@@ -26,7 +26,7 @@ export interface CorsOptions {
   readonly hasPassword?: boolean
 }
 
-const permissions = {
+const preflightHeaders = {
   "access-control-allow-methods": "GET, HEAD, POST, PUT, PATCH, DELETE",
   "access-control-allow-headers":
     "Authorization, Content-Type, x-kestrune-directory, x-kestrune-workspace, x-kestrune-ticket, x-quorvel-model-prices",
@@ -36,7 +36,7 @@ const permissions = {
 /** Returns the response to a preflight request, or undefined for other requests. */
 export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServerRequest, options: CorsOptions) =>
   method === "OPTIONS" && headers["access-control-request-method"] !== undefined && mayRead(headers["origin"], options)
-    ? HttpServerResponse.empty({ status: 204, headers: permissions })
+    ? HttpServerResponse.empty({ status: 204, headers: preflightHeaders })
     : undefined
 
 /** Allows the page to read the response if its origin is allowed. */
@@ -46,10 +46,10 @@ export function withCorsHeaders(
   options: CorsOptions
 ) {
   if (!origin) return response
-  const varying = withVary(response, "Origin")
+  const varyingResponse = withVary(response, "Origin")
   return mayRead(origin, options)
-    ? HttpServerResponse.setHeader(varying, "access-control-allow-origin", origin)
-    : varying
+    ? HttpServerResponse.setHeader(varyingResponse, "access-control-allow-origin", origin)
+    : varyingResponse
 }
 
 export function withVary(response: HttpServerResponse.HttpServerResponse, header: string) {

@@ -23,7 +23,7 @@ export const handleNetworkRequest = <E, R>(router: Router<E, R>, access: Access[
             // Unknown paths are refused like others, so that a client without credentials can't find out which paths
             // exist.
             Effect.catchIf(isRouteNotFound, () => {
-              const refusal = isPublicWebPath(request) ? undefined : access.refusal(request)
+              const refusal = isPublicWebPath(request) ? undefined : access.checkRequest(request)
               return refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
             }),
             Effect.flatMap((response) => compress(response, request)),
@@ -56,7 +56,7 @@ export function accessCheckLayer(declared: readonly DeclaredEndpoint[], access: 
     const endpoint = endpoints.get(`${route.method} ${route.path}`)
 
     const takesTicket = endpoint?.middlewares.has(PtyConnectAuthorization) === true
-    const refusal = access.refusal(request, { hasTicket: takesTicket && (yield* requestTicket) !== undefined })
+    const refusal = access.checkRequest(request, { hasTicket: takesTicket && (yield* requestTicket) !== undefined })
     // The body is read before any other asynchronous step, since it is lost if the client disconnects.
     if (refusal === undefined && endpoint?.payload.size) yield* Effect.orDie(request.arrayBuffer)
     return refusal

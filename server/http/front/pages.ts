@@ -55,13 +55,13 @@ const forward = Effect.fnUntraced(function* (upstream: URL, path: string, method
     fetchWithoutTimeout(url, { method, headers: { accept }, signal })
   )
   const type = headers.get("content-type") ?? "application/octet-stream"
-  const passed = withType({
+  const passedHeaders = withType({
     "content-type": type.includes("text/html") ? "text/html" : type,
     "cache-control": headers.get("cache-control") ?? "no-cache",
     "content-security-policy": pagePolicy
   })
   const bytes = body === null ? Stream.empty : Stream.fromAsyncIterable(body, (cause) => cause)
-  return HttpServerResponse.stream(Stream.ignore(bytes, { log: "Warn" }), { status, ...passed })
+  return HttpServerResponse.stream(Stream.ignore(bytes, { log: "Warn" }), { status, ...passedHeaders })
 })
 
 const withType = (headers: Record<string, string>) => ({ headers, contentType: headers["content-type"] })

@@ -90,11 +90,11 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
         const ticket = yield* requestTicket
         if (ticket === undefined) return yield* route
         const { ptyID } = yield* HttpRouter.params
-        const isSecond = endpoint.path.startsWith("/api/")
-        const place = yield* isSecond ? requestedLocation : requestedPlace
+        const isSecondApi = endpoint.path.startsWith("/api/")
+        const place = yield* isSecondApi ? requestedLocation : requestedPlace
         if (yield* tickets.admits(ticket, { ptyID, ...place })) return yield* route
         // The second runtime only has terminals on this server.
-        if (!isSecond && place.workspace && (yield* isForwarded(place.workspace))) return yield* route
+        if (!isSecondApi && place.workspace && (yield* isForwarded(place.workspace))) return yield* route
         return yield* new HttpApiError.Forbidden({})
       })
     })

@@ -29,9 +29,10 @@ export function normalizeComponents(document: WithComponents) {
 
 /** Removes unused schemas that Effect generates for its encoded forms. */
 export function dropUnusedSchemas(document: WithComponents) {
-  const used = new Set(referencesIn(document).map(({ $ref }) => $ref))
+  const usedReferences = new Set(referencesIn(document).map(({ $ref }) => $ref))
   for (const name of Object.keys(document.components.schemas)) {
-    if (/Encoded|^effect/i.test(name) && !used.has(reference(name).$ref)) delete document.components.schemas[name]
+    if (/Encoded|^effect/i.test(name) && !usedReferences.has(reference(name).$ref))
+      delete document.components.schemas[name]
   }
 }
 
@@ -55,10 +56,10 @@ function renameAll(document: WithComponents, newName: (name: string) => string) 
   const { schemas } = document.components
   let count = 0
   for (const [name, schema] of Object.entries(schemas)) {
-    const wanted = newName(name)
-    if (wanted === name || stableForm(schemas[wanted] ?? schema) !== stableForm(schema)) continue
-    schemas[wanted] ??= schema
-    rename(document, name, wanted)
+    const wantedName = newName(name)
+    if (wantedName === name || stableForm(schemas[wantedName] ?? schema) !== stableForm(schema)) continue
+    schemas[wantedName] ??= schema
+    rename(document, name, wantedName)
     count++
   }
   return count
@@ -67,7 +68,7 @@ function renameAll(document: WithComponents, newName: (name: string) => string) 
 function rename(document: WithComponents, from: string, to: string) {
   delete document.components.schemas[from]
   const { $ref } = reference(from)
-  for (const user of referencesIn(document)) if (user.$ref === $ref) Object.assign(user, reference(to))
+  for (const referrer of referencesIn(document)) if (referrer.$ref === $ref) Object.assign(referrer, reference(to))
 }
 
 /** Corrections for schemas that are less precise than clients need. */

@@ -18,7 +18,7 @@ export interface Document {
 
 export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: HttpApi.HttpApi<string, Groups>) {
   // No route declares these, but clients receive them.
-  const whole = api.annotate(HttpApi.AdditionalSchemas, [
+  const completeApi = api.annotate(HttpApi.AdditionalSchemas, [
     Event.QuestionReplied.data.annotate({ identifier: "QuestionReplied" }),
     Event.QuestionRejected.data.annotate({ identifier: "QuestionRejected" }),
     Schema.Union(configErrors.map((error) => error.Schema)).annotate({ identifier: "ConfigError" }),
@@ -26,7 +26,7 @@ export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: Htt
     NamedError.Unknown.Schema
   ])
   // The generator caches its result and uses the same object in many places, so it is copied before it is changed.
-  return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(whole))))
+  return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(completeApi))))
 }
 
 function matchLegacyOpenApi(document: Document) {
@@ -40,8 +40,8 @@ function matchLegacyOpenApi(document: Document) {
   }
   dropUnusedSchemas(document)
   // Several groups have the same title.
-  document.tags = [...Map.groupBy(document.tags, ({ name }) => name).values()].map((same) =>
-    Object.assign({}, ...same.toReversed())
+  document.tags = [...Map.groupBy(document.tags, ({ name }) => name).values()].map((duplicates) =>
+    Object.assign({}, ...duplicates.toReversed())
   )
   return document
 }

@@ -42,8 +42,8 @@ export function normalizeOperation(route: string, operation: Operation) {
     if (parameter.schema !== undefined) parameter.schema = exact ?? withoutNull(parameter.schema)
   }
 
-  responses["200"] &&= successes[route]?.(responses["200"]) ?? responses["200"]
-  for (const { status, description, errors, when } of failures) {
+  responses["200"] &&= successOverrides[route]?.(responses["200"]) ?? responses["200"]
+  for (const { status, description, errors, when } of commonErrors) {
     if (!when(operation)) continue
     const declared = responses[status]?.content?.["application/json"]?.schema
     responses[status] = {
@@ -92,7 +92,7 @@ const eventStream = (item: string) => (): Answer => ({
   content: { "text/event-stream": { schema: reference(item) } }
 })
 
-const finishedTurn = ({ description }: Answer): Answer => ({
+const finishedTurnResponse = ({ description }: Answer): Answer => ({
   description,
   content: json({
     type: "object",
@@ -101,12 +101,12 @@ const finishedTurn = ({ description }: Answer): Answer => ({
   })
 })
 
-const successes: Readonly<Record<string, (generated: Answer) => Answer>> = {
+const successOverrides: Readonly<Record<string, (generated: Answer) => Answer>> = {
   "GET /api/event": eventStream("V2Event"),
   "GET /event": eventStream("Event"),
   "GET /global/event": eventStream("GlobalEvent"),
-  "POST /session/{sessionID}/message": finishedTurn,
-  "POST /session/{sessionID}/command": finishedTurn
+  "POST /session/{sessionID}/message": finishedTurnResponse,
+  "POST /session/{sessionID}/command": finishedTurnResponse
 }
 
 const always = () => true
@@ -116,7 +116,7 @@ const readsSettings = ({ operationId, parameters = [] }: Operation) =>
   operationId.startsWith("global.config.") || parameters.some(({ name }) => name === "directory")
 
 /** Errors that can occur on all routes, besides those that a route declares. */
-const failures = [
+const commonErrors = [
   { status: "400", description: "Bad request", errors: ["BadRequestError"], when: hasInput },
   { status: "400", description: "Bad request", errors: ["ConfigError"], when: readsSettings },
   {

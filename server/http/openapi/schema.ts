@@ -25,8 +25,8 @@ export function allowNull({ properties = {} }: JsonSchema, ...names: readonly st
 
 /** Returns a copy without null, which Effect adds to optional fields. */
 export function withoutNull(schema: JsonSchema): JsonSchema {
-  const { allOf, ...own } = schema
-  if (allOf?.length === 1) return withoutNull({ ...own, ...allOf[0] })
+  const { allOf, ...rest } = schema
+  if (allOf?.length === 1) return withoutNull({ ...rest, ...allOf[0] })
   if (isEmptyRecord(schema)) return { type: "object", properties: {} }
 
   const stripped = { ...schema }
@@ -37,7 +37,7 @@ export function withoutNull(schema: JsonSchema): JsonSchema {
     if (first !== undefined) stripped[union] = [first, ...others].map(withoutNull)
   }
   if (allOf !== undefined) {
-    if (schema.type !== undefined) return withoutNull(Object.assign(own, ...allOf.map(withoutNull)))
+    if (schema.type !== undefined) return withoutNull(Object.assign(rest, ...allOf.map(withoutNull)))
     stripped.allOf = allOf.map(withoutNull)
   }
 
@@ -73,6 +73,6 @@ export const stableForm = (schema: JsonSchema) =>
 /** Finds all references to components, at any depth. */
 export function referencesIn(value: unknown): { $ref: string }[] {
   if (typeof value !== "object" || value === null) return []
-  const below = Object.values(value).flatMap(referencesIn)
-  return "$ref" in value && typeof value.$ref === "string" ? [value as { $ref: string }, ...below] : below
+  const nested = Object.values(value).flatMap(referencesIn)
+  return "$ref" in value && typeof value.$ref === "string" ? [value as { $ref: string }, ...nested] : nested
 }

@@ -40,7 +40,7 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
   handlers.handleAll({
     // Values that plugins have added may not match the schema.
     get: Effect.fn("ConfigHttpApi.get")(() =>
-      sendUnvalidated(Config.use((config) => Effect.map(config.getPublic(), withoutKeys)))
+      sendUnvalidated(Config.use((config) => Effect.map(config.getPublic(), withoutSecretKeys)))
     ),
     // Uninterruptible: if the client disconnects, the file must not be changed while the folder keeps its old settings.
     update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {
@@ -51,9 +51,9 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
     }, Effect.uninterruptible),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())
-      const written = yield* Config.use((config) => config.getPublic())
+      const publicConfig = yield* Config.use((config) => config.getPublic())
       return {
-        providers: Object.values(list).map((provider) => toPublicInfo(provider, written)),
+        providers: Object.values(list).map((provider) => toPublicInfo(provider, publicConfig)),
         default: defaultModelIDs(list)
       }
     })
@@ -67,14 +67,14 @@ const sectionsWithKeys = ["provider", "mcp", "lsp", "formatter"] as const
  * Removes keys that are stored in the file as plain text. A client can send the response back without losing them,
  * since a change keeps all members that it doesn't contain.
  */
-export const withoutKeys = (config: ConfigInfo): ConfigInfo => ({
+export const withoutSecretKeys = (config: ConfigInfo): ConfigInfo => ({
   ...config,
   ...Object.fromEntries(
-    sectionsWithKeys.flatMap((name) => (config[name] === undefined ? [] : [[name, withoutLiteralKeys(config[name])]]))
+    sectionsWithKeys.flatMap((name) => (config[name] === undefined ? [] : [[name, withoutPlainSecrets(config[name])]]))
   )
 })
 
-function withoutLiteralKeys<Settings>(settings: Settings, owner = ""): Settings {
+function withoutPlainSecrets<Settings>(settings: Settings, owner = ""): Settings {
   if (!isRecord(settings)) return settings
   // Variables can have any name, and most of those that are passed to a program are keys.
   const isEnvironment = owner === "environment" || owner === "env"
@@ -82,6 +82,6 @@ function withoutLiteralKeys<Settings>(settings: Settings, owner = ""): Settings 
     typeof value === "string" && (isEnvironment || isSensitiveName(name)) && !/\{(env|file):/.test(value)
   return Record.map(
     Record.filter(settings, (value, name) => !isKey(value, name)),
-    (value, name) => withoutLiteralKeys(value, name)
+    (value, name) => withoutPlainSecrets(value, name)
   ) as Settings
 }

@@ -28,8 +28,8 @@ const syncEvents = () =>
     .filter(isDurable)
     .map(({ type, data, durable }) => {
       const name = Schema.Literal(versionedType(type, durable.version))
-      const place = { id, type: name, seq: Schema.Natural, aggregateID: Schema.String }
-      const syncEvent = Schema.Struct({ ...place, data: data as Schema.Codec<unknown> })
+      const fields = { id, type: name, seq: Schema.Natural, aggregateID: Schema.String }
+      const syncEvent = Schema.Struct({ ...fields, data: data as Schema.Codec<unknown> })
       return Schema.Struct({ type: Schema.Literal("sync"), id: Schema.optionalKey(id), syncEvent }).annotate({
         identifier: `SyncEvent.${type}`
       })

@@ -57,11 +57,11 @@ export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGro
       if (cursor === undefined || next === undefined) return HttpServerResponse.jsonUnsafe(page)
 
       // The next page begins before the cursor, so this page must contain all sessions with exactly that timestamp.
-      const whole =
+      const completePage =
         next.time.updated === cursor
           ? yield* sessions.listGlobal({ ...filter, start: cursor, limit: Number.MAX_SAFE_INTEGER })
           : page
-      return HttpServerResponse.jsonUnsafe(whole, {
+      return HttpServerResponse.jsonUnsafe(completePage, {
         headers: { "access-control-expose-headers": "X-Next-Cursor", "x-next-cursor": String(cursor) }
       })
     })

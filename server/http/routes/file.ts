@@ -89,7 +89,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     list: Effect.fn("FileHttpApi.list")(function* ({ query: { path } }) {
       const { directory } = yield* Folder
       const entries = yield* (yield* folderFileSystem).list({ path })
-      const isIgnored = yield* ignoredIn(yield* rootOf(directory))
+      const isIgnored = yield* makeIgnoreCheck(yield* rootOf(directory))
       return entries.map(({ path, type }) => {
         const absolute = resolve(directory, path)
         return { name: basename(path), path, absolute, type, ignored: isIgnored(absolute, type) }
@@ -104,7 +104,7 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
         return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* folderFileSystem).read({ path })
       const response = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
-      return response.content.length > PIECE_LENGTH ? inPieces(response) : response
+      return response.content.length > PIECE_LENGTH ? sendInPieces(response) : response
     }),
 
     status: Effect.fn("FileHttpApi.status")(() => Effect.succeed([]))
@@ -125,8 +125,10 @@ const rootOf = Effect.fnUntraced(function* (directory: string) {
 export const isMissing = Effect.fnUntraced(function* (folder: string, path: string) {
   const absolute = yield* assertInside(folder, resolve(folder, path))
   // Behind a link that leaves the folder, the response must not reveal whether a file exists.
-  const [root, place] = yield* Effect.promise(() => Promise.all([resolveLinks(folder), resolveLinks(absolute)]))
-  yield* assertInside(root, place)
+  const [realFolder, realFile] = yield* Effect.promise(() =>
+    Promise.all([resolveLinks(folder), resolveLinks(absolute)])
+  )
+  yield* assertInside(realFolder, realFile)
   return yield* Effect.promise(() =>
     access(absolute).then(
       () => false,
@@ -143,7 +145,7 @@ const toLegacyMatch = ({ entry, text, line, offset, submatches }: FileMatch): Le
   submatches: submatches.map(({ text, start, end }) => ({ match: { text }, start, end }))
 })
 
-const ignoredIn = Effect.fnUntraced(function* (root: string) {
+const makeIgnoreCheck = Effect.fnUntraced(function* (root: string) {
   const fs = yield* FSUtil
   const read = (name: string) => Effect.orElseSucceed(fs.readFileString(join(root, name)), () => "")
   const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
@@ -158,7 +160,7 @@ const toContent = (bytes: Buffer, mimeType: string): FileContent =>
     : { type: "text", content: bytes.toString(), mimeType }
 
 /** Encodes a long text as JSON in pieces. Doing it at once would block the server. */
-function inPieces({ content, ...rest }: FileContent) {
+function sendInPieces({ content, ...rest }: FileContent) {
   const pieces = function* () {
     yield `${JSON.stringify(rest).slice(0, -1)},"content":"`
     for (let at = 0; at < content.length; at += PIECE_LENGTH)

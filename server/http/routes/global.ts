@@ -12,7 +12,7 @@ import { Config } from "#server/config/config.ts"
 import { Installation } from "#server/config/installation/installation.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"
-import { withoutKeys } from "#server/http/routes/config.ts"
+import { withoutSecretKeys } from "#server/http/routes/config.ts"
 import { GlobalEventSchema } from "#server/http/routes/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
@@ -62,7 +62,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
     readiness: Effect.fn("GlobalHttpApi.readiness")(() => Effect.succeed(healthy)),
     event: Effect.fn("GlobalHttpApi.event")(({ query: { brief = false } }) => openStream({ isBrief: brief })),
     configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
-      return withoutKeys(yield* Config.use((config) => config.getGlobal()))
+      return withoutSecretKeys(yield* Config.use((config) => config.getGlobal()))
     }),
     // Uninterruptible: if the client disconnects, the file must not be changed while open folders keep their old
     // settings.
@@ -71,7 +71,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
       const store = yield* InstanceStore
       const { info, needsRestart } = yield* Effect.orDie(config.updateGlobal(payload))
       if (needsRestart) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
-      return withoutKeys(info)
+      return withoutSecretKeys(info)
     }, Effect.uninterruptible),
     dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
       yield* InstanceStore.use((store) => store.disposeAll())
@@ -81,10 +81,10 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
     upgrade: Effect.fn("GlobalHttpApi.upgrade")(function* ({ payload: { target } }) {
       const installation = yield* Installation
       const method = yield* installation.method()
-      if (method === "unknown") return notUpgraded(400, "Unknown installation method")
+      if (method === "unknown") return upgradeFailedResponse(400, "Unknown installation method")
       return yield* installation.upgrade(method, target).pipe(
         Effect.match({
-          onFailure: ({ message }) => notUpgraded(500, message),
+          onFailure: ({ message }) => upgradeFailedResponse(500, message),
           onSuccess: () => {
             announceUpgrade(target)
             return HttpServerResponse.jsonUnsafe({ success: true, version: target } satisfies GlobalUpgradeResult)
@@ -96,7 +96,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
 )
 
 /** These errors have a format of their own. */
-const notUpgraded = (status: number, error: string) =>
+const upgradeFailedResponse = (status: number, error: string) =>
   HttpServerResponse.jsonUnsafe({ success: false, error } satisfies GlobalUpgradeResult, { status })
 
 function announceUpgrade(version: string) {

@@ -98,17 +98,17 @@ export const McpHandlers = HttpApiBuilder.group(api.add(McpGroup), "mcp", (handl
       MCP.use((mcp) => (wait === false ? mcp.currentStatus() : mcp.status()))
     ),
     add: Effect.fn("McpHttpApi.add")(function* ({ payload: { name, config } }) {
-      if (yield* isDesktopsOwn(name)) return yield* new HttpApiError.BadRequest()
+      if (yield* isReservedForDesktop(name)) return yield* new HttpApiError.BadRequest()
       return yield* MCP.use((mcp) => mcp.add(name, config))
     }),
     authStart: Effect.fn("McpHttpApi.authStart")(({ params: { name } }) =>
-      Effect.flatMap(withOAuth(name), (mcp) => Effect.catchTags(mcp.startAuth(name), signInFailures))
+      Effect.flatMap(requireOAuth(name), (mcp) => Effect.catchTags(mcp.startAuth(name), signInFailures))
     ),
     authCallback: Effect.fn("McpHttpApi.authCallback")(({ params: { name }, payload: { code } }) =>
       MCP.use((mcp) => mcp.finishAuth(name, code)).pipe(Effect.catchTags(signInFailures))
     ),
     authAuthenticate: Effect.fn("McpHttpApi.authAuthenticate")(({ params: { name } }) =>
-      Effect.flatMap(withOAuth(name), (mcp) => Effect.catchTags(mcp.authenticate(name), signInFailures))
+      Effect.flatMap(requireOAuth(name), (mcp) => Effect.catchTags(mcp.authenticate(name), signInFailures))
     ),
     authRemove: Effect.fn("McpHttpApi.authRemove")(({ params: { name } }) =>
       MCP.use((mcp) => mcp.removeAuth(name)).pipe(
@@ -136,14 +136,14 @@ const signInFailures = {
   "MCP.Error": ({ message }: McpError) => Effect.fail(new BadRequest({ message }))
 }
 
-const withOAuth = Effect.fnUntraced(function* (name: string) {
+const requireOAuth = Effect.fnUntraced(function* (name: string) {
   const mcp = yield* MCP
   if (yield* Effect.catchTags(mcp.supportsOAuth(name), unknownServer)) return mcp
   return yield* Effect.fail({ error: `MCP server ${name} does not support OAuth` })
 })
 
 /** Permissions for the desktop's computer-use server are stored by its name, so no other program may use that name. */
-const isDesktopsOwn = Effect.fnUntraced(function* (name: string) {
+const isReservedForDesktop = Effect.fnUntraced(function* (name: string) {
   const program = process.env["QUORVEL_COMPUTER_USE_PATH"]
   if (!program || name !== "open-computer-use") return false
   const entry = (yield* Config.use((config) => config.get())).mcp?.[name]

@@ -25,7 +25,7 @@ const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const sessionPath = "/session/:sessionID"
 
-const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
+const PageQuery = { ...query, limit: optional(Schema.Natural), before: optional(text) }
 
 /** The errors of starting a turn. An unknown agent is an "UnknownError". */
 const turnErrors = [
@@ -98,7 +98,7 @@ export const MessageGroup = HttpApiGroup.make("message")
   .add(
     HttpApiEndpoint.get("messages", `${sessionPath}/message`, {
       params,
-      query: Page,
+      query: PageQuery,
       success: Schema.Array(StoredMessage),
       error: HttpApiError.BadRequestNoContent
     }).annotateMerge(operation("session.messages", "List messages", "Oldest first, page by page from the newest on.")),
@@ -118,7 +118,7 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
         return yield* new HttpApiError.BadRequest({})
       }
       if (!limit) return yield* sendUnvalidated(MessageV2.use((messages) => messages.all(params.sessionID)))
-      return yield* page(request, { ...params, limit, ...(before !== undefined && { before }) })
+      return yield* pageResponse(request, { ...params, limit, ...(before !== undefined && { before }) })
     }),
     message: Effect.fn("SessionHttpApi.message")(({ params }) =>
       sendUnvalidated(MessageV2.use((messages) => messages.get(params)))
@@ -200,7 +200,7 @@ const awaitTurn = <A, E>(turn: Fiber.Fiber<A, E>) =>
   ).pipe(Effect.interruptible)
 
 /** Returns a page of messages. Headers link to the next older page. */
-const page = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
+const pageResponse = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
   const { items, cursor } = yield* MessageV2.use((messages) => messages.page(input))
   if (cursor === undefined) return HttpServerResponse.jsonUnsafe(items)
   const next = new URL(request.originalUrl, "http://127.0.0.1")

@@ -10,7 +10,7 @@ import { Permission } from "#server/session/permission.ts"
 
 const query = WorkspaceRoutingQuery
 const text = Schema.String
-const answering = "Approve or deny a permission request from the AI assistant."
+const replyDescription = "Approve or deny a permission request from the AI assistant."
 
 const PermissionReplyBody = Schema.Struct({ reply: PermissionReply, message: Schema.optionalKey(text) })
 
@@ -38,7 +38,7 @@ export const PermissionGroup = HttpApiGroup.make("permission")
       payload: PermissionReplyBody,
       success: Schema.Boolean.annotate({ description: "Permission processed successfully" }),
       error: PermissionNotFoundError
-    }).annotateMerge(operation("permission.reply", "Respond to permission request", answering)),
+    }).annotateMerge(operation("permission.reply", "Respond to permission request", replyDescription)),
     HttpApiEndpoint.post("respond", "/session/:sessionID/permissions/:permissionID", {
       params: { sessionID: text, permissionID: text },
       query,
@@ -46,7 +46,7 @@ export const PermissionGroup = HttpApiGroup.make("permission")
       success: Schema.Boolean,
       error: PermissionNotFoundError
     })
-      .annotateMerge(operation("permission.respond", "Respond to permission", answering))
+      .annotateMerge(operation("permission.respond", "Respond to permission", replyDescription))
       .annotate(OpenApi.Deprecated, true)
   )
   .middleware(InstanceContextMiddleware)

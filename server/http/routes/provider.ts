@@ -88,21 +88,21 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "pr
 
 const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {
   const providers = yield* Provider
-  const usable = yield* providers.list()
+  const usableProviders = yield* providers.list()
   const config = yield* Config.use((config) => config.getPublic())
   const credentials = yield* Auth.use((auth) => auth.all())
 
-  const offered = Object.entries(yield* providers.catalog()).filter(([id]) => isEnabled(config, id))
-  const all = { ...Object.fromEntries(offered), ...usable }
-  const quorvelModelPrices = wantsPrices ? yield* pricesOf(usable["quorvel"]) : undefined
-  const priced = (provider: ProviderInfo) =>
+  const offeredProviders = Object.entries(yield* providers.catalog()).filter(([id]) => isEnabled(config, id))
+  const all = { ...Object.fromEntries(offeredProviders), ...usableProviders }
+  const quorvelModelPrices = wantsPrices ? yield* pricesOf(usableProviders["quorvel"]) : undefined
+  const withPrices = (provider: ProviderInfo) =>
     provider.id === "quorvel" && Array.isArray(quorvelModelPrices)
       ? { ...provider, options: { ...provider.options, quorvelModelPrices } }
       : provider
   return {
-    all: Object.values(all).map((provider) => priced(toPublicInfo(provider, config))),
+    all: Object.values(all).map((provider) => withPrices(toPublicInfo(provider, config))),
     default: defaultModelIDs(all),
-    connected: Object.keys(all).filter((id) => id in usable || id in credentials)
+    connected: Object.keys(all).filter((id) => id in usableProviders || id in credentials)
   }
 })
 
@@ -121,9 +121,9 @@ const methods = Effect.fn("ProviderHttpApi.auth")(() => ProviderAuth.use((auth) 
 /** Parses the body itself, so that an invalid one causes the same kind of error as other mistakes in a sign-in. */
 const authorize = Effect.fn("ProviderHttpApi.authorize")(function* (providerID: string) {
   const request = yield* HttpServerRequest.HttpServerRequest
-  const input = yield* Effect.mapError(decodeAuthorizeInput(yield* Effect.orDie(request.text)), () => malformed)
+  const input = yield* Effect.mapError(decodeAuthorizeInput(yield* Effect.orDie(request.text)), () => badRequest)
   const auth = yield* ProviderAuth
-  const authorization = yield* Effect.mapError(auth.authorize({ providerID, ...input }), asFailure)
+  const authorization = yield* Effect.mapError(auth.authorize({ providerID, ...input }), toAuthFailure)
   return HttpServerResponse.jsonUnsafe(authorization ?? null)
 })
 
@@ -131,13 +131,13 @@ const decodeAuthorizeInput = Schema.decodeUnknownEffect(Schema.fromJsonString(Pr
 
 const callback = Effect.fn("ProviderHttpApi.callback")(function* (providerID: string, input: ProviderCallbackInput) {
   const auth = yield* ProviderAuth
-  yield* Effect.mapError(auth.callback({ providerID, ...input }), asFailure)
+  yield* Effect.mapError(auth.callback({ providerID, ...input }), toAuthFailure)
   return true
 })
 
-const malformed: ProviderAuthFailure = { name: "BadRequest", data: {} }
+const badRequest: ProviderAuthFailure = { name: "BadRequest", data: {} }
 
-function asFailure(error: SignInError): ProviderAuthFailure {
+function toAuthFailure(error: SignInError): ProviderAuthFailure {
   switch (error._tag) {
     case "ProviderAuthOauthMissing":
     case "ProviderAuthOauthCodeMissing":
@@ -147,6 +147,6 @@ function asFailure(error: SignInError): ProviderAuthFailure {
     case "ProviderAuthValidationFailed":
       return { name: error._tag, data: { field: error.field, message: error.message } }
     default:
-      return malformed
+      return badRequest
   }
 }

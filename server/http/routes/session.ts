@@ -41,7 +41,7 @@ const optional = Schema.optionalKey
 const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const sessionPath = "/session/:sessionID"
-const shareService = errorWithStatus(ShareServiceError, 502)
+const shareServiceError = errorWithStatus(ShareServiceError, 502)
 
 export const SessionQuery = {
   ...query,
@@ -91,13 +91,13 @@ export const SessionGroup = HttpApiGroup.make("session")
       params,
       query,
       success: SessionRecord,
-      error: [errorWithStatus(SharingDisabledError, 400), shareService]
+      error: [errorWithStatus(SharingDisabledError, 400), shareServiceError]
     }).annotateMerge(operation("session.share", "Share session", "Gives the conversation a public page.")),
     HttpApiEndpoint.delete("unshare", `${sessionPath}/share`, {
       params,
       query,
       success: SessionRecord,
-      error: shareService
+      error: shareServiceError
     }).annotateMerge(operation("session.unshare", "Unshare session", "Withdraws the public page."))
   )
   .middleware(InstanceContextMiddleware)
@@ -177,14 +177,18 @@ const list = Effect.fnUntraced(function* (filter: SessionFilter) {
   const directory = resolve(place.directory)
   if ((yield* InstanceRef) !== undefined) {
     // Sessions from another server have a folder on that server.
-    const elsewhere = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
-    return yield* sessions.list({ ...filter, alias: directory, ...(elsewhere && { ...elsewhere, scope: "project" }) })
+    const remoteFilter = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
+    return yield* sessions.list({
+      ...filter,
+      alias: directory,
+      ...(remoteFilter && { ...remoteFilter, scope: "project" })
+    })
   }
 
   // The folder was moved or its drive removed, but its conversations still exist.
-  const kept = (filter: SessionFilter) => sessions.listGlobal({ ...filter, directory, archived: true })
-  if ((yield* kept({ limit: 1 })).length === 0) return yield* noSuchFolder(directory)
-  return (yield* kept(filter)).map(({ project, ...session }) => session)
+  const listStored = (filter: SessionFilter) => sessions.listGlobal({ ...filter, directory, archived: true })
+  if ((yield* listStored({ limit: 1 })).length === 0) return yield* noSuchFolder(directory)
+  return (yield* listStored(filter)).map(({ project, ...session }) => session)
 })
 
 const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionUpdateInput) {

@@ -78,11 +78,11 @@ export const SyncHandlers = HttpApiBuilder.group(api.add(SyncGroup), "sync", (ha
     }),
     replay: Effect.fn("SyncHttpApi.replay")(function* ({ payload: { directory, events } }) {
       const [{ aggregateID: sessionID, seq: first }] = events
-      const about = { sessionID, events: events.length, first, last: events.at(-1)!.seq, directory }
-      yield* Effect.logInfo("sync replay requested", about)
+      const logDetails = { sessionID, events: events.length, first, last: events.at(-1)!.seq, directory }
+      yield* Effect.logInfo("sync replay requested", logDetails)
       const { worktree } = yield* currentInstance
       yield* (yield* WorkspaceService).receive({ events, workspaceID: yield* WorkspaceRef, worktree })
-      yield* Effect.logInfo("sync replay complete", about)
+      yield* Effect.logInfo("sync replay complete", logDetails)
       return { sessionID }
     }),
     steal: Effect.fn("SyncHttpApi.steal")(function* ({ payload: { sessionID } }) {

@@ -124,8 +124,8 @@ export const WorkspaceHandlers = HttpApiBuilder.group(api.add(WorkspaceGroup), "
     }),
     status: Effect.fn("WorkspaceHttpApi.status")(function* () {
       const workspaces = yield* WorkspaceService
-      const own = new Set((yield* workspaces.list(yield* projectID)).map(({ id }) => id))
-      return workspaces.status().filter(({ workspaceID }) => own.has(workspaceID))
+      const projectWorkspaces = new Set((yield* workspaces.list(yield* projectID)).map(({ id }) => id))
+      return workspaces.status().filter(({ workspaceID }) => projectWorkspaces.has(workspaceID))
     }),
     remove: Effect.fn("WorkspaceHttpApi.remove")(({ params }) =>
       WorkspaceService.use((workspaces) => workspaces.remove(params.id))

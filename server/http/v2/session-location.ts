@@ -25,15 +25,15 @@ const makeRouting = Effect.gen(function* () {
   const forward = yield* makeForward
   return Effect.fnUntraced(function* <E, R>(
     endpoint: { readonly path: string },
-    here: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
+    localRoute: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
   ) {
-    if (Flag.KESTRUNE_WORKSPACE_ID) return yield* here
+    if (Flag.KESTRUNE_WORKSPACE_ID) return yield* localRoute
     const { sessionID } = yield* HttpRouter.params
     const session = sessionID && (yield* Context.getUnsafe(yield* shared, SessionStore).get(sessionID))
     const workspaceID = session ? session.location.workspaceID : (yield* requestedLocation).workspace
     const workspace = workspaceID && (yield* workspaces.get(workspaceID))
-    const found = workspace && (yield* forward(workspace, endpoint))
-    return found && "answer" in found ? found.answer : yield* here
+    const forwarded = workspace && (yield* forward(workspace, endpoint))
+    return forwarded && "answer" in forwarded ? forwarded.answer : yield* localRoute
   })
 })
 
@@ -45,9 +45,9 @@ export class SharedMiddleware extends HttpApiMiddleware.Service<SharedMiddleware
     SharedMiddleware,
     Effect.gen(function* () {
       const { shared } = yield* LocationServiceMap
-      const routed = yield* makeRouting
+      const routeOrForward = yield* makeRouting
       return (route, { endpoint }) =>
-        routed(
+        routeOrForward(
           endpoint,
           Effect.flatMap(shared, (context) => Effect.provideContext(route, withServices(context)))
         )
@@ -64,7 +64,7 @@ export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
     SessionLocationMiddleware,
     Effect.gen(function* () {
       const { shared, runtime } = yield* LocationServiceMap
-      const routed = yield* makeRouting
+      const routeOrForward = yield* makeRouting
       const run = Effect.fnUntraced(function* (route: Parameters<SessionLocationMiddleware["Service"]>[0]) {
         const { sessionID = "" } = yield* HttpRouter.params
         if (!sessionID.startsWith(prefixes.session)) {
@@ -74,7 +74,7 @@ export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
         if (session === undefined) return yield* sessionNotFound(sessionID)
         return yield* Effect.provideContext(route, withServices(yield* runtime(session.location)))
       })
-      return (route, { endpoint }) => routed(endpoint, run(route))
+      return (route, { endpoint }) => routeOrForward(endpoint, run(route))
     })
   )
 }

@@ -16,7 +16,7 @@ export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   const sessionData = type.startsWith("session.next.") && isRecord(data) ? data : undefined
   return {
     id,
-    ...(sessionData ? wireForm(event, sessionData, ordinal) : { type, data }),
+    ...(sessionData ? toWireForm(event, sessionData, ordinal) : { type, data }),
     // Uses the stored time of a message, so that it doesn't change by milliseconds when it is read again.
     created: typeof sessionData?.["timestamp"] === "number" ? sessionData["timestamp"] : createdAt(id),
     ...rest,
@@ -24,15 +24,15 @@ export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   }
 }
 
-function wireForm(event: PublishedEvent, sessionData: JsonRecord, ordinal: number | undefined) {
+function toWireForm(event: PublishedEvent, sessionData: JsonRecord, ordinal: number | undefined) {
   const item = { type: event.type, data: sessionData } as unknown as SessionEventItem
   const type = item.type.replace("session.next.", "session.")
   const { sessionID, timestamp: _timestamp, ...data } = item.data
-  const wireEvent = (more: JsonRecord) => ({ type, data: { sessionID, ...more } })
+  const wireEvent = (fields: JsonRecord) => ({ type, data: { sessionID, ...fields } })
   if (ordinal !== undefined) return wireEvent({ ...data, ordinal })
 
-  const begun = beginMessage(item, event.metadata)
-  const message = begun && { message: toWireMessage(begun) }
+  const newMessage = beginMessage(item, event.metadata)
+  const message = newMessage && { message: toWireMessage(newMessage) }
   switch (item.type) {
     case "session.next.prompted":
       return { type: "session.input.promoted", data: { sessionID, inputID: item.data.messageID, ...message } }
@@ -62,8 +62,8 @@ function createdAt(id: string) {
   return latest > now + 2 ** 35 ? latest - 2 ** 36 : latest
 }
 
-const kinds = ["text", "reasoning"] as const
-const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
+const textKinds = ["text", "reasoning"] as const
+const textEventPattern = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
 
 /**
  * Returns a function for the position of the text that an event belongs to. Clients identify texts by it, but the
@@ -71,15 +71,15 @@ const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
  */
 function makeTextCounter() {
   /** The names of all texts of each unfinished answer. */
-  const open = new Map<unknown, Record<(typeof kinds)[number], unknown[]>>()
+  const textNames = new Map<unknown, Record<(typeof textKinds)[number], unknown[]>>()
   return (event: PublishedEvent) => {
     if (!event.type.startsWith("session.next.") || !isRecord(event.data)) return undefined
     const { assistantMessageID: answer } = event.data
-    if (event.type === "session.next.step.started") open.set(answer, { text: [], reasoning: [] })
-    if (/^session\.next\.step\.(ended|failed)$/.test(event.type)) open.delete(answer)
-    const [, kind, phase] = named.exec(event.type) ?? []
+    if (event.type === "session.next.step.started") textNames.set(answer, { text: [], reasoning: [] })
+    if (/^session\.next\.step\.(ended|failed)$/.test(event.type)) textNames.delete(answer)
+    const [, kind, phase] = textEventPattern.exec(event.type) ?? []
     if (kind !== "text" && kind !== "reasoning") return undefined
-    const names = open.get(answer)?.[kind]
+    const names = textNames.get(answer)?.[kind]
     const name = event.data[`${kind}ID`]
     if (phase === "started") names?.push(name)
     // A name may occur more than once.
@@ -92,18 +92,18 @@ export const makeOrdinals = Effect.gen(function* () {
   const events = yield* EventV2Bridge
   const positionOf = makeTextCounter()
   const ordinals = new WeakMap<PublishedEvent, number>()
-  const follow = (event: PublishedEvent) => {
+  const recordOrdinal = (event: PublishedEvent) => {
     const ordinal = positionOf(event)
     if (ordinal !== undefined) ordinals.set(event, ordinal)
   }
-  const stop = yield* events.listen((event) => Effect.sync(() => follow(event)))
+  const stop = yield* events.listen((event) => Effect.sync(() => recordOrdinal(event)))
   yield* Effect.addFinalizer(() => stop)
   return (event: PublishedEvent) => ordinals.get(event)
 })
 
-/** Converts stored events. `begun` contains what their answer had begun before. */
-export function toWireEvents(events: readonly PublishedEvent[], begun: readonly PublishedEvent[]) {
+/** Converts stored events. `earlierEvents` contains what their answer had begun before. */
+export function toWireEvents(events: readonly PublishedEvent[], earlierEvents: readonly PublishedEvent[]) {
   const positionOf = makeTextCounter()
-  begun.forEach(positionOf)
+  earlierEvents.forEach(positionOf)
   return events.map((event) => toWireEvent(event, positionOf(event)))
 }

@@ -12,8 +12,8 @@ export function toWireMessage(message: SessionMessage): WireMessage {
         id,
         type,
         text,
-        ...(files && { files: files.map(wireFile) }),
-        ...(agents && { agents: agents.map(({ name, source }) => ({ name, ...mentioned(source) })) }),
+        ...(files && { files: files.map(toWireFile) }),
+        ...(agents && { agents: agents.map(({ name, source }) => ({ name, ...mentionField(source) })) }),
         time
       }
     }
@@ -24,7 +24,7 @@ export function toWireMessage(message: SessionMessage): WireMessage {
     }
     case "assistant": {
       const { metadata: _note, snapshot: _snapshot, refused: _refused, content, ...answer } = message
-      return { ...answer, content: content.map(wireItem) }
+      return { ...answer, content: content.map(toWireItem) }
     }
     case "compaction": {
       const { id, type, reason, summary, time } = message
@@ -35,26 +35,26 @@ export function toWireMessage(message: SessionMessage): WireMessage {
   }
 }
 
-function wireItem(item: AssistantItem): WireItem {
-  if (item.type === "tool") return wireTool(item)
+function toWireItem(item: AssistantItem): WireItem {
+  if (item.type === "tool") return toWireTool(item)
   const { type, text, time, providerMetadata: state } = item
   return type === "text" ? { type, text, time } : { type, text, time, ...(state && { state }) }
 }
 
-function wireTool({ type, id, name, time, state, provider }: ToolItem): WireTool {
+function toWireTool({ type, id, name, time, state, provider }: ToolItem): WireTool {
   const { metadata: providerState, resultMetadata: providerResultState } = provider ?? {}
   return {
     type,
     id,
     name,
     time,
-    state: wireState(state),
+    state: toWireState(state),
     ...(providerState && { providerState }),
     ...(providerResultState && { providerResultState })
   }
 }
 
-function wireState(state: ToolItem["state"]): WireTool["state"] {
+function toWireState(state: ToolItem["state"]): WireTool["state"] {
   if (state.status === "pending") return { status: "streaming", input: state.input }
   const { input, structured: metadata, content } = state
   const shared = { input, metadata, content }
@@ -63,15 +63,15 @@ function wireState(state: ToolItem["state"]): WireTool["state"] {
   return { status: "completed", ...shared, ...(state.outputPaths.length > 0 && { outputPaths: state.outputPaths }) }
 }
 
-function wireFile({ uri, mime, name, description, source }: FileAttachment): WireFile {
+function toWireFile({ uri, mime, name, description, source }: FileAttachment): WireFile {
   const [, data] = /^data:[^,]*;base64,(.*)$/s.exec(uri) ?? []
   return {
     mime,
     ...(name !== undefined && { name }),
     ...(description !== undefined && { description }),
     ...(data === undefined ? { source: { type: "uri", uri } } : { source: { type: "inline" }, data }),
-    ...mentioned(source)
+    ...mentionField(source)
   }
 }
 
-const mentioned = (mention: Mention | undefined) => (mention === undefined ? {} : { mention })
+const mentionField = (mention: Mention | undefined) => (mention === undefined ? {} : { mention })

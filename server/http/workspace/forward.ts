@@ -10,7 +10,7 @@ import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 type Answer = HttpServerResponse.HttpServerResponse
 
 /** The response of another server, or the folder in which this server handles the request. */
-type Found = { readonly answer: Answer } | { readonly directory: string | undefined }
+type ForwardResult = { readonly answer: Answer } | { readonly directory: string | undefined }
 
 export const makeForward = Effect.gen(function* () {
   const workspaces = yield* WorkspaceService
@@ -25,7 +25,7 @@ export const makeForward = Effect.gen(function* () {
   })
 
   /** A response may take as long as a turn, so there is no timeout. */
-  const ask = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
+  const proxyRequest = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
     return yield* Effect.raceFirst(
       Effect.provideContext(proxyRemote(workspace, target), services),
@@ -33,11 +33,11 @@ export const makeForward = Effect.gen(function* () {
     )
   })
 
-  const askOrRefuse = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
+  const proxyOrRefuse = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const isBroken = Effect.map(workspaces.isSyncing(workspace), (isSyncing) => !isSyncing)
     const broken = HttpServerResponse.text(`broken sync connection for workspace: ${workspace.id}`, { status: 503 })
     if (yield* isBroken) return broken
-    const response = yield* ask(workspace, target)
+    const response = yield* proxyRequest(workspace, target)
     if (response !== undefined) return response
     // The request may have been the first to notice a broken connection.
     return (yield* Effect.delay(isBroken, "100 millis")) ? broken : HttpServerResponse.empty({ status: 500 })
@@ -46,14 +46,14 @@ export const makeForward = Effect.gen(function* () {
   return Effect.fnUntraced(function* (
     workspace: Workspace,
     endpoint: { readonly path: string }
-  ): Effect.fn.Return<Found, never, HttpRouter.RouteContext | HttpServerRequest.HttpServerRequest> {
+  ): Effect.fn.Return<ForwardResult, never, HttpRouter.RouteContext | HttpServerRequest.HttpServerRequest> {
     const { method } = yield* HttpServerRequest.HttpServerRequest
     const rule = workspaceRule(method, endpoint.path)
     if (rule === "local") return { directory: undefined }
     const target = yield* Effect.orDie(workspaces.target(workspace))
     if (target.type === "local") return { directory: target.directory }
     if (rule === "forward") {
-      const response = yield* askOrRefuse(workspace, target)
+      const response = yield* proxyOrRefuse(workspace, target)
       const isRemoval = method === "DELETE" && endpoint.path.endsWith("/session/:sessionID")
       if (response.status !== 404 || !isRemoval) return { answer: response }
       // The session was deleted there while the servers were disconnected.
@@ -61,7 +61,7 @@ export const makeForward = Effect.gen(function* () {
       return { directory: undefined }
     }
 
-    const response = isConnected(workspace) ? yield* ask(workspace, target) : undefined
+    const response = isConnected(workspace) ? yield* proxyRequest(workspace, target) : undefined
     if (response !== undefined && response.status !== 404) return { answer: response }
     // Reconnects in the background, for the next request.
     yield* Effect.forkDetach(workspaces.isSyncing(workspace))

@@ -25,10 +25,10 @@ const hopHeaders = [
 ]
 /** Credentials and origin for this server, which are invalid for the other one. */
 const ownHeaders = ["authorization", "cookie", "host", "origin", "referer", "accept-encoding"]
-const isUnfitForRequest = (name: string) =>
+const isExcludedFromRequest = (name: string) =>
   ownHeaders.includes(name) || name.startsWith("sec-") || name === directoryHeader || name === workspaceHeader
 /** The body is already decoded, and its type is set separately. */
-const isUnfitForAnswer = (name: string) =>
+const isExcludedFromAnswer = (name: string) =>
   name === "content-encoding" || name === "content-type" || name.startsWith("access-control-")
 
 /** Returns undefined if the other server can't be reached. */
@@ -37,14 +37,14 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const request = yield* HttpServerRequest.HttpServerRequest
   const { id: workspaceID } = workspace
   const url = workspaceProxyURL(target.url, request.url)
-  const headers = { ...forwardableHeaders(Object.entries(request.headers), isUnfitForRequest), ...target.headers }
+  const headers = { ...forwardableHeaders(Object.entries(request.headers), isExcludedFromRequest), ...target.headers }
   if (request.headers["upgrade"]?.toLowerCase() === "websocket") return yield* proxyWebSocket(request, url, headers)
 
-  const isBare = request.method === "GET" || request.method === "HEAD"
-  const body = isBare ? undefined : new Uint8Array(yield* Effect.orDie(request.arrayBuffer))
+  const hasNoBody = request.method === "GET" || request.method === "HEAD"
+  const body = hasNoBody ? undefined : new Uint8Array(yield* Effect.orDie(request.arrayBuffer))
   const controller = new AbortController()
   const abort = Effect.sync(() => controller.abort())
-  const ask = Effect.tryPromise(() =>
+  const sendRequest = Effect.tryPromise(() =>
     fetchWithoutTimeout(url, {
       method: request.method,
       headers,
@@ -54,20 +54,20 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
     })
   )
   const response = yield* Effect.onInterrupt(
-    Effect.orElseSucceed(ask, () => undefined),
+    Effect.orElseSucceed(sendRequest, () => undefined),
     () => abort
   )
   if (response === undefined) return undefined
 
   const { status, statusText } = response
-  const responseHeaders = forwardableHeaders([...response.headers], isUnfitForAnswer)
+  const responseHeaders = forwardableHeaders([...response.headers], isExcludedFromAnswer)
   if (status >= 500) {
     const text = yield* Effect.orElseSucceed(
       Effect.tryPromise(() => response.text()),
       () => ""
     )
-    const about = { url, method: request.method, status, body: text.slice(0, 2000) }
-    yield* Effect.logError("workspace proxy upstream error", about)
+    const details = { url, method: request.method, status, body: text.slice(0, 2000) }
+    yield* Effect.logError("workspace proxy upstream error", details)
     const contentType = response.headers.get("content-type") ?? "application/json"
     return HttpServerResponse.text(text, { status, statusText, headers: responseHeaders, contentType })
   }
@@ -75,10 +75,10 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   const state = readState(response.headers.get(stateHeader))
   if (state !== undefined) {
     yield* Effect.logInfo("waiting for state", { workspaceID, state })
-    const waited = yield* Effect.result(Effect.onInterrupt(workspaces.waitForSync(workspace, state), () => abort))
-    if (waited._tag === "Failure") {
+    const syncResult = yield* Effect.result(Effect.onInterrupt(workspaces.waitForSync(workspace, state), () => abort))
+    if (syncResult._tag === "Failure") {
       controller.abort()
-      return unavailable(waited.failure.message)
+      return unavailableResponse(syncResult.failure.message)
     }
     yield* Effect.logInfo("state fully synced", { workspaceID })
   }
@@ -99,14 +99,14 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
 
 function forwardableHeaders(
   headers: readonly (readonly [string, string | undefined])[],
-  isUnfit: (name: string) => boolean
+  isExcluded: (name: string) => boolean
 ): Readonly<Record<string, string>> {
   const [, connection = ""] = headers.find(([name]) => name === "connection") ?? []
-  const unfit = new Set([...hopHeaders, ...connection.toLowerCase().split(/\s*,\s*/)])
-  const fit = headers.flatMap(([name, value]) =>
-    value === undefined || unfit.has(name) || isUnfit(name) ? [] : [[name, value] as const]
+  const excludedHeaders = new Set([...hopHeaders, ...connection.toLowerCase().split(/\s*,\s*/)])
+  const forwardedHeaders = headers.flatMap(([name, value]) =>
+    value === undefined || excludedHeaders.has(name) || isExcluded(name) ? [] : [[name, value] as const]
   )
-  return Object.fromEntries(fit)
+  return Object.fromEntries(forwardedHeaders)
 }
 
 /**
@@ -119,13 +119,13 @@ function workspaceProxyURL(target: string, requested: string) {
   url.pathname = url.pathname.replace(/\/+$/, "") + pathname
   url.search = search
   url.hash = hash
-  for (const name of unfitParameters) url.searchParams.delete(name)
+  for (const name of excludedParameters) url.searchParams.delete(name)
   return url.href
 }
 
-const unfitParameters = ["workspace", "directory", "location[workspace]", "location[directory]", "auth_token"]
+const excludedParameters = ["workspace", "directory", "location[workspace]", "location[directory]", "auth_token"]
 
-const unavailable = (message: string) => HttpServerResponse.text(message, { status: 503 })
+const unavailableResponse = (message: string) => HttpServerResponse.text(message, { status: 503 })
 
 const proxyWebSocket = Effect.fnUntraced(function* (
   request: HttpServerRequest.HttpServerRequest,
@@ -144,15 +144,15 @@ const proxyWebSocket = Effect.fnUntraced(function* (
 
 /** Forwards messages in both directions. Those of the client are queued until the other connection is open. */
 function relayMessages(client: WebSocket, remote: WebSocket) {
-  const waiting: [Buffer, boolean][] = []
+  const queuedMessages: [Buffer, boolean][] = []
   client.on("message", (data: Buffer, binary) => {
     if (remote.readyState === remote.OPEN) remote.send(data, { binary })
-    else waiting.push([data, binary])
+    else queuedMessages.push([data, binary])
   })
   client.once("close", () => remote.close())
   remote
     .once("open", () => {
-      for (const [data, binary] of waiting.splice(0)) remote.send(data, { binary })
+      for (const [data, binary] of queuedMessages.splice(0)) remote.send(data, { binary })
       if (client.readyState > client.OPEN) remote.close()
     })
     .on("message", (data: Buffer, binary) => client.send(data, { binary }))

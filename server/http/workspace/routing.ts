@@ -56,44 +56,45 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
           Effect.provideService(route, WorkspaceRouteContext, { directory, workspaceID, session })
 
         // A session always runs in its own workspace, whatever the request names.
-        const named = session?.workspaceID ? undefined : requested.workspace
-        if (named && !named.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
+        const requestedID = session?.workspaceID ? undefined : requested.workspace
+        if (requestedID && !requestedID.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
         // A server that was started for a workspace serves only that one. Sessions from another computer name a folder
         // there, and run in the server's own folder.
-        const own = Flag.KESTRUNE_WORKSPACE_ID
-        if (own && session) {
+        const ownWorkspaceID = Flag.KESTRUNE_WORKSPACE_ID
+        if (ownWorkspaceID && session) {
           const folders = [process.cwd(), ...(yield* workspaces.folders(session.projectID))]
           const isHere = folders.some((folder) => contains(folder, session.directory))
-          return yield* serve(isHere ? session.directory : process.cwd(), own)
+          return yield* serve(isHere ? session.directory : process.cwd(), ownWorkspaceID)
         }
-        if (own) return yield* serve(requested.directory, own)
+        if (ownWorkspaceID) return yield* serve(requested.directory, ownWorkspaceID)
 
-        const workspaceID = session?.workspaceID ?? named
+        const workspaceID = session?.workspaceID ?? requestedID
         const workspace = workspaceID === undefined ? undefined : yield* workspaces.get(workspaceID)
-        if (named && !workspace) return yield* new NotFoundError({ message: `Workspace not found: ${named}` })
-        const found = workspace && (yield* forward(workspace, endpoint))
-        if (found !== undefined && "answer" in found) return found.answer
-        return yield* serve(found?.directory ?? session?.directory ?? requested.directory, workspaceID)
+        if (requestedID && !workspace)
+          return yield* new NotFoundError({ message: `Workspace not found: ${requestedID}` })
+        const forwarded = workspace && (yield* forward(workspace, endpoint))
+        if (forwarded !== undefined && "answer" in forwarded) return forwarded.answer
+        return yield* serve(forwarded?.directory ?? session?.directory ?? requested.directory, workspaceID)
       })
     })
   )
 }
 
 /** Returns the folder and the workspace in the query or the headers of a request. */
-const placeIn = (parameter: (name: string) => string) =>
+const readPlace = (parameter: (name: string) => string) =>
   Effect.gen(function* () {
     const query = yield* HttpServerRequest.ParsedSearchParams
     const { headers } = yield* HttpServerRequest.HttpServerRequest
-    const named = (name: string) => first(query[parameter(name)])
+    const queryValue = (name: string) => firstValue(query[parameter(name)])
     return {
-      directory: named("directory") || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
-      workspace: named("workspace") || headers[workspaceHeader] || undefined
+      directory: queryValue("directory") || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
+      workspace: queryValue("workspace") || headers[workspaceHeader] || undefined
     }
   })
 
-export const requestedPlace = placeIn((name) => name)
+export const requestedPlace = readPlace((name) => name)
 /** The same for routes of the second runtime. */
-export const requestedLocation = placeIn((name) => `location[${name}]`)
+export const requestedLocation = readPlace((name) => `location[${name}]`)
 
 /** Returns the session that the middleware has found, or fails if it doesn't exist. */
 export const routedSession = (sessionID: string) =>
@@ -104,4 +105,4 @@ export const routedSession = (sessionID: string) =>
 const invalidWorkspace = () =>
   new InvalidRequestError({ message: "Invalid workspace query parameter", kind: "Query", field: "workspace" })
 
-const first = (value: string | readonly string[] | undefined) => (typeof value === "string" ? value : value?.[0])
+const firstValue = (value: string | readonly string[] | undefined) => (typeof value === "string" ? value : value?.[0])

@@ -22,14 +22,14 @@ export const makeStateHeader = Effect.gen(function* () {
   /** The latest sequence numbers, newest last. */
   const latest = new Map<string, { readonly seq: number; readonly at: number }>()
   let count = 0
-  const remember = events.listen(({ durable }) =>
+  const startListening = events.listen(({ durable }) =>
     Effect.sync(() => {
       if (durable === undefined) return
       latest.delete(durable.aggregateID)
       latest.set(durable.aggregateID, { seq: durable.seq, at: ++count })
     })
   )
-  yield* Effect.acquireRelease(remember, (stop) => stop)
+  yield* Effect.acquireRelease(startListening, (stop) => stop)
 
   return <E, R>(app: App<E, R>): App<E, R | HttpServerRequest.HttpServerRequest> =>
     Effect.gen(function* () {

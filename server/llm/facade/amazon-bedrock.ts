@@ -1,6 +1,6 @@
 // Amazon Bedrock: models of several vendors through the Converse API.
 
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { bedrockConverse } from "#server/llm/protocol/bedrock-converse.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -13,7 +13,7 @@ interface Settings extends FacadeSettings {
   readonly credentials?: (AwsCredentials & { readonly region?: string }) | undefined
 }
 
-export const amazonBedrock = facade("amazon-bedrock", ({ credentials, region: named, ...settings }: Settings) => {
+export const amazonBedrock = createFacade("amazon-bedrock", ({ credentials, region: named, ...settings }: Settings) => {
   const region = named ?? credentials?.region ?? "us-east-1"
   const route = Route.make({
     id: "bedrock-converse",

@@ -1,6 +1,6 @@
 // Claude, and other models that are served through the Messages API.
 
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { anthropicMessages } from "#server/llm/protocol/anthropic-messages.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -14,7 +14,7 @@ const messagesRoute = Route.make({
   framing: serverSentEvents
 })
 
-export const anthropic = facade("anthropic", (settings: FacadeSettings) => {
+export const anthropic = createFacade("anthropic", (settings: FacadeSettings) => {
   const route = messagesRoute.with(patchOf(settings, (key) => Auth.header("x-api-key", key)))
   return { model: (id: string) => route.model({ id }) }
 })

@@ -1,7 +1,7 @@
 // OpenAI's models on Azure.
 
 import { modelsOn } from "#server/llm/facade/openai.ts"
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import type { StringRecord } from "#server/llm/request.ts"
@@ -18,7 +18,7 @@ interface Settings extends FacadeSettings {
   readonly useCompletionUrls?: boolean | undefined
 }
 
-export const azure = facade("azure", (options: Settings) => {
+export const azure = createFacade("azure", (options: Settings) => {
   const { resourceName, apiVersion, queryParams, useCompletionUrls, ...settings } = options
   const endpoint = {
     ...(resourceName && { baseURL: `https://${resourceName}.openai.azure.com/openai/v1` }),

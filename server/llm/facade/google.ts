@@ -1,6 +1,6 @@
 // Gemini through Google's API with an API key. For Vertex AI, pass a `baseURL`, and an access token as `auth`.
 
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -13,7 +13,7 @@ const geminiRoute = Route.make({
   framing: serverSentEvents
 })
 
-export const google = facade("google", (settings: FacadeSettings) => {
+export const google = createFacade("google", (settings: FacadeSettings) => {
   const route = geminiRoute.with(patchOf(settings, (key) => Auth.header("x-goog-api-key", key)))
   return { model: (id: string) => route.model({ id, compatibility: { toolSchema: "gemini" } }) }
 })

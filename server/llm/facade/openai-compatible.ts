@@ -1,6 +1,6 @@
 // Any server with an OpenAI-compatible Chat Completions API.
 
-import { type Facade, facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type Facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -13,7 +13,7 @@ export const compatibleChatRoute = Route.make({
   framing: serverSentEvents
 })
 
-export const openAICompatible = facade("openai-compatible", (settings: FacadeSettings) => {
+export const openAICompatible = createFacade("openai-compatible", (settings: FacadeSettings) => {
   const route = compatibleChatRoute.with(patchOf(settings, Auth.bearer))
   return { model: (id: string) => route.model({ id }) }
 })

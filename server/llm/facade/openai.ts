@@ -1,6 +1,6 @@
 // OpenAI through the Responses API, over HTTP or a WebSocket, or through Chat Completions.
 
-import { facade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
 import type { ModelRoute, RoutePatch } from "#server/llm/model.ts"
 import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
@@ -20,7 +20,7 @@ const socketRoute = Route.make({
   transport: webSocketJson
 })
 
-export const openAI = facade("openai", (settings: FacadeSettings) => {
+export const openAI = createFacade("openai", (settings: FacadeSettings) => {
   const patch = patchOf(settings, Auth.bearer)
   const responses = modelsOn(responsesRoute, patch, { isTerse: true })
   return {

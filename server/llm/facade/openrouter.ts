@@ -1,7 +1,7 @@
 // OpenRouter: models of many vendors through Chat Completions with a few extra fields.
 
 import { isRecord } from "#common/json.ts"
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { Route } from "#server/llm/route.ts"
@@ -29,7 +29,7 @@ const chatRoute = Route.make({
   framing: serverSentEvents
 })
 
-export const openRouter = facade("openrouter", (settings: FacadeSettings) => {
+export const openRouter = createFacade("openrouter", (settings: FacadeSettings) => {
   const route = chatRoute.with(patchOf(settings, Auth.bearer))
   return { model: (id: string) => route.model({ id }) }
 })

@@ -22,13 +22,13 @@ export type Facade<Settings, Routes> = Routes & {
 }
 
 /** Builds a provider with empty settings; `configure` returns one with settings. */
-export function facade<Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
+export function createFacade<Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
   id: string,
-  routes: (settings: Settings) => Routes
+  createRoutes: (settings: Settings) => Routes
 ) {
   const configure = (settings: Settings): Facade<Settings, Routes> => {
     const provider = settings.provider ?? id
-    return { ...routes({ ...settings, provider }), id: provider, configure }
+    return { ...createRoutes({ ...settings, provider }), id: provider, configure }
   }
   return configure({} as Settings)
 }

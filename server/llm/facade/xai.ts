@@ -1,7 +1,7 @@
 // Grok, which supports both of OpenAI's protocols.
 
 import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
-import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { createFacade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import type { ModelRoute } from "#server/llm/model.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import { Route } from "#server/llm/route.ts"
@@ -12,7 +12,7 @@ const endpoint = { baseURL: "https://api.x.ai/v1" }
 const responsesRoute = Route.make({ id: "xai-responses", protocol: openAIResponses, endpoint, framing })
 const chatRoute = compatibleChatRoute.with({ id: "xai-chat", endpoint })
 
-export const xAI = facade("xai", (settings: FacadeSettings) => {
+export const xAI = createFacade("xai", (settings: FacadeSettings) => {
   const modelsOn = (route: ModelRoute) => (id: string) => route.with(patchOf(settings, Auth.bearer)).model({ id })
   return { model: modelsOn(responsesRoute), responses: modelsOn(responsesRoute), chat: modelsOn(chatRoute) }
 })

@@ -135,7 +135,7 @@ function hear(...events: readonly object[]): readonly LLMEvent[] {
   const { step, end } = anthropicMessages.read(answer, { model } as unknown as ProtocolRequest)
   for (const event of events) step(event)
   end?.()
-  return answer.take()
+  return answer.takeEvents()
 }
 const block = (index: number, content_block: object, ...deltas: readonly object[]) => [
   { type: "content_block_start", index, content_block },

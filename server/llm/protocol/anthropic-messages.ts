@@ -12,11 +12,11 @@ import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 
-const name = "Anthropic Messages"
+const protocolName = "Anthropic Messages"
 const ANTHROPIC_BREAKPOINT_CAP = 4
 
 export const anthropicMessages: Protocol = {
-  id: name,
+  id: protocolName,
   path: "/messages",
   breakpointCap: ANTHROPIC_BREAKPOINT_CAP,
 
@@ -32,7 +32,7 @@ export const anthropicMessages: Protocol = {
     return {
       model: model.id,
       system: system.length > 0 ? system.flatMap(blocksOf) : undefined,
-      messages: toWire(messages),
+      messages: toWireMessages(messages),
       max_tokens: outputLimit(request, thinking?.budgetTokens),
       stop_sequences: generation.stop,
       ...samplingOf(request),
@@ -62,23 +62,28 @@ export const anthropicMessages: Protocol = {
   },
 
   read(answer) {
-    const tools = new ToolStream(name, answer)
+    const tools = new ToolStream(protocolName, answer)
     const usage: Counts = {}
 
-    const begin = (index: number, block: Block) => {
+    const startBlock = (index: number, block: Block) => {
       if (block.type === "tool_use" || block.type === "server_tool_use") {
-        const { id, name: called, input } = block
+        const { id, name: toolName, input } = block
         // Some servers send the whole input with the first event.
         const text = isRecord(input) && Object.keys(input).length > 0 ? JSON.stringify(input) : ""
-        const call = { id: textIn(id), name: textIn(called), text, ...(block.type === "server_tool_use" && executed) }
-        tools.appendOrStart(index, call, `${name} tool call is missing its name`)
+        const call = {
+          id: textIn(id),
+          name: textIn(toolName),
+          text,
+          ...(block.type === "server_tool_use" && executedByProvider)
+        }
+        tools.appendOrStart(index, call, `${protocolName} tool call is missing its name`)
       } else if (block.type.endsWith(resultSuffix)) {
         answer.emit(resultIn(block))
       } else if (block.type === "redacted_thinking") {
         answer.reasoningStart(`reasoning-${index}`, { anthropic: { redactedData: block.data } })
-      } else grow(index, block)
+      } else appendPiece(index, block)
     }
-    const grow = (index: number, { text, thinking, signature, partial_json: input }: Piece) => {
+    const appendPiece = (index: number, { text, thinking, signature, partial_json: input }: Piece) => {
       if (textIn(text) !== undefined) answer.textDelta(`text-${index}`, text as string)
       // Some models send thinking blocks without text.
       if (typeof thinking === "string") answer.reasoningDelta(`reasoning-${index}`, thinking)
@@ -86,7 +91,7 @@ export const anthropicMessages: Protocol = {
         answer.reasoningDelta(`reasoning-${index}`, "", { anthropic: { signature } })
       }
       if (textIn(input) !== undefined) {
-        tools.appendExisting(index, input as string, `${name} tool argument delta is missing its tool call`)
+        tools.appendExisting(index, input as string, `${protocolName} tool argument delta is missing its tool call`)
       }
     }
     const finish = (stopReason: string, stopSequence: string | undefined) => {
@@ -96,20 +101,20 @@ export const anthropicMessages: Protocol = {
     }
 
     return {
-      step({ type, index = 0, content_block: block, delta, message, usage: counted, error }: Event) {
+      step({ type, index = 0, content_block: block, delta, message, usage: eventUsage, error }: Event) {
         if (error) {
           const { message = error, type } = error
           return answer.providerError({ message, code: `${type}` })
         }
-        if (block) begin(index, block)
-        if (delta) grow(index, delta)
+        if (block) startBlock(index, block)
+        if (delta) appendPiece(index, delta)
         if (type === "content_block_stop") {
           answer.textEnd(`text-${index}`)
           answer.reasoningEnd(`reasoning-${index}`)
           tools.finish(index)
         }
         // Usage arrives with the first and the last event, and either may lack some counts.
-        const counts = message?.usage ?? counted
+        const counts = message?.usage ?? eventUsage
         if (counts) for (const [name, count] of Object.entries(counts)) usage[name] = count ?? usage[name] ?? null
         const stopReason = textIn(delta?.stop_reason)
         if (stopReason !== undefined) finish(stopReason, textIn(delta?.stop_sequence))
@@ -175,7 +180,7 @@ function mapUsage(usage: Counts) {
   })
 }
 
-const executed = { providerExecuted: true }
+const executedByProvider = { providerExecuted: true }
 const resultSuffix = "_tool_result"
 
 function resultIn({ type, tool_use_id: id, content: value }: Block) {
@@ -185,7 +190,7 @@ function resultIn({ type, tool_use_id: id, content: value }: Block) {
     id: textIn(id) ?? "",
     name: type.slice(0, -resultSuffix.length),
     result: { type: hasFailed ? ("error" as const) : ("json" as const), value },
-    ...executed,
+    ...executedByProvider,
     providerMetadata: { anthropic: { blockType: type } }
   }
 }
@@ -218,25 +223,25 @@ function samplingOf(request: ProtocolRequest) {
   const { temperature, topP, topK } = request.generation
   const { type = "disabled" } = optionsOf(request).thinking ?? {}
   if (type !== "disabled") return {}
-  const isSettled = temperature !== undefined && request.model.id.includes("claude")
-  return { temperature, top_p: isSettled ? undefined : topP, top_k: topK }
+  const excludesTopP = temperature !== undefined && request.model.id.includes("claude")
+  return { temperature, top_p: excludesTopP ? undefined : topP, top_k: topK }
 }
 
 const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type === "required" ? { type: "any" } : choice)
 
 /** The protocol has only two roles: tool results and system updates are sent as user messages. */
-function toWire(messages: readonly Message[]) {
+function toWireMessages(messages: readonly Message[]) {
   const converted: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
-  const unanswered = new Set<string>()
+  const unansweredCalls = new Set<string>()
   for (const message of messages) {
     const isUpdate = message.role === "system"
-    if (isUpdate && unanswered.size > 0) {
-      throw invalidRequest(`${name} system updates cannot split a local tool call from its tool result`)
+    if (isUpdate && unansweredCalls.size > 0) {
+      throw invalidRequest(`${protocolName} system updates cannot split a local tool call from its tool result`)
     }
     const parts: readonly ContentPart[] = isUpdate ? [wrappedSystemUpdate(message)] : message.content
     for (const part of parts) {
-      if (part.type === "tool-call" && part.providerExecuted !== true) unanswered.add(part.id)
-      if (part.type === "tool-result") unanswered.delete(part.id)
+      if (part.type === "tool-call" && part.providerExecuted !== true) unansweredCalls.add(part.id)
+      if (part.type === "tool-result") unansweredCalls.delete(part.id)
     }
     const content = parts.flatMap(blocksOf)
     const last = converted.at(-1)
@@ -248,13 +253,15 @@ function toWire(messages: readonly Message[]) {
 }
 
 const blocksOf = (part: ContentPart): readonly object[] =>
-  part.cache ? blocks(part).map((block) => ({ ...block, cache_control: cacheControl(part.cache) })) : blocks(part)
+  part.cache
+    ? contentBlocks(part).map((block) => ({ ...block, cache_control: cacheControl(part.cache) }))
+    : contentBlocks(part)
 
 /** The provider's cache lasts five minutes or one hour. */
 const cacheControl = (hint: CacheHint | undefined) =>
   hint && { type: "ephemeral", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) }
 
-function blocks(part: ContentPart): readonly object[] {
+function contentBlocks(part: ContentPart): readonly object[] {
   switch (part.type) {
     case "text":
       return textBlocks(part.text)
@@ -268,7 +275,7 @@ function blocks(part: ContentPart): readonly object[] {
       return [{ type, id, name, input: isRecord(input) ? input : {} }]
     }
     case "tool-result":
-      return [toolResult(part)]
+      return [toolResultBlock(part)]
   }
 }
 
@@ -276,7 +283,7 @@ function blocks(part: ContentPart): readonly object[] {
 const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
 
 function mediaBlock(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
-  const { mime, base64 } = validateMedia(name, part, ATTACHMENT_MIMES)
+  const { mime, base64 } = validateMedia(protocolName, part, ATTACHMENT_MIMES)
   const source = { type: "base64", media_type: mime, data: base64 }
   return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
 }
@@ -286,13 +293,13 @@ function mediaBlock(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
  * thinking is left out.
  */
 function thinkingBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
-  const { signature: noted, redactedData } = providerMetadata?.["anthropic"] ?? {}
-  const signature = encrypted ?? noted
+  const { signature: storedSignature, redactedData } = providerMetadata?.["anthropic"] ?? {}
+  const signature = encrypted ?? storedSignature
   if (redactedData !== undefined) return [{ type: "redacted_thinking", data: redactedData }]
   return signature === undefined ? [] : [{ type: "thinking", thinking: text, signature }]
 }
 
-function toolResult({ id, name, result, providerExecuted }: ToolResultPart) {
+function toolResultBlock({ id, name, result, providerExecuted }: ToolResultPart) {
   if (providerExecuted) return { type: name + resultSuffix, tool_use_id: id, content: result.value }
   const content = contentOf(result).flatMap((item): readonly object[] =>
     item.type === "text" ? textBlocks(item.text) : [mediaBlock({ mediaType: item.mime, data: item.uri })]

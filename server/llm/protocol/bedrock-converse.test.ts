@@ -150,7 +150,7 @@ function hear(...events: readonly object[]): readonly LLMEvent[] {
   const { step, end } = bedrockConverse.read(answer, {} as ProtocolRequest)
   for (const event of events) step(event)
   if (!answer.isOver) end?.()
-  return answer.take()
+  return answer.takeEvents()
 }
 const thought = (contentBlockIndex: number, reasoningContent: object) => [
   { contentBlockDelta: { contentBlockIndex, delta: { reasoningContent } } },

@@ -10,25 +10,25 @@ import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import type { ToolChoice, ToolDefinition } from "#server/llm/request.ts"
 
-const name = "Bedrock Converse"
+const protocolName = "Bedrock Converse"
 const BEDROCK_BREAKPOINT_CAP = 4
 
 export const bedrockConverse: Protocol = {
-  id: name,
+  id: protocolName,
   path: (modelID) => `/model/${encodeURIComponent(modelID)}/converse-stream`,
   breakpointCap: BEDROCK_BREAKPOINT_CAP,
 
   body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
     const { reasoningConfig, additionalModelRequestFields, ...others }: Options = providerOptions["bedrock"] ?? {}
     // Claude refuses sampling options and forced tool calls while thinking is enabled.
-    const isFree = model.id.includes("anthropic") && /enabled|adaptive/.test(`${reasoningConfig?.type}`)
+    const isThinkingClaude = model.id.includes("anthropic") && /enabled|adaptive/.test(`${reasoningConfig?.type}`)
     const { maxTokens, stop = [], ...sampling } = generation
-    const { temperature, topP, topK } = isFree ? {} : sampling
-    const known = tools.length > 0 ? tools : toolsCalledIn(messages)
+    const { temperature, topP, topK } = isThinkingClaude ? {} : sampling
+    const declaredTools = tools.length > 0 ? tools : toolsCalledIn(messages)
     return {
       modelId: model.id,
       system: system.length > 0 ? system.flatMap((part) => blocksOf(part, "system")) : undefined,
-      messages: toWire(messages),
+      messages: toWireMessages(messages),
       inferenceConfig: undefinedIfEmpty({
         maxTokens,
         temperature,
@@ -41,33 +41,33 @@ export const bedrockConverse: Protocol = {
         ...additionalModelRequestFields
       }),
       ...others,
-      ...(known.length > 0 && {
+      ...(declaredTools.length > 0 && {
         toolConfig: {
-          tools: known.flatMap(({ name, description, inputSchema, cache }) => [
+          tools: declaredTools.flatMap(({ name, description, inputSchema, cache }) => [
             // The API refuses an empty description.
             { toolSpec: { name, description: description || undefined, inputSchema: { json: inputSchema } } },
             ...cachePoints(cache)
           ]),
-          toolChoice: isFree || tools.length === 0 ? undefined : toWireChoice(toolChoice)
+          toolChoice: isThinkingClaude || tools.length === 0 ? undefined : toWireChoice(toolChoice)
         }
       })
     }
   },
 
   read(answer) {
-    const tools = new ToolStream(name, answer)
-    const missing = `${name} tool delta is missing its tool call`
+    const tools = new ToolStream(protocolName, answer)
+    const missingCallMessage = `${protocolName} tool delta is missing its tool call`
     let usage: Counts | undefined
     let stopReason: string | undefined
 
-    const grow = (index: number, { text, toolUse, reasoningContent }: Delta) => {
+    const appendDelta = (index: number, { text, toolUse, reasoningContent }: Delta) => {
       if (textIn(text) !== undefined) answer.textDelta(`text-${index}`, text as string)
-      if (toolUse) tools.appendExisting(index, textIn(toolUse.input) ?? "", missing)
+      if (toolUse) tools.appendExisting(index, textIn(toolUse.input) ?? "", missingCallMessage)
       const { text: thinking, signature, redactedContent: redactedData } = reasoningContent ?? {}
-      const note = (bedrock: JsonRecord) => answer.reasoningDelta(`reasoning-${index}`, "", { bedrock })
+      const addMetadata = (bedrock: JsonRecord) => answer.reasoningDelta(`reasoning-${index}`, "", { bedrock })
       if (textIn(thinking) !== undefined) answer.reasoningDelta(`reasoning-${index}`, thinking as string)
-      if (textIn(signature) !== undefined) note({ signature })
-      if (textIn(redactedData) !== undefined) note({ redactedData })
+      if (textIn(signature) !== undefined) addMetadata({ signature })
+      if (textIn(redactedData) !== undefined) addMetadata({ redactedData })
     }
     const finish = () => {
       if (stopReason === undefined) return
@@ -78,20 +78,20 @@ export const bedrockConverse: Protocol = {
     return {
       step(event: Event) {
         const {
-          contentBlockStart: begun,
-          contentBlockDelta: grown,
-          contentBlockStop: ended,
+          contentBlockStart: blockStart,
+          contentBlockDelta: blockDelta,
+          contentBlockStop: blockStop,
           messageStop,
           metadata
         } = event
-        if (grown) return grow(grown.contentBlockIndex ?? 0, grown.delta ?? {})
-        if (begun?.start?.toolUse) {
-          const { toolUseId, name } = begun.start.toolUse
+        if (blockDelta) return appendDelta(blockDelta.contentBlockIndex ?? 0, blockDelta.delta ?? {})
+        if (blockStart?.start?.toolUse) {
+          const { toolUseId, name } = blockStart.start.toolUse
           const call = { id: textIn(toolUseId), name: textIn(name), text: "" }
-          tools.appendOrStart(begun.contentBlockIndex ?? 0, call, missing)
+          tools.appendOrStart(blockStart.contentBlockIndex ?? 0, call, missingCallMessage)
         }
-        if (ended) {
-          const index = ended.contentBlockIndex ?? 0
+        if (blockStop) {
+          const index = blockStop.contentBlockIndex ?? 0
           answer.textEnd(`text-${index}`)
           answer.reasoningEnd(`reasoning-${index}`)
           tools.finish(index)
@@ -102,8 +102,9 @@ export const bedrockConverse: Protocol = {
         if (metadata) finish()
         const code = Object.keys(event).find((type): type is Exception => type.endsWith("Exception"))
         if (code === undefined) return
-        const isOfRequest = code === "validationException" || code === "throttlingException"
-        const message = textIn(event[code]?.message) ?? (isOfRequest ? `${name} error` : `${name} stream error`)
+        const isRequestError = code === "validationException" || code === "throttlingException"
+        const message =
+          textIn(event[code]?.message) ?? (isRequestError ? `${protocolName} error` : `${protocolName} stream error`)
         answer.providerError({ message, code, retryable: code !== "validationException" })
       },
       end: finish
@@ -125,17 +126,17 @@ interface Thinking {
 
 /** The fields that are read. Servers may omit them, or send null or another type. */
 interface Event {
-  readonly contentBlockStart?: Placed & {
+  readonly contentBlockStart?: BlockPosition & {
     readonly start?: { readonly toolUse?: { readonly toolUseId?: unknown; readonly name?: unknown } }
   }
-  readonly contentBlockDelta?: Placed & { readonly delta?: Delta }
-  readonly contentBlockStop?: Placed
+  readonly contentBlockDelta?: BlockPosition & { readonly delta?: Delta }
+  readonly contentBlockStop?: BlockPosition
   readonly messageStop?: { readonly stopReason?: unknown }
   readonly metadata?: { readonly usage?: Counts }
   readonly [exception: Exception]: { readonly message?: unknown } | undefined
 }
 type Exception = `${string}Exception`
-interface Placed {
+interface BlockPosition {
   readonly contentBlockIndex?: number
 }
 type Counts = JsonRecord
@@ -201,7 +202,7 @@ function toolsCalledIn(messages: readonly Message[]): readonly ToolDefinition[] 
 }
 
 /** Roles have to alternate, and there are only two: tool results and system updates are sent as user messages. */
-function toWire(messages: readonly Message[]) {
+function toWireMessages(messages: readonly Message[]) {
   const converted: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   for (const [index, message] of messages.entries()) {
     const role = message.role === "assistant" ? "assistant" : "user"
@@ -230,7 +231,7 @@ function contentBlocks(part: ContentPart, place: string): readonly object[] {
   if (part.type === "reasoning") return reasoningBlocks(part)
   // Tool calls that another provider ran itself are unknown to Bedrock.
   if (part.providerExecuted) return []
-  if (part.type === "tool-result") return [toolResult(part, place)]
+  if (part.type === "tool-result") return [toolResultBlock(part, place)]
   const { id: toolUseId, name, input } = part
   return [{ toolUse: { toolUseId, name, input: isRecord(input) ? input : {} } }]
 }
@@ -242,7 +243,7 @@ function reasoningBlocks({ text, encrypted, providerMetadata }: ReasoningPart) {
   return signature === undefined ? [] : [{ reasoningContent: { reasoningText: { text, signature } } }]
 }
 
-function toolResult({ id: toolUseId, result }: ToolResultPart, place: string) {
+function toolResultBlock({ id: toolUseId, result }: ToolResultPart, place: string) {
   const content = contentOf(result).flatMap((item, index) => {
     if (item.type === "text") return { text: item.text.trim() === "" ? "(no output)" : item.text }
     const { mime: mediaType, uri: data, name: filename } = item
@@ -271,9 +272,9 @@ const formats: Record<string, string> = {
 function mediaBlocks(part: Pick<MediaPart, "mediaType" | "data" | "filename">, place: string): readonly object[] {
   const type = part.mediaType.toLowerCase()
   if (type.startsWith("image/") && !(type in formats)) {
-    throw invalidRequest(`${name} does not support image media type ${part.mediaType}`)
+    throw invalidRequest(`${protocolName} does not support image media type ${part.mediaType}`)
   }
-  const { mime, base64: bytes } = validateMedia(name, part, Object.keys(formats))
+  const { mime, base64: bytes } = validateMedia(protocolName, part, Object.keys(formats))
   const format = formats[mime]
   if (mime.startsWith("image/")) return [{ image: { format, source: { bytes } } }]
   // The API wants a text next to each document, and document names that are unique and without Chinese characters.

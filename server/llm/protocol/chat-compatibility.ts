@@ -10,28 +10,28 @@ import { countIn, countsIn, failureIn, nameIn, sumIn, textIn } from "#server/llm
 export function makeChunkNormalizer() {
   let isEnded = false
   /** The finish reason to assume when the server ends the stream without one. */
-  let reason: string | undefined
-  const split = makeThinkTagParser()
+  let assumedReason: string | undefined
+  const splitReasoning = makeThinkTagParser()
 
-  const withThought = (choice: ReturnType<typeof normalizeChoice>) => {
+  const withReasoning = (choice: ReturnType<typeof normalizeChoice>) => {
     const { content = "", ...delta } = choice.delta
     const isLast = choice.finish_reason !== null
     if (typeof (content ?? "") !== "string" || (!content && !isLast)) return choice
-    const { reasoning, text } = split((content as string | null) ?? "", isLast)
+    const { reasoning, text } = splitReasoning((content as string | null) ?? "", isLast)
     return { ...choice, delta: { ...delta, ...(reasoning && { reasoning_content: reasoning }), content: text } }
   }
 
   return (event: unknown): JsonRecord | undefined => {
     if (event === "[DONE]") {
-      if (isEnded || reason === undefined) return undefined
-      return { choices: [withThought(normalizeChoice({ finish_reason: reason }))] }
+      if (isEnded || assumedReason === undefined) return undefined
+      return { choices: [withReasoning(normalizeChoice({ finish_reason: assumedReason }))] }
     }
     const received = normalizeChunk(event)
-    const chunk = received.choices ? { ...received, choices: received.choices.map(withThought) } : received
+    const chunk = received.choices ? { ...received, choices: received.choices.map(withReasoning) } : received
     for (const { delta, finish_reason: finishReason } of chunk.choices ?? []) {
       isEnded ||= finishReason !== null
-      if (delta.tool_calls?.length) reason = "tool_calls"
-      else if (delta["content"] || delta["refusal"]) reason ??= "stop"
+      if (delta.tool_calls?.length) assumedReason = "tool_calls"
+      else if (delta["content"] || delta["refusal"]) assumedReason ??= "stop"
     }
     return chunk
   }
@@ -136,12 +136,12 @@ export interface ChatUsage {
 }
 
 /** Output tokens including reasoning. xAI doesn't include reasoning in `completion_tokens`, which its total reveals. */
-export function outputIn(usage: ChatUsage) {
+export function outputTokensIn(usage: ChatUsage) {
   const withThinking = sumIn(usage.completion_tokens, usage.completion_tokens_details?.reasoning_tokens)
   return sumIn(usage.prompt_tokens, withThinking) === usage.total_tokens ? withThinking : sumIn(usage.completion_tokens)
 }
 
-export const cacheReadIn = (usage: ChatUsage) =>
+export const cachedTokensIn = (usage: ChatUsage) =>
   sumIn(usage.prompt_tokens_details?.cached_tokens ?? usage.cached_tokens)
 
 const modelsThatRequireReasoning = [

@@ -102,7 +102,7 @@ function hear(...chunks: readonly object[]): readonly LLMEvent[] {
   const { step, end } = googleGemini.read(answer, { messages: [] } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
   if (!answer.isOver) end?.()
-  return answer.take()
+  return answer.takeEvents()
 }
 const said = (...parts: readonly object[]) => ({ candidates: [{ content: { parts, role: "model" } }] })
 const ended = (finishReason: string) => ({ candidates: [{ content: {}, finishReason }] })

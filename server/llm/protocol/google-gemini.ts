@@ -7,10 +7,10 @@ import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, MEDIA_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
 
-const name = "Google Gemini"
+const protocolName = "Google Gemini"
 
 export const googleGemini: Protocol = {
-  id: name,
+  id: protocolName,
   path: (modelID) => `/${modelID.includes("/") ? modelID : `models/${modelID}`}:streamGenerateContent?alt=sse`,
 
   body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
@@ -18,7 +18,7 @@ export const googleGemini: Protocol = {
     return {
       systemInstruction: system.length > 0 ? { parts: system.map(({ text }) => ({ text })) } : undefined,
       // A message can be empty, for example when the provider refused to answer.
-      contents: messages.map((message) => toWire(message, model.id)).filter(({ parts }) => parts.length > 0),
+      contents: messages.map((message) => toWireMessage(message, model.id)).filter(({ parts }) => parts.length > 0),
       generationConfig: {
         maxOutputTokens: maxTokens,
         stopSequences: stop,
@@ -51,24 +51,24 @@ export const googleGemini: Protocol = {
     let usage: Chunk["usageMetadata"]
     let finishReason: string | undefined
 
-    const take = ({ text, thought, thoughtSignature, functionCall: call }: Piece) => {
-      const marks = textIn(thoughtSignature) === undefined ? undefined : { google: { thoughtSignature } }
+    const addPiece = ({ text, thought, thoughtSignature, functionCall: call }: Piece) => {
+      const metadata = textIn(thoughtSignature) === undefined ? undefined : { google: { thoughtSignature } }
       if (call) {
         answer.reasoningEnd("reasoning-0")
         answer.textEnd("text-0")
         const id = textIn(call.id) ?? `tool_${nextToolCallId++}`
-        const called = { id, name: textIn(call.name) ?? "", input: call.args ?? {} }
-        return answer.toolCall({ ...called, ...(marks && { providerMetadata: marks }) })
+        const toolCall = { id, name: textIn(call.name) ?? "", input: call.args ?? {} }
+        return answer.toolCall({ ...toolCall, ...(metadata && { providerMetadata: metadata }) })
       }
       // A signature can arrive after the text, in a part without text.
       const delta = textIn(text) ?? ""
-      if (delta === "" && marks === undefined) return
+      if (delta === "" && metadata === undefined) return
       if (thought === true) {
         answer.textEnd("text-0")
-        answer.reasoningDelta("reasoning-0", delta, marks)
+        answer.reasoningDelta("reasoning-0", delta, metadata)
       } else {
         answer.reasoningEnd("reasoning-0")
-        answer.textDelta("text-0", delta, marks)
+        answer.textDelta("text-0", delta, metadata)
       }
     }
 
@@ -80,7 +80,7 @@ export const googleGemini: Protocol = {
         }
         usage = usageMetadata ?? usage
         const candidate = candidates?.[0]
-        for (const piece of candidate?.content?.parts ?? []) take(piece)
+        for (const piece of candidate?.content?.parts ?? []) addPiece(piece)
         // When the prompt is refused, there are no candidates and no finish reason.
         if (textIn(promptFeedback?.blockReason) !== undefined) finishReason = "PROHIBITED_CONTENT"
         finishReason = textIn(candidate?.finishReason) ?? finishReason
@@ -145,16 +145,16 @@ const mapUsage = (usage: Chunk["usageMetadata"]) =>
 /** Drops options of the wrong type, as the API would refuse the request. */
 function thinkingOf(config: unknown) {
   const { thinkingBudget, thinkingLevel, includeThoughts } = isRecord(config) ? config : {}
-  const known = {
+  const validOptions = {
     ...(typeof thinkingBudget === "number" && { thinkingBudget }),
     ...(typeof thinkingLevel === "string" && { thinkingLevel }),
     ...(typeof includeThoughts === "boolean" && { includeThoughts })
   }
-  return Object.keys(known).length > 0 ? known : undefined
+  return Object.keys(validOptions).length > 0 ? validOptions : undefined
 }
 
 /** The protocol has only two roles: tool results and system updates are sent as user messages. */
-function toWire(message: Message, modelID: string) {
+function toWireMessage(message: Message, modelID: string) {
   const parts: readonly ContentPart[] = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
   const firstCall = parts.find(({ type }) => type === "tool-call")
   return {
@@ -162,7 +162,7 @@ function toWire(message: Message, modelID: string) {
     parts: parts.flatMap((part) => {
       const { thoughtSignature = part === firstCall ? missingSignature(modelID) : undefined } =
         part.providerMetadata?.["google"] ?? {}
-      return pieces(part, thoughtSignature)
+      return toPieces(part, thoughtSignature)
     })
   }
 }
@@ -174,7 +174,7 @@ function toWire(message: Message, modelID: string) {
 const missingSignature = (modelID: string) =>
   /gemini-(?![12]\b)/.test(modelID) ? "skip_thought_signature_validator" : undefined
 
-function pieces(part: ContentPart, thoughtSignature: unknown): readonly object[] {
+function toPieces(part: ContentPart, thoughtSignature: unknown): readonly object[] {
   switch (part.type) {
     case "text":
     case "reasoning": {
@@ -194,7 +194,7 @@ function pieces(part: ContentPart, thoughtSignature: unknown): readonly object[]
 }
 
 function inlineData(part: Pick<MediaPart, "mediaType" | "data">) {
-  const { mime, base64 } = validateMedia(name, part, [...MEDIA_MIMES, "application/pdf"])
+  const { mime, base64 } = validateMedia(protocolName, part, [...MEDIA_MIMES, "application/pdf"])
   return { inlineData: { mimeType: mime, data: base64 } }
 }
 

@@ -138,7 +138,7 @@ function hear(...chunks: readonly (object | string)[]): readonly LLMEvent[] {
   const { step, end } = openAIChat.read(answer, { model } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
   end?.()
-  return answer.take()
+  return answer.takeEvents()
 }
 const delta = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 const calls = (...tool_calls: readonly object[]) => delta({ tool_calls })

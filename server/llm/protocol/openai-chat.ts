@@ -14,12 +14,12 @@ import type {
 } from "#server/llm/message.ts"
 import type { ProtocolRequest } from "#server/llm/model.ts"
 import {
-  cacheReadIn,
+  cachedTokensIn,
   type ChatUsage,
   finishReasons,
   makeChunkNormalizer,
   missingReasoning,
-  outputIn
+  outputTokensIn
 } from "#server/llm/protocol/chat-compatibility.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
@@ -28,10 +28,10 @@ import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
 import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 
-const name = "OpenAI Chat"
+const protocolName = "OpenAI Chat"
 
 export const openAIChat: Protocol = {
-  id: name,
+  id: protocolName,
   path: "/chat/completions",
   // Gateways pass the cache marks on to Claude, which caches nothing without them.
   breakpointCap: 4,
@@ -43,7 +43,7 @@ export const openAIChat: Protocol = {
       model: model.id,
       messages: [
         ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
-        ...toWire(messages, missingReasoning(model.id))
+        ...toWireMessages(messages, missingReasoning(model.id))
       ],
       max_tokens: generation.maxTokens,
       temperature: generation.temperature,
@@ -71,7 +71,7 @@ export const openAIChat: Protocol = {
   },
 
   read(answer, request) {
-    const tools = new ToolStream(name, answer)
+    const tools = new ToolStream(protocolName, answer)
     const family = familyOf(request)
     const normalizeChunk = makeChunkNormalizer()
     let usage: Chunk["usage"]
@@ -91,9 +91,9 @@ export const openAIChat: Protocol = {
 
     return {
       step(event) {
-        const { error, usage: counted, choices }: Chunk = normalizeChunk(event) ?? {}
+        const { error, usage: eventUsage, choices }: Chunk = normalizeChunk(event) ?? {}
         if (error) return answer.providerError({ message: error.message, code: `${error.type} ${error.code}` })
-        usage = counted ?? usage
+        usage = eventUsage ?? usage
         // The last chunk has only token counts.
         const choice = choices?.[0]
         finishReason = textIn(choice?.finish_reason) ?? finishReason
@@ -113,9 +113,14 @@ export const openAIChat: Protocol = {
         for (const { index, id, function: called, extra_content: extra } of delta.tool_calls) {
           answer.reasoningEnd("reasoning-0")
           const thoughtSignature = textIn(extra?.google?.thought_signature)
-          const marks = thoughtSignature !== undefined && { providerMetadata: { [family]: { thoughtSignature } } }
-          const piece = { id: textIn(id), name: textIn(called?.name), text: textIn(called?.arguments) ?? "", ...marks }
-          tools.appendOrStart(index ?? 0, piece, `${name} tool call delta is missing id or name`)
+          const metadata = thoughtSignature !== undefined && { providerMetadata: { [family]: { thoughtSignature } } }
+          const piece = {
+            id: textIn(id),
+            name: textIn(called?.name),
+            text: textIn(called?.arguments) ?? "",
+            ...metadata
+          }
+          tools.appendOrStart(index ?? 0, piece, `${protocolName} tool call delta is missing id or name`)
         }
       },
 
@@ -156,9 +161,9 @@ const mapUsage = (usage: Chunk["usage"]) =>
   usage &&
   usageIn({
     input: usage.prompt_tokens,
-    output: outputIn(usage),
+    output: outputTokensIn(usage),
     total: usage.total_tokens,
-    cacheRead: cacheReadIn(usage),
+    cacheRead: cachedTokensIn(usage),
     cacheWrite: usage.prompt_tokens_details?.cache_write_tokens,
     reasoning: usage.completion_tokens_details?.reasoning_tokens,
     providerMetadata: { openai: { ...usage } }
@@ -168,15 +173,15 @@ const mapUsage = (usage: Chunk["usage"]) =>
 const familyOf = ({ model }: ProtocolRequest) => model.provider.split(".")[0] ?? model.provider
 
 function optionsOf(request: ProtocolRequest) {
-  const { openaiCompatible = {}, [familyOf(request)]: own = {} } = request.providerOptions
-  return mergeRecords(openaiCompatible, own)
+  const { openaiCompatible = {}, [familyOf(request)]: ownOptions = {} } = request.providerOptions
+  return mergeRecords(openaiCompatible, ownOptions)
 }
 
-function toWire(messages: readonly Message[], noThought: string | undefined) {
+function toWireMessages(messages: readonly Message[], defaultReasoning: string | undefined) {
   const converted: { readonly role: string; content: string | readonly object[] | null }[] = []
   /** Tool results can only be text here. Files that tools returned are sent in a user message after the last result. */
-  const shown: object[] = []
-  const show = () => shown.length > 0 && converted.push({ role: "user", content: shown.splice(0) })
+  const toolFiles: object[] = []
+  const addToolFiles = () => toolFiles.length > 0 && converted.push({ role: "user", content: toolFiles.splice(0) })
 
   const addSystemUpdate = (update: TextPart) => {
     const last = converted.at(-1)
@@ -188,15 +193,15 @@ function toWire(messages: readonly Message[], noThought: string | undefined) {
   for (const message of messages) {
     if (message.role === "tool") {
       converted.push(...message.content.map(toolResult))
-      shown.push(...message.content.flatMap(filesIn))
+      toolFiles.push(...message.content.flatMap(filesIn))
       continue
     }
-    show()
+    addToolFiles()
     if (message.role === "system") addSystemUpdate(wrappedSystemUpdate(message))
     else if (message.role === "user") converted.push({ role: "user", content: contentOfUser(message.content) })
-    else converted.push(answer(message, noThought))
+    else converted.push(toWireAnswer(message, defaultReasoning))
   }
-  show()
+  addToolFiles()
   return converted
 }
 
@@ -218,20 +223,20 @@ function contentOfUser(content: UserMessage["content"]) {
 }
 
 function mediaPart(part: Pick<MediaPart, "mediaType" | "data" | "filename">) {
-  const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
+  const { mime, dataUrl } = validateMedia(protocolName, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
     ? { type: "file", file: { filename: part.filename ?? "document.pdf", file_data: dataUrl } }
     : { type: "image_url", image_url: { url: dataUrl } }
 }
 
-function answer({ content, native }: AssistantMessage, noThought: string | undefined) {
+function toWireAnswer({ content, native }: AssistantMessage, defaultReasoning: string | undefined) {
   // Cache marks come from `part.cache` alone.
   const { cache_control: _, ...fields } = (native?.providerOptions["openaiCompatible"] ?? {}) as JsonRecord
   const text = textsOf(
     content.filter((part) => part.type === "text"),
     ""
   )
-  const thoughts = content.map((part) => (part.type === "reasoning" ? part.text : "")).join("") || noThought
+  const thoughts = content.map((part) => (part.type === "reasoning" ? part.text : "")).join("") || defaultReasoning
   const calls = content.filter((part) => part.type === "tool-call").filter((call) => call.providerExecuted !== true)
   return {
     role: "assistant",

@@ -25,12 +25,12 @@ export function openAIProviderOptions(options: OpenAIOptions) {
 export function openAIOptions({ generation, providerOptions }: ProtocolRequest) {
   const options = providerOptions["openai"] ?? {}
   const { forceReasoning, reasoningEffort, reasoningSummary, store, serviceTier, promptCacheKey } = options
-  const thinks = forceReasoning === true || reasoningEffort !== undefined || reasoningSummary !== undefined
+  const usesReasoning = forceReasoning === true || reasoningEffort !== undefined || reasoningSummary !== undefined
   // Reasoning models refuse sampling options.
-  const canSample = !thinks || reasoningEffort === "none"
+  const canSample = !usesReasoning || reasoningEffort === "none"
   return {
     options,
-    thinks,
+    usesReasoning,
     /** Fields with the same name in both protocols. */
     shared: {
       temperature: canSample ? generation.temperature : undefined,

@@ -5,10 +5,10 @@ import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 
-const { breakpointCap: _, ...unmarked } = openAIChat
+const { breakpointCap: _, ...chatWithoutMarks } = openAIChat
 
 export const openAIOwnChat: Protocol = {
-  ...unmarked,
+  ...chatWithoutMarks,
 
   body(request) {
     const { options, shared } = openAIOptions(request)

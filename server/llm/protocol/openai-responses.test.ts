@@ -141,7 +141,7 @@ function hearStored(store: boolean, events: readonly object[]): readonly LLMEven
     providerOptions: { openai: { store } }
   } as unknown as ProtocolRequest)
   for (const event of events) step(event)
-  return answer.take()
+  return answer.takeEvents()
 }
 const hear = (...events: readonly object[]) => hearStored(false, events)
 function item(when: "added" | "done", type: string, members: object, output_index = 0) {

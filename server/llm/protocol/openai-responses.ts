@@ -12,19 +12,19 @@ import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
 import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 
-const name = "OpenAI Responses"
+const protocolName = "OpenAI Responses"
 
 export const openAIResponses: Protocol = {
-  id: name,
+  id: protocolName,
   path: "/responses",
 
   body(request) {
     const { model, system, messages, tools, toolChoice, generation } = request
-    const { options, thinks, shared } = openAIOptions(request)
+    const { options, usesReasoning, shared } = openAIOptions(request)
     const { store, include, reasoningEffort: effort, reasoningSummary: summary, textVerbosity: verbosity } = options
     const included = new Set(Array.isArray(include) ? include : [])
     // Reasoning that the provider doesn't store has to be sent back in encrypted form.
-    if (thinks && store === false) included.add("reasoning.encrypted_content")
+    if (usesReasoning && store === false) included.add("reasoning.encrypted_content")
     return {
       model: model.id,
       input: [
@@ -53,8 +53,8 @@ export const openAIResponses: Protocol = {
 
   read(answer, request) {
     const isStored = request.providerOptions["openai"]?.["store"] !== false
-    const tools = new ToolStream(name, answer)
-    const missing = `${name} tool argument delta is missing its tool call`
+    const tools = new ToolStream(protocolName, answer)
+    const missingCallMessage = `${protocolName} tool argument delta is missing its tool call`
     /**
      * The open paragraph of each reasoning item. Unless the answer is stored, the last one stays open until the item is
      * done, because its end event carries the encrypted content.
@@ -76,14 +76,14 @@ export const openAIResponses: Protocol = {
       tools.appendOrStart(
         key,
         { id: textIn(id), name: textIn(name), text: "", providerMetadata: { openai: { itemId } } },
-        missing
+        missingCallMessage
       )
 
-    const begin = (key: Key, item: Item) => {
+    const startItem = (key: Key, item: Item) => {
       if (item.type === "reasoning") openParagraph(key, 0, item.id)
       if (item.type === "function_call") openCall(key, item)
     }
-    const complete = (key: Key, item: Item) => {
+    const completeItem = (key: Key, item: Item) => {
       const { type, id: itemId, phase, encrypted_content: encrypted } = item
       if (type === "message") answer.textEnd(`${key}`, { openai: { itemId, ...(textIn(phase) && { phase }) } })
       else if (type === "reasoning") {
@@ -122,11 +122,11 @@ export const openAIResponses: Protocol = {
           case "response.reasoning_summary_part.done":
             return isStored ? answer.reasoningEnd(openParagraph(key, event.summary_index, itemId)) : undefined
           case "response.function_call_arguments.delta":
-            return tools.appendExisting(key, textIn(delta) ?? "", missing)
+            return tools.appendExisting(key, textIn(delta) ?? "", missingCallMessage)
           case "response.output_item.added":
-            return item && begin(key, item)
+            return item && startItem(key, item)
           case "response.output_item.done":
-            return item && complete(key, item)
+            return item && completeItem(key, item)
           case "response.completed":
           case "response.incomplete": {
             tools.finishAll()
@@ -223,8 +223,8 @@ const hostedTools: Readonly<Record<string, readonly string[]>> = {
 }
 
 function hostedCall({ type, id: itemId, ...members }: Item) {
-  const pick = (isWritten: boolean) =>
-    Object.fromEntries(Object.entries(members).filter(([name]) => hostedTools[type]?.includes(name) === isWritten))
+  const pick = (isInput: boolean) =>
+    Object.fromEntries(Object.entries(members).filter(([name]) => hostedTools[type]?.includes(name) === isInput))
   return {
     call: {
       id: `${itemId}`,
@@ -243,13 +243,13 @@ function toItems(messages: readonly Message[], isStored: boolean) {
     if (message.role === "assistant") items.push(...answerItems(message, isStored))
     else if (message.role === "tool") items.push(...message.content.map(toolOutput))
     else if (message.role === "user") items.push({ role: "user", content: message.content.map(inputPart) })
-    else join(items, { role: "user" }, inputPart(wrappedSystemUpdate(message)))
+    else appendPart(items, { role: "user" }, inputPart(wrappedSystemUpdate(message)))
   }
   return items
 }
 
 /** Appends the part to the last message if that has the same role and phase. Otherwise adds a message. */
-function join(items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) {
+function appendPart(items: JsonRecord[], kind: { readonly role: string; readonly phase?: unknown }, part: object) {
   const { role, phase, content } = items.at(-1) ?? {}
   if (role === kind.role && phase === kind.phase && Array.isArray(content)) content.push(part)
   else items.push({ ...kind, content: [part] })
@@ -257,7 +257,7 @@ function join(items: JsonRecord[], kind: { readonly role: string; readonly phase
 
 function inputPart(part: { readonly type: "text"; readonly text: string } | MediaPart) {
   if (part.type === "text") return { type: "input_text", text: part.text }
-  const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
+  const { mime, dataUrl } = validateMedia(protocolName, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
     ? { type: "input_file", filename: part.filename ?? "document.pdf", file_data: dataUrl }
     : { type: "input_image", image_url: dataUrl }
@@ -269,29 +269,29 @@ function inputPart(part: { readonly type: "text"; readonly text: string } | Medi
  */
 function answerItems({ content }: AssistantMessage, isStored: boolean) {
   const items: JsonRecord[] = []
-  const referred = new Set<unknown>()
+  const referredIDs = new Set<unknown>()
   /**
    * The paragraphs of the current reasoning item. Metadata on the last paragraph holds the encrypted content, or null.
    */
   let summary: readonly object[] = []
-  const refer = (id: unknown) => {
+  const addReference = (id: unknown) => {
     if (!isStored || id === undefined) return false
-    if (!referred.has(id)) items.push({ type: "item_reference", id })
-    referred.add(id)
+    if (!referredIDs.has(id)) items.push({ type: "item_reference", id })
+    referredIDs.add(id)
     return true
   }
 
   for (const part of content) {
-    const marks = part.providerMetadata?.["openai"]
+    const metadata = part.providerMetadata?.["openai"]
     switch (part.type) {
       case "text":
-        join(items, { role: "assistant", phase: marks?.["phase"] }, { type: "output_text", text: part.text })
+        appendPart(items, { role: "assistant", phase: metadata?.["phase"] }, { type: "output_text", text: part.text })
         break
       case "reasoning": {
         // Reasoning without metadata was interrupted, or comes from another provider.
-        if (marks === undefined || refer(marks["itemId"])) break
+        if (metadata === undefined || addReference(metadata["itemId"])) break
         if (part.text !== "") summary = [...summary, { type: "summary_text", text: part.text }]
-        const encrypted = marks["reasoningEncryptedContent"]
+        const encrypted = metadata["reasoningEncryptedContent"]
         if (typeof encrypted === "string") items.push({ type: "reasoning", summary, encrypted_content: encrypted })
         if (encrypted !== undefined) summary = []
         break
@@ -306,7 +306,7 @@ function answerItems({ content }: AssistantMessage, isStored: boolean) {
         })
         break
       case "tool-result":
-        refer(marks?.["itemId"])
+        addReference(metadata?.["itemId"])
     }
   }
   return items

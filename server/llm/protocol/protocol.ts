@@ -11,8 +11,8 @@ export interface Protocol {
   readonly path: string | ((modelID: string) => string)
   /** The maximum number of cache marks in a request. Undefined if the protocol has none. */
   readonly breakpointCap?: number
-  /** Returns the headers to send. `given` are those of the route and the request. */
-  readonly headers?: (request: ProtocolRequest, given: StringRecord) => StringRecord
+  /** Returns the headers to send. `baseHeaders` are those of the route and the request. */
+  readonly headers?: (request: ProtocolRequest, baseHeaders: StringRecord) => StringRecord
   /** Returns the request's body. Undefined members are not sent. */
   readonly body: (request: ProtocolRequest) => object
   /** Starts reading one answer. The reader emits its events to `answer`. */

@@ -5,7 +5,7 @@ import type { ContentPart, MediaPart, Message, SystemMessage, TextPart } from "#
 import type { ToolContent, ToolResultValue } from "#server/llm/tool-output.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
-const kindsOf: Readonly<Record<Message["role"], readonly ContentPart["type"][]>> = {
+const allowedKinds: Readonly<Record<Message["role"], readonly ContentPart["type"][]>> = {
   system: ["text"],
   user: ["text", "media"],
   assistant: ["text", "reasoning", "tool-call"],
@@ -15,10 +15,10 @@ const kindsOf: Readonly<Record<Message["role"], readonly ContentPart["type"][]>>
 /** Throws if a message contains parts that its role doesn't allow. */
 export function checkContent(protocol: string, messages: readonly Message[]) {
   for (const { role, content } of messages) {
-    const fits = (part: ContentPart) =>
-      kindsOf[role].includes(part.type) ||
+    const isAllowed = (part: ContentPart) =>
+      allowedKinds[role].includes(part.type) ||
       (role === "assistant" && part.type === "tool-result" && part.providerExecuted)
-    if (!content.every(fits)) throw unsupportedContent(protocol, role, kindsOf[role])
+    if (!content.every(isAllowed)) throw unsupportedContent(protocol, role, allowedKinds[role])
   }
 }
 

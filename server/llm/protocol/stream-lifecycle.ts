@@ -8,7 +8,7 @@ import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 type Metadata = ProviderMetadata | undefined
 
-interface Finished {
+interface FinishFields {
   readonly reason: FinishReason
   readonly usage?: Usage | undefined
   readonly providerMetadata?: Metadata
@@ -42,7 +42,7 @@ export class StreamLifecycle {
   }
 
   /** Returns the events since the last call. */
-  take(): readonly LLMEvent[] {
+  takeEvents(): readonly LLMEvent[] {
     const events = this.#events
     this.#events = []
     return events
@@ -65,7 +65,7 @@ export class StreamLifecycle {
 
   /** Does nothing if the block is not open. */
   textEnd(id: string, metadata: Metadata = this.#texts.get(id)) {
-    if (this.#texts.delete(id)) this.emit({ type: "text-end", id, ...marked(metadata) })
+    if (this.#texts.delete(id)) this.emit({ type: "text-end", id, ...metadataField(metadata) })
   }
 
   /** Emits the start event even if no text follows: some reasoning is only metadata to send back. */
@@ -83,7 +83,7 @@ export class StreamLifecycle {
 
   /** Does nothing if the block is not open. */
   reasoningEnd(id: string, metadata: Metadata = this.#reasonings.get(id)) {
-    if (this.#reasonings.delete(id)) this.emit({ type: "reasoning-end", id, ...marked(metadata) })
+    if (this.#reasonings.delete(id)) this.emit({ type: "reasoning-end", id, ...metadataField(metadata) })
   }
 
   toolCall(call: ToolCall) {
@@ -96,13 +96,13 @@ export class StreamLifecycle {
     for (const id of this.#texts.keys()) this.textEnd(id)
   }
 
-  finish({ reason, usage, providerMetadata }: Finished) {
+  finish({ reason, usage, providerMetadata }: FinishFields) {
     if (reason === "error") return this.providerError({ message: "The provider ended the answer in an error" })
     this.closeOpenBlocks()
     const finished = {
       reason: correctFinishReason(reason, { hasText: this.#hasText, hasCalls: this.#hasCalls }),
       ...(usage !== undefined && { usage }),
-      ...marked(providerMetadata)
+      ...metadataField(providerMetadata)
     }
     this.emit({ type: "step-finish", index: 0, ...finished })
     this.emit({ type: "finish", ...finished })
@@ -122,7 +122,7 @@ export class StreamLifecycle {
   }
 }
 
-const marked = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
+const metadataField = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
 
 /** Corrects the finish reason by the content: providers may say "stop" or something unknown after tool calls. */
 export function correctFinishReason(

@@ -1,6 +1,6 @@
 // Separates the reasoning that some servers leave at the beginning of the text, between "<think>" and "</think>".
 
-interface Words {
+interface SeparatedText {
   readonly reasoning: string
   readonly text: string
 }
@@ -10,39 +10,39 @@ const closing = "</think>"
 
 /** Returns a function that takes the text of one answer piece by piece. The tags may be split between two pieces. */
 export function makeThinkTagParser() {
-  let place: "start" | "thought" | "gap" | "text" = "start"
-  let held = ""
+  let state: "start" | "thought" | "gap" | "text" = "start"
+  let buffered = ""
 
-  return (piece: string, isLast: boolean): Words => {
+  return (piece: string, isLast: boolean): SeparatedText => {
     let reasoning = ""
-    held += piece
-    if (place === "start") {
-      const begun = held.trimStart()
-      if (!isLast && begun.length < opening.length && opening.startsWith(begun)) return { reasoning, text: "" }
-      place = begun.startsWith(opening) ? "thought" : "text"
-      if (place === "thought") held = begun.slice(opening.length)
+    buffered += piece
+    if (state === "start") {
+      const trimmed = buffered.trimStart()
+      if (!isLast && trimmed.length < opening.length && opening.startsWith(trimmed)) return { reasoning, text: "" }
+      state = trimmed.startsWith(opening) ? "thought" : "text"
+      if (state === "thought") buffered = trimmed.slice(opening.length)
     }
-    if (place === "thought") {
-      const end = held.indexOf(closing)
-      const length = end >= 0 ? end : isLast ? held.length : held.length - openEnd(held)
-      reasoning = held.slice(0, length)
-      held = held.slice(length)
+    if (state === "thought") {
+      const end = buffered.indexOf(closing)
+      const length = end >= 0 ? end : isLast ? buffered.length : buffered.length - partialTagLength(buffered)
+      reasoning = buffered.slice(0, length)
+      buffered = buffered.slice(length)
       if (end < 0) return { reasoning, text: "" }
-      held = held.slice(closing.length)
-      place = "gap"
+      buffered = buffered.slice(closing.length)
+      state = "gap"
     }
-    if (place === "gap") {
-      held = held.trimStart()
-      if (held !== "") place = "text"
+    if (state === "gap") {
+      buffered = buffered.trimStart()
+      if (buffered !== "") state = "text"
     }
-    const text = held
-    held = ""
+    const text = buffered
+    buffered = ""
     return { reasoning, text }
   }
 }
 
 /** Returns how many characters at the end of the text may be the beginning of the closing tag. */
-function openEnd(text: string) {
+function partialTagLength(text: string) {
   const lengths = Array.from(closing, (_, index) => closing.length - 1 - index)
   return lengths.find((length) => text.endsWith(closing.slice(0, length))) ?? 0
 }

@@ -36,23 +36,23 @@ export class ToolStream {
   }
 
   /** For protocols in which a call's first piece also starts it. */
-  appendOrStart(key: Key, { id, name, text, ...marks }: FirstPiece, missing: string) {
+  appendOrStart(key: Key, { id, name, text, ...providerFields }: FirstPiece, missingMessage: string) {
     const known = this.#pending.get(key)
     // Some servers send the same index for all calls; a new id with a name starts another call.
-    const isOther = known !== undefined && id !== undefined && id !== known.givenID && name !== undefined
-    if (isOther) this.finish(key)
-    if (known === undefined || isOther) {
-      if (name === undefined) throw eventError(this.#protocol, missing)
+    const isNewCall = known !== undefined && id !== undefined && id !== known.givenID && name !== undefined
+    if (isNewCall) this.finish(key)
+    if (known === undefined || isNewCall) {
+      if (name === undefined) throw eventError(this.#protocol, missingMessage)
       // Some servers send the same id for all calls, or an empty one.
-      const isOwn = id !== undefined && id !== "" && !this.#ids.has(id)
-      this.start(key, { id: isOwn ? id : `call_${crypto.randomUUID()}`, name, ...marks }, id)
+      const isUniqueID = id !== undefined && id !== "" && !this.#ids.has(id)
+      this.start(key, { id: isUniqueID ? id : `call_${crypto.randomUUID()}`, name, ...providerFields }, id)
     }
-    this.appendExisting(key, text, missing)
+    this.appendExisting(key, text, missingMessage)
   }
 
-  appendExisting(key: Key, text: string, missing: string) {
+  appendExisting(key: Key, text: string, missingMessage: string) {
     const pending = this.#pending.get(key)
-    if (pending === undefined) throw eventError(this.#protocol, missing)
+    if (pending === undefined) throw eventError(this.#protocol, missingMessage)
     if (text === "") return
     pending.input += text
     const { id, name } = pending.call

@@ -34,7 +34,7 @@ export function sumIn(...values: readonly unknown[]): number | undefined {
 /**
  * Builds `Usage` from a provider's counts. Input must include cached tokens, and output must include reasoning tokens.
  */
-export function usageIn(told: {
+export function usageIn(reported: {
   readonly input: unknown
   readonly output: unknown
   readonly cacheRead?: unknown
@@ -43,10 +43,10 @@ export function usageIn(told: {
   readonly total?: unknown
   readonly providerMetadata: ProviderMetadata
 }): Usage {
-  const inputTokens = countIn(told.input)
-  const outputTokens = countIn(told.output)
-  const cacheReadInputTokens = countIn(told.cacheRead)
-  const cacheWriteInputTokens = countIn(told.cacheWrite)
+  const inputTokens = countIn(reported.input)
+  const outputTokens = countIn(reported.output)
+  const cacheReadInputTokens = countIn(reported.cacheRead)
+  const cacheWriteInputTokens = countIn(reported.cacheWrite)
   const cached = (cacheReadInputTokens ?? 0) + (cacheWriteInputTokens ?? 0)
   const counts = {
     inputTokens,
@@ -54,29 +54,29 @@ export function usageIn(told: {
     nonCachedInputTokens: inputTokens && Math.max(inputTokens - cached, 0),
     cacheReadInputTokens,
     cacheWriteInputTokens,
-    reasoningTokens: countIn(told.reasoning),
+    reasoningTokens: countIn(reported.reasoning),
     totalTokens:
-      countIn(told.total) ??
+      countIn(reported.total) ??
       (inputTokens !== undefined && outputTokens !== undefined ? inputTokens + outputTokens : undefined),
-    providerMetadata: told.providerMetadata
+    providerMetadata: reported.providerMetadata
   }
   return withoutAbsent(counts)
 }
 
 /** Returns the error in an event, or undefined if there is none. Gateways put it in different places. */
 export function failureIn({ error, base_resp: state, choices, ...event }: JsonRecord) {
-  if (isRecord(error)) return failure(error)
-  if (error) return failure({ ...event, message: textIn(error) ?? event["message"] })
+  if (isRecord(error)) return toFailure(error)
+  if (error) return toFailure({ ...event, message: textIn(error) ?? event["message"] })
   // MiniMax reports errors here.
   if (isRecord(state) && state["status_code"]) {
-    return failure({ message: state["status_msg"], code: state["status_code"] })
+    return toFailure({ message: state["status_msg"], code: state["status_code"] })
   }
   // iFlytek sends a code and message with successful chunks too, with code 0.
   const isFailure = !choices && event["code"] !== 0 && textIn(event["message"]) !== undefined
-  return isFailure ? failure(event) : undefined
+  return isFailure ? toFailure(event) : undefined
 }
 
-const failure = ({ message, type, code }: JsonRecord) => ({
+const toFailure = ({ message, type, code }: JsonRecord) => ({
   message: textIn(message) ?? "The provider reported an error",
   type: textIn(type),
   code: typeof code === "number" ? code : textIn(code)

@@ -36,8 +36,8 @@ const header = (name: string, secret: string) =>
 const bearer = (secret: string) => header("authorization", `Bearer ${secret}`)
 
 function credential(load: Credential["load"]): Credential {
-  const withSecret = (show: (secret: string) => Auth) =>
-    auth((call) => Effect.flatMap(load, (secret) => show(secret).apply(call)))
+  const withSecret = (toAuth: (secret: string) => Auth) =>
+    auth((call) => Effect.flatMap(load, (secret) => toAuth(secret).apply(call)))
   return {
     load,
     orElse: (other) => credential(Effect.catch(load, () => other.load)),

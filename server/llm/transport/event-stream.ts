@@ -3,7 +3,7 @@
 import { errorText, eventError } from "#server/llm/error.ts"
 import type { Framer } from "#server/llm/transport/http.ts"
 
-const name = "Bedrock Converse"
+const protocolName = "Bedrock Converse"
 const lengthBytes = 4
 
 /** Emits each event as an object with one member, named after the frame's event type. */
@@ -11,13 +11,13 @@ export async function eventStream(onFrame: (event: object) => void): Promise<Fra
   const { EventStreamCodec } = await import("@smithy/eventstream-codec")
   const codec = new EventStreamCodec(textOf, Buffer.from)
   /** The beginning of an incomplete frame. */
-  let begun: Uint8Array = new Uint8Array()
+  let incompleteFrame: Uint8Array = new Uint8Array()
 
   const decode = (frame: Uint8Array) => {
     try {
       return codec.decode(frame)
     } catch (error) {
-      throw eventError(name, `Failed to decode ${name} event-stream frame: ${errorText(error)}`)
+      throw eventError(protocolName, `Failed to decode ${protocolName} event-stream frame: ${errorText(error)}`)
     }
   }
 
@@ -28,8 +28,8 @@ export async function eventStream(onFrame: (event: object) => void): Promise<Fra
     if (typeof type === "string" && body.length > 0) onFrame({ [type]: payloadOf(body) })
   }
 
-  const push = (arrived: Uint8Array) => {
-    const bytes = Buffer.concat([begun, arrived])
+  const push = (chunk: Uint8Array) => {
+    const bytes = Buffer.concat([incompleteFrame, chunk])
     let start = 0
     while (start + lengthBytes <= bytes.length) {
       const end = start + bytes.readUInt32BE(start)
@@ -37,7 +37,7 @@ export async function eventStream(onFrame: (event: object) => void): Promise<Fra
       takeFrame(bytes.subarray(start, end))
       start = end
     }
-    begun = bytes.subarray(start)
+    incompleteFrame = bytes.subarray(start)
     return true
   }
   return { push }
@@ -51,6 +51,6 @@ function payloadOf(body: Uint8Array): object {
     const { p: _, ...payload } = JSON.parse(textOf(body))
     return payload
   } catch {
-    throw eventError(name, `Failed to parse ${name} event-stream payload`)
+    throw eventError(protocolName, `Failed to parse ${protocolName} event-stream payload`)
   }
 }

@@ -12,10 +12,10 @@ const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
  * signed in to.
  */
 export function googleAccount(options: GoogleAuthOptions = {}) {
-  const open = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
-  let account: ReturnType<typeof open> | undefined
+  const createAccount = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
+  let account: ReturnType<typeof createAccount> | undefined
   const load = async () => {
-    const token = await (await (account ??= open())).getAccessToken()
+    const token = await (await (account ??= createAccount())).getAccessToken()
     if (!token) throw new Error("The account has none")
     return token
   }

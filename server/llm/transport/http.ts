@@ -26,17 +26,17 @@ export const httpJson = (framing: Framing): Transport => ({
     const { body } = yield* http.execute(call, controller.signal)
     const reader = (body ?? new Blob([]).stream()).getReader()
 
-    const take = ({ value }: { readonly value?: Uint8Array | undefined }) => {
+    const processChunk = ({ value }: { readonly value?: Uint8Array | undefined }) => {
       if (value !== undefined) return push(value)
       end?.()
       return false
     }
     const release = async () => {
       isReleased = true
-      const late = setTimeout(() => controller.abort(), closeTimeoutMs).unref()
+      const abortTimer = setTimeout(() => controller.abort(), closeTimeoutMs).unref()
       while ((await reader.read().catch(() => undefined))?.done === false);
-      clearTimeout(late)
+      clearTimeout(abortTimer)
     }
-    return { read: () => reader.read().then(take), release }
+    return { read: () => reader.read().then(processChunk), release }
   })
 })

@@ -49,8 +49,8 @@ function toTransportError(call: HttpCall, cause: unknown) {
   const text = cause instanceof Error ? errorText(cause) : ""
   const message = maskSecrets(text, call) || "HTTP transport failed"
   const request = requestDetails(call)
-  const isLate = cause instanceof Error && cause.name.includes("Timeout")
-  const details = isLate ? { kind: "Timeout" } : { kind: "TransportError", url: request.url, http: { request } }
+  const isTimeout = cause instanceof Error && cause.name.includes("Timeout")
+  const details = isTimeout ? { kind: "Timeout" } : { kind: "TransportError", url: request.url, http: { request } }
   return new LLMError({
     module: "RequestExecutor",
     method: "execute",

@@ -8,7 +8,7 @@ export function serverSentEvents(onFrame: (frame: string) => void): Framer {
   /** Holds back a character whose bytes have only partly arrived. */
   const decoder = new StringDecoder()
   /** The beginning of an incomplete line. */
-  let begun = ""
+  let incompleteLine = ""
   let data = ""
   let isOver = false
 
@@ -34,16 +34,16 @@ export function serverSentEvents(onFrame: (frame: string) => void): Framer {
   }
   const append = (line: string) => (data = data === "" ? line : `${data}\n${line}`)
 
-  const push = (arrived: Uint8Array) => {
-    const text = decoder.write(arrived)
+  const push = (chunk: Uint8Array) => {
+    const text = decoder.write(chunk)
     let start = 0
     for (let end = text.indexOf("\n"); end >= 0 && !isOver; end = text.indexOf("\n", start)) {
-      const line = begun + text.slice(start, end)
-      begun = ""
+      const line = incompleteLine + text.slice(start, end)
+      incompleteLine = ""
       start = end + 1
       takeLine(line.endsWith("\r") ? line.slice(0, -1) : line)
     }
-    begun += text.slice(start)
+    incompleteLine += text.slice(start)
     return !isOver
   }
 

@@ -52,7 +52,7 @@ export function socketError(address: Address, kind: Kind, text: string, cause?: 
 }
 
 /** Pauses the socket at this number of unread messages. */
-const maxWaiting = 128
+const maxUnreadMessages = 128
 /** How long to wait for the server's close frame. Until it closes, the provider goes on generating and charging. */
 const closeTimeoutMs = 25
 
@@ -64,13 +64,13 @@ const open = Effect.fnUntraced(function* (address: Address) {
   const close = (socket: WebSocket) => socket.removeAllListeners("message").close(1000)
   const socket = yield* Effect.acquireRelease(connect(address), (socket) => Effect.sync(() => close(socket)))
 
-  const waiting: string[] = []
+  const unreadMessages: string[] = []
   let isClosed = false
   let failure: LLMError | undefined
   let wake: (() => void) | undefined
   socket.on("message", (message) => {
-    waiting.push(String(message))
-    if (waiting.length >= maxWaiting) socket.pause()
+    unreadMessages.push(String(message))
+    if (unreadMessages.length >= maxUnreadMessages) socket.pause()
     wake?.()
   })
   // A model that reasons for a long time sends only pings.
@@ -96,15 +96,15 @@ const open = Effect.fnUntraced(function* (address: Address) {
     ).pipe(withTimeout("write"))
 
   const messages = async () => {
-    if (waiting.length === 0 && !isClosed) {
-      const news = Promise.withResolvers<void>()
-      const late = setTimeout(() => news.reject(timeoutError("message")), timeoutMs)
-      wake = news.resolve
-      await news.promise.finally(() => clearTimeout(late))
+    if (unreadMessages.length === 0 && !isClosed) {
+      const nextMessage = Promise.withResolvers<void>()
+      const timer = setTimeout(() => nextMessage.reject(timeoutError("message")), timeoutMs)
+      wake = nextMessage.resolve
+      await nextMessage.promise.finally(() => clearTimeout(timer))
     }
-    if (waiting.length > 0 || !isClosed) {
+    if (unreadMessages.length > 0 || !isClosed) {
       socket.resume()
-      return waiting.splice(0)
+      return unreadMessages.splice(0)
     }
     if (failure !== undefined) throw failure
     return undefined

@@ -14,21 +14,21 @@ export const instanceRoot: RootFinder = (_, { directory }) => Effect.succeed(dir
 const markersAbove = (file: string, targets: Markers, { directory, worktree }: Folders) =>
   FSUtil.use((fs) => fs.up({ targets, start: dirname(file), stop: contains(directory, file) ? directory : worktree }))
 
-const nearest =
-  (otherwise: RootFinder) =>
+const makeRootFinder =
+  (fallback: RootFinder) =>
   (include: Markers, exclude: Markers = []): RootFinder =>
     Effect.fnUntraced(function* (file, instance) {
       if ((yield* markersAbove(file, exclude, instance)).length > 0) return undefined
       const [marker] = yield* markersAbove(file, include, instance)
-      return marker === undefined ? yield* otherwise(file, instance) : dirname(marker)
+      return marker === undefined ? yield* fallback(file, instance) : dirname(marker)
     })
 
 /**
  * Returns the nearest folder that contains an `include` file, or the open folder if there is none. Returns undefined if
  * an `exclude` file is found.
  */
-export const NearestRoot = nearest(instanceRoot)
-export const StrictNearestRoot = nearest(() => Effect.undefined)
+export const NearestRoot = makeRootFinder(instanceRoot)
+export const StrictNearestRoot = makeRootFinder(() => Effect.undefined)
 
 const textOf = (path: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readFileString(path), () => ""))
 
@@ -42,9 +42,9 @@ export const rustRoot: RootFinder = Effect.fnUntraced(function* (file, instance)
 
 /** Returns the top Maven project: goes up as long as the parent lists the folder below it as a module. */
 const mavenRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
-  const [own, ...parents] = (yield* markersAbove(file, ["pom.xml"], instance)).map((pom) => dirname(pom))
-  if (own === undefined) return undefined
-  let root = own
+  const [nearestProject, ...parents] = (yield* markersAbove(file, ["pom.xml"], instance)).map((pom) => dirname(pom))
+  if (nearestProject === undefined) return undefined
+  let root = nearestProject
   for (const parent of parents) {
     if (!isModuleOf(yield* textOf(join(parent, "pom.xml")), relative(parent, root))) break
     root = parent
@@ -53,10 +53,10 @@ const mavenRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
 })
 
 function isModuleOf(pom: string, module: string) {
-  const plain = (path: string) => path.replaceAll("\\", "/").replace(/^\.\/|\/$/g, "")
+  const normalize = (path: string) => path.replaceAll("\\", "/").replace(/^\.\/|\/$/g, "")
   const blocks = pom.replace(/<!--.*?-->/gs, "").match(/<modules>.*?<\/modules>/gs) ?? []
   return [...blocks.join("").matchAll(/<module>(.*?)<\/module>/gs)].some(
-    ([, name]) => plain(name!.trim()) === plain(module)
+    ([, name]) => normalize(name!.trim()) === normalize(module)
   )
 }
 

@@ -31,17 +31,17 @@ export const onPath =
 
 /** Searches "node_modules/.bin" in the root, or with "worktree" also in the folders above it. */
 export const inProject =
-  (name: string, reach: "root" | "worktree" = "root"): Source =>
+  (name: string, searchRoot: "root" | "worktree" = "root"): Source =>
   ({ root, instance }) => {
-    const stop = reach === "root" ? root : instance.worktree
+    const stop = searchRoot === "root" ? root : instance.worktree
     const folders = FSUtil.use((fs) => fs.up({ targets: [join("node_modules", ".bin")], start: root, stop }))
     return Effect.map(folders, (all) => firstProgram(all.map((folder) => join(folder, name))))
   }
 
 export const projectModule =
-  (specifier: string, from: "root" | "directory" = "directory"): Source =>
+  (specifier: string, base: "root" | "directory" = "directory"): Source =>
   ({ root, instance }) =>
-    Effect.sync(() => Module.resolve(specifier, from === "root" ? root : instance.directory))
+    Effect.sync(() => Module.resolve(specifier, base === "root" ? root : instance.directory))
 
 export const inVirtualEnvironment =
   (name: string): Source =>
@@ -73,11 +73,12 @@ export function fromTool(installed: Source, command: Command, env?: Environment)
 }
 
 /**
- * Uses an earlier download, or downloads the release. `needs` names another program that this one can't run without.
+ * Uses an earlier download, or downloads the release. `requiredProgram` names another one that it can't run without.
  */
-export function fromRelease(release: Release, needs?: string): Source {
+export function fromRelease(release: Release, requiredProgram?: string): Source {
   const path = join(Path.bin, release.program)
-  const installed: Source = () => FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (is) => (is ? path : undefined)))
+  const installed: Source = () =>
+    FSUtil.use((fs) => Effect.map(fs.existsSafe(path), (exists) => (exists ? path : undefined)))
   const install = onlyIf(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))
-  return firstOf(installed, needs === undefined ? install : onlyIf(onPath(needs), install))
+  return firstOf(installed, requiredProgram === undefined ? install : onlyIf(onPath(requiredProgram), install))
 }

@@ -16,9 +16,9 @@ const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.r
 /** Newer versions of oxlint contain the language server. Older ones have a separate program for it. */
 export const oxlint: Lookup<Launch> = Effect.fnUntraced(function* (site) {
   const find = (name: string) => firstOf(inProject(name, "worktree"), onPath(name))(site)
-  const lint = yield* find("oxlint")
-  if (lint !== undefined && (yield* probe([lint, "--help"]))?.stdout.includes("--lsp"))
-    return { command: [lint, "--lsp"] }
+  const oxlintPath = yield* find("oxlint")
+  if (oxlintPath !== undefined && (yield* probe([oxlintPath, "--help"]))?.stdout.includes("--lsp"))
+    return { command: [oxlintPath, "--lsp"] }
   const server = yield* find("oxc_language_server")
   return server === undefined ? undefined : { command: [server] }
 })
@@ -49,21 +49,26 @@ export const roslyn = fromTool(firstOf(onPath(roslynName), globalDotnetTool(rosl
 ])
 
 export const razor: Lookup<Launch> = Effect.fnUntraced(function* (site) {
-  const support = yield* findVscodeRazorExtension
-  const server = support && (yield* roslyn(site))
-  if (support === undefined || server === undefined) return undefined
-  const { compiler, targets, extension } = support
-  const own = [`--razorSourceGenerator=${compiler}`, `--razorDesignTimePath=${targets}`, "--extension", extension]
-  return { command: [server, ...roslynArguments, ...own] }
+  const razorFiles = yield* findVscodeRazorExtension
+  const server = razorFiles && (yield* roslyn(site))
+  if (razorFiles === undefined || server === undefined) return undefined
+  const { compiler, targets, extension } = razorFiles
+  const razorArguments = [
+    `--razorSourceGenerator=${compiler}`,
+    `--razorDesignTimePath=${targets}`,
+    "--extension",
+    extension
+  ]
+  return { command: [server, ...roslynArguments, ...razorArguments] }
 })
 
 /** The Razor files are published only as part of the editor's C# extension. */
 const findVscodeRazorExtension = Effect.gen(function* () {
   const fs = yield* FSUtil
   const editors = [".vscode", ".vscode-insiders", ".vscode-server", ".vscode-server-insiders"]
-  const own = process.env["VSCODE_EXTENSIONS"]
+  const extensionsFolder = process.env["VSCODE_EXTENSIONS"]
   for (const folder of new Set([
-    ...(own ? [own] : []),
+    ...(extensionsFolder ? [extensionsFolder] : []),
     ...editors.map((name) => join(Path.home, name, "extensions"))
   ])) {
     const versions = []

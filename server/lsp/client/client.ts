@@ -8,7 +8,7 @@ import { makeDocuments, type OpenDocument } from "#server/lsp/client/documents.t
 import { initializeConnection } from "#server/lsp/client/handshake.ts"
 import type { Diagnostic } from "#server/lsp/diagnostic.ts"
 
-export interface LSPClient extends Pick<Connection, "request" | "lost"> {
+export interface LSPClient extends Pick<Connection, "request" | "failWhenLost"> {
   /**
    * Sends the file's current text to the server. With a mode, it returns once the file's diagnostics are up to date, or
    * after a timeout.
@@ -33,7 +33,7 @@ const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: 
 
   const client: LSPClient = {
     request: connection.request,
-    lost: connection.lost,
+    failWhenLost: connection.failWhenLost,
     touch: Effect.fnUntraced(function* (path, mode) {
       if (mode === undefined) return void (yield* documents.open(path))
       // The file's diagnostics depend on the files that it refers to, so those are updated first.

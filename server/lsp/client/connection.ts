@@ -17,7 +17,7 @@ export interface Connection {
   /** Handles the server's requests and notifications of this method. */
   readonly on: (method: string, handler: (params: unknown) => unknown) => void
   /** Fails with the end of the server's error output when the server has exited. */
-  readonly lost: Effect.Effect<never, LSPError>
+  readonly failWhenLost: Effect.Effect<never, LSPError>
 }
 
 /** Starts the server. Closing the scope ends it and all of its child processes. */
@@ -36,7 +36,7 @@ function open(command: Command, cwd: string, env?: Environment) {
 
   const stderrTail = captureStderrTail(child.stderr!)
   const connectionFailure = Deferred.makeUnsafe<never, LSPError>()
-  const lost = Deferred.await(connectionFailure)
+  const failWhenLost = Deferred.await(connectionFailure)
   const failConnection = (message: string) =>
     void Deferred.doneUnsafe(connectionFailure, Effect.fail(new LSPError({ message })))
   void child.exited
@@ -50,19 +50,19 @@ function open(command: Command, cwd: string, env?: Environment) {
   const connection: Connection = {
     request: (method, params, timeout) =>
       Effect.tryPromise({ try: async () => rpc.sendRequest<unknown>(method, params), catch: toError }).pipe(
-        Effect.raceFirst(lost),
+        Effect.raceFirst(failWhenLost),
         Effect.timeoutOrElse({
           duration: timeout,
           orElse: () => new LSPError({ message: `The language server did not answer "${method}" in time.` })
         })
       ),
-    // Writing fails only if the server has exited, which `lost` reports.
+    // Writing fails only if the server has exited, which `failWhenLost` reports.
     notify: (method, params) => void (async () => rpc.sendNotification(method, params))().catch(() => {}),
     on: (method, handler) => {
       rpc.onRequest(method, handler)
       rpc.onNotification(method, (params: unknown) => void handler(params))
     },
-    lost
+    failWhenLost
   }
 
   /** Gives the server time to save caches and remove locks. */

@@ -46,7 +46,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   const registrations = new Map<unknown, JsonRecord>()
   let registrationChanges = 0
   const listeners = new Set<() => void>()
-  const wake = () => listeners.forEach((listener) => listener())
+  const notifyListeners = () => listeners.forEach((listener) => listener())
   const fork = yield* FiberSet.makeRuntime<never, unknown, never>()
 
   connection.on("textDocument/publishDiagnostics", (params) => {
@@ -57,7 +57,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
     pushDiagnostics.set(path, diagnosticsIn(diagnostics))
     if (isSeed) return
     published.set(path, { at: Date.now(), version: typeof version === "number" ? version : undefined })
-    wake()
+    notifyListeners()
   })
 
   const onRegistration = (method: string, list: string, apply: (registration: JsonRecord) => void) =>
@@ -67,7 +67,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
         apply(registration)
         registrationChanges += 1
       }
-      wake()
+      notifyListeners()
       return null
     })
   const register = ({ id, registerOptions }: JsonRecord) => void registrations.set(id, fieldsOf(registerOptions))
@@ -87,7 +87,11 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   }
 
   /** Returns undefined if the request fails or has no usable answer. */
-  const ask = (method: string, params: object, read: (answer: JsonRecord) => readonly Report[] | undefined) =>
+  const requestReports = (
+    method: string,
+    params: object,
+    read: (answer: JsonRecord) => readonly Report[] | undefined
+  ) =>
     connection.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).pipe(
       Effect.map((response) => (response === null ? undefined : read(fieldsOf(response)))),
       Effect.catch(({ message }) => Effect.as(Effect.logDebug("pull failed", { serverID, error: message }), undefined))
@@ -100,9 +104,13 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   const pull = Effect.fnUntraced(function* (path: string, mode: WaitMode) {
     const textDocument = { uri: uriOf(path) }
     const requests = [
-      ...identifiers(false).map((identifier) => ask(pullMethod, { textDocument, identifier }, documentReports)),
+      ...identifiers(false).map((identifier) =>
+        requestReports(pullMethod, { textDocument, identifier }, documentReports)
+      ),
       ...(mode === "full" ? identifiers(true) : []).map((identifier) =>
-        ask("workspace/diagnostic", { previousResultIds: [], identifier }, ({ items }) => reportsIn(recordsIn(items)))
+        requestReports("workspace/diagnostic", { previousResultIds: [], identifier }, ({ items }) =>
+          reportsIn(recordsIn(items))
+        )
       )
     ]
     function documentReports({ items, relatedDocuments }: JsonRecord) {
@@ -127,14 +135,14 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
       )
     }
 
-    const own = () => gathered.filter(([file]) => file === path).map(([, list]) => list)
+    const diagnosticsOfFile = () => gathered.filter(([file]) => file === path).map(([, list]) => list)
     let isHandled = false
-    for (let open = requests.length; open > 0; open--) {
+    for (let pendingCount = requests.length; pendingCount > 0; pendingCount--) {
       isHandled = (yield* Queue.take(answers)) || isHandled
-      if (mode === "document" && own().flat().some(isError)) break
+      if (mode === "document" && diagnosticsOfFile().flat().some(isError)) break
     }
     if (!isCurrent(path)) return "outdated"
-    return (mode === "full" ? isHandled : own().length > 0) ? "answered" : "silent"
+    return (mode === "full" ? isHandled : diagnosticsOfFile().length > 0) ? "answered" : "silent"
   })
 
   /** Waits until the condition is true. It is checked again whenever the server sends something. */
@@ -193,8 +201,12 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   /** Returns when the file's diagnostics are up to date, or after the mode's timeout. */
   const waitForDiagnostics = (wait: Wait) => {
     const waitForServer = waitForPullOrPush(wait)
-    const current = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => waitForServer) : waitForServer
-    return current.pipe(Effect.raceFirst(connection.lost), Effect.timeout(waitTimeoutMs[wait.mode]), Effect.ignore)
+    const waitForCurrent = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => waitForServer) : waitForServer
+    return waitForCurrent.pipe(
+      Effect.raceFirst(connection.failWhenLost),
+      Effect.timeout(waitTimeoutMs[wait.mode]),
+      Effect.ignore
+    )
   }
 
   return {

@@ -42,15 +42,15 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
     return { stamp, text: readableText(yield* fs.readFile(path)) }
   })
 
-  const announce = (path: string, type: number) =>
+  const notifyFileChange = (path: string, type: number) =>
     connection.notify("workspace/didChangeWatchedFiles", { changes: [{ uri: uriOf(path), type }] })
 
-  const send = (path: string, { stamp, text }: Omit<OpenDocument, "version">) => {
+  const sendText = (path: string, { stamp, text }: Omit<OpenDocument, "version">) => {
     const uri = uriOf(path)
     const before = files.get(path)
     const version = before === undefined ? 0 : before.version + 1
     files.set(path, { version, text, stamp })
-    announce(path, before === undefined ? FileChange.created : FileChange.changed)
+    notifyFileChange(path, before === undefined ? FileChange.created : FileChange.changed)
     if (before === undefined) {
       forget(path)
       connection.notify("textDocument/didOpen", { textDocument: { uri, languageId: languageOf(path), version, text } })
@@ -66,7 +66,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
     files.delete(path)
     forget(path)
     connection.notify("textDocument/didClose", { textDocument: { uri: uriOf(path) } })
-    announce(path, FileChange.deleted)
+    notifyFileChange(path, FileChange.deleted)
   }
 
   const refreshFile = (path: string) =>
@@ -76,14 +76,14 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
       const present = yield* read(path)
       if (present.text === known.text) return void files.set(path, { ...known, ...present })
       forget(path)
-      send(path, present)
+      sendText(path, present)
     }).pipe(
       Effect.catch(() => Effect.sync(() => close(path))),
       locks.withLock(path)
     )
 
   const documents: Documents = {
-    open: (path) => Effect.map(read(path), (present) => send(path, present)).pipe(locks.withLock(path)),
+    open: (path) => Effect.map(read(path), (present) => sendText(path, present)).pipe(locks.withLock(path)),
     refresh: (except) =>
       Effect.suspend(() => {
         const others = [...files.keys()].filter((path) => path !== except)

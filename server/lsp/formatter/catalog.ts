@@ -52,7 +52,7 @@ const isListed = Effect.fnUntraced(function* (
 const fromPackage = (context: FormatterContext, name: string, args: Command) =>
   Effect.map(context.fromNpm(name), (program) => program !== undefined && [program, ...args])
 
-const dependency = (name: string, args: Command): Rule =>
+const dependencyRule = (name: string, args: Command): Rule =>
   Effect.fnUntraced(function* (context) {
     const isUsed = yield* isListed(context, "package.json", ["dependencies", "devDependencies"], name)
     return isUsed && (yield* fromPackage(context, name, args))
@@ -78,14 +78,15 @@ export const catalog: readonly Formatter[] = [
   {
     name: "prettier",
     extensions: [...web, ".scss", ".less", ".html", ".htm", ".vue", ".yaml", ".yml", ".md", ".mdx"],
-    enabled: dependency("prettier", ["--write", "$FILE"]),
+    enabled: dependencyRule("prettier", ["--write", "$FILE"]),
     // Its configuration can be code, or name plugins.
     signs: [["package.json", "prettier"], "package.yaml", ".prettierrc*", "prettier.config.*"]
   },
   {
     name: "oxfmt",
     extensions: scripts,
-    enabled: (context) => (context.experimentalOxfmt ? dependency("oxfmt", ["$FILE"])(context) : Effect.succeed(false)),
+    enabled: (context) =>
+      context.experimentalOxfmt ? dependencyRule("oxfmt", ["$FILE"])(context) : Effect.succeed(false),
     signs: [["package.json", "oxfmt"], ".oxfmtrc*", "oxfmt.config.*"]
   },
   {

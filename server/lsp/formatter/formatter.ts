@@ -49,14 +49,14 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { directory, worktree } = yield* currentInstance
-      const once = yield* makeOnce
+      const runOnce = yield* makeOnce
       const context: FormatterContext = {
         fs,
         experimentalOxfmt,
         findUp: (...targets) => fs.up({ targets, start: directory, stop: worktree }),
-        fromNpm: (name) => once(name, npm.which(name)),
+        fromNpm: (name) => runOnce(name, npm.which(name)),
         output: (command) =>
-          once(
+          runOnce(
             command.join("\0"),
             Effect.map(probe(command), (output) => output?.stdout)
           )
@@ -81,23 +81,23 @@ function* make() {
       if (command === false) continue
       const { name, environment: env } = formatter
       const isolated = yield* Effect.provideService(withoutFolderModules(command, instance.directory), FSUtil, fs)
-      const filled = isolated.map((word) => word.replaceAll("$FILE", () => path))
-      return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
-        Effect.catch(logFailure("formatter failed", { name, path })),
-        Effect.provideService(FSUtil, fs)
-      )
+      const commandForFile = isolated.map((word) => word.replaceAll("$FILE", () => path))
+      return yield* rewrite(
+        path,
+        runProgram(commandForFile, { cwd: instance.directory, env, timeout: timeoutMs })
+      ).pipe(Effect.catch(logFailure("formatter failed", { name, path })), Effect.provideService(FSUtil, fs))
     }
     return false
   })
 
   const status = Effect.fn("Formatters.status")(function* () {
     const { context, formatters, mayRun } = yield* state
-    const describe = Effect.fnUntraced(function* (formatter: Formatter) {
+    const statusOf = Effect.fnUntraced(function* (formatter: Formatter) {
       const { name, extensions } = formatter
       const enabled = (yield* mayRun(asProgram(formatter))) && (yield* commandOf(formatter, context)) !== false
       return { name, extensions, enabled }
     })
-    return yield* Effect.forEach(formatters, describe, { concurrency: "unbounded" })
+    return yield* Effect.forEach(formatters, statusOf, { concurrency: "unbounded" })
   })
 
   return Formatters.of({ init: () => Effect.asVoid(state), status, file })
@@ -123,14 +123,14 @@ const makeOnce = Effect.gen(function* () {
 
 const asProgram = ({ name, signs }: Formatter) => ({ id: name, signs })
 
-const logFailure = (message: string, about: object) => (error: unknown) =>
-  Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
+const logFailure = (message: string, details: object) => (error: unknown) =>
+  Effect.as(Effect.logWarning(message, { ...details, error: errorMessage(error) }), false as const)
 
 /** Formatters that the user has configured come first. One with its own command applies to every project. */
 function configuredFormatters(setting: ConfigInfo["formatter"]): readonly Formatter[] {
   if (!setting) return []
   const entries = setting === true ? {} : setting
-  const named = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {
+  const configured = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {
     if (disabled === true) return []
     const builtin = catalog.find((formatter) => formatter.name === name)
     const enabled = command?.length ? () => Effect.succeed(command) : builtin?.enabled
@@ -140,7 +140,7 @@ function configuredFormatters(setting: ConfigInfo["formatter"]): readonly Format
       { name, environment, extensions: extensions ?? builtin?.extensions ?? [], enabled: enabled ?? never, signs }
     ]
   })
-  return [...named, ...catalog.filter(({ name }) => !Object.hasOwn(entries, name))]
+  return [...configured, ...catalog.filter(({ name }) => !Object.hasOwn(entries, name))]
 }
 
 /**
@@ -185,9 +185,9 @@ const keepCopy = Effect.fnUntraced(
  * because a table can repeat its last rows.
  */
 function keepsEnding(before: Buffer, after: Buffer) {
-  const squeezed = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
-  const old = squeezed(before)
-  const present = squeezed(after)
+  const withoutWhitespace = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
+  const old = withoutWhitespace(before)
+  const present = withoutWhitespace(after)
   const ending = old.slice(-80)
   return present.split(ending).length >= old.split(ending).length
 }

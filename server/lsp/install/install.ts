@@ -12,13 +12,13 @@ import { Effect } from "effect"
 import { move } from "#common/file-in-use.ts"
 import { LSPError } from "#server/lsp/error.ts"
 import type { Release } from "#server/lsp/install/release.ts"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
-const limitMs = 10 * 60 * 1000
+const installTimeoutMs = 10 * 60 * 1000
 
 /**
  * Installs a program unless `installed` finds it, and returns its path. The lock is shared with other processes, so
@@ -35,10 +35,10 @@ export const installOnce = <E, R, E2, R2>(
       const found = yield* installed
       if (found !== undefined) return found
       yield* Effect.logInfo("installing language server", { name })
-      yield* Effect.timeout(install, limitMs)
+      yield* Effect.timeout(install, installTimeoutMs)
       return yield* installed
     }),
-    { timeoutMs: limitMs + 60_000 }
+    { timeoutMs: installTimeoutMs + 60_000 }
   ).pipe(Effect.mapError((cause) => new LSPError({ message: `Could not install ${name}: ${errorMessage(cause)}` })))
 
 /**
@@ -49,7 +49,7 @@ export const installRelease = (release: Release) =>
   Effect.callback<void, Error>((resume, signal) => {
     const work = fetchAndPlace(release, signal).then(
       () => resume(Effect.void),
-      (error: Error) => resume(Effect.fail(innermost(error)))
+      (error: Error) => resume(Effect.fail(rootCause(error)))
     )
     return Effect.promise(() => work)
   })
@@ -93,13 +93,13 @@ const fetchText = async (address: string, signal: AbortSignal) => (await secureF
 async function download(address: string, sha256: string, file: string, signal: AbortSignal) {
   const hash = createHash("sha256")
   const { body } = await secureFetch(address, signal)
-  async function* hashed() {
+  async function* hashChunks() {
     for await (const chunk of body ?? []) {
       hash.update(chunk)
       yield chunk
     }
   }
-  await pipeline(hashed, createWriteStream(file), { signal })
+  await pipeline(hashChunks, createWriteStream(file), { signal })
   if (hash.digest("hex") !== sha256.toLowerCase()) throw new Error(`${address} does not match its published digest`)
 }
 

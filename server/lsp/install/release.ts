@@ -32,49 +32,52 @@ interface Machine {
 }
 
 export function releasesFor({ platform, arch }: Machine) {
-  const word = (own: string, words: Readonly<Record<string, string>>, otherwise = own) => words[own] ?? otherwise
+  const nameFor = (name: string, words: Readonly<Record<string, string>>, otherwise = name) => words[name] ?? otherwise
   const isWindows = platform === "win32"
   const exe = isWindows ? ".exe" : ""
-  const packing = (extension: string) => (isWindows ? "zip" : extension)
-  const cpu = word(arch, { arm64: "aarch64", x64: "x86_64", ia32: "x86" })
-  const system = word(platform, { darwin: "macos", win32: "windows" })
-  const target = `${cpu}-${word(platform, { darwin: "apple-darwin", win32: "pc-windows-msvc" }, "unknown-linux-gnu")}`
+  const archiveType = (extension: string) => (isWindows ? "zip" : extension)
+  const cpu = nameFor(arch, { arm64: "aarch64", x64: "x86_64", ia32: "x86" })
+  const system = nameFor(platform, { darwin: "macos", win32: "windows" })
+  const target = `${cpu}-${nameFor(platform, { darwin: "apple-darwin", win32: "pc-windows-msvc" }, "unknown-linux-gnu")}`
 
   return {
     zls: {
       program: `zls${exe}`,
-      find: onGitHub("zigtools/zls", () => ({ name: `zls-${cpu}-${system}.${packing("tar.xz")}`, entry: `zls${exe}` }))
+      find: findOnGitHub("zigtools/zls", () => ({
+        name: `zls-${cpu}-${system}.${archiveType("tar.xz")}`,
+        entry: `zls${exe}`
+      }))
     },
     texlab: {
       program: `texlab${exe}`,
-      find: onGitHub("latex-lsp/texlab", () => ({
-        name: `texlab-${cpu}-${system}.${packing("tar.gz")}`,
+      find: findOnGitHub("latex-lsp/texlab", () => ({
+        name: `texlab-${cpu}-${system}.${archiveType("tar.gz")}`,
         entry: `texlab${exe}`
       }))
     },
     tinymist: {
       program: `tinymist${exe}`,
-      find: onGitHub("Myriad-Dreamin/tinymist", () => ({
-        name: `tinymist-${target}.${packing("tar.gz")}`,
+      find: findOnGitHub("Myriad-Dreamin/tinymist", () => ({
+        name: `tinymist-${target}.${archiveType("tar.gz")}`,
         entry: isWindows ? "tinymist.exe" : `tinymist-${target}/tinymist`
       }))
     },
     lua: {
       program: `lua-language-server-${arch}-${platform}/bin/lua-language-server${exe}`,
-      find: onGitHub("LuaLS/lua-language-server", (tag) => ({
-        name: `lua-language-server-${tag}-${platform}-${arch}.${packing("tar.gz")}`
+      find: findOnGitHub("LuaLS/lua-language-server", (tag) => ({
+        name: `lua-language-server-${tag}-${platform}-${arch}.${archiveType("tar.gz")}`
       }))
     },
     elixir: {
       program: `elixir-ls-release/language_server.${isWindows ? "bat" : "sh"}`,
-      find: onGitHub("elixir-lsp/elixir-ls", (tag) => ({ name: `elixir-ls-${tag}.zip` }))
+      find: findOnGitHub("elixir-lsp/elixir-ls", (tag) => ({ name: `elixir-ls-${tag}.zip` }))
     },
     clangd: {
       // On Windows, few users may create symbolic links.
       program: isWindows ? "clangd_latest/bin/clangd.exe" : "clangd",
-      find: onGitHub("clangd/clangd", (tag, names) => {
-        const own = `clangd-${word(platform, { darwin: "mac", win32: "windows" })}-${tag}`
-        const name = names.includes(`${own}.zip`) ? `${own}.zip` : `${own}.tar.xz`
+      find: findOnGitHub("clangd/clangd", (tag, names) => {
+        const baseName = `clangd-${nameFor(platform, { darwin: "mac", win32: "windows" })}-${tag}`
+        const name = names.includes(`${baseName}.zip`) ? `${baseName}.zip` : `${baseName}.tar.xz`
         return { name, entry: `clangd_${tag}`, ...(!isWindows && { linked: `clangd_${tag}/bin/clangd` }) }
       })
     },
@@ -83,17 +86,20 @@ export function releasesFor({ platform, arch }: Machine) {
       find: async (read) => {
         if (!["darwin", "linux", "win32"].includes(platform) || !["x64", "arm64"].includes(arch)) return undefined
         const version = (await latestOnGitHub("Kotlin/kotlin-lsp", read)).name?.replace(/^v/, "")
-        const build = `${word(platform, { darwin: "mac", win32: "win" })}-${word(arch, { arm64: "aarch64" })}`
-        const folder = `${publisher("jetbrains")}/kotlin-lsp/${version}`
-        return version ? withDigestBeside(`${folder}/kotlin-lsp-${version}-${build}.zip`, read) : undefined
+        const build = `${nameFor(platform, { darwin: "mac", win32: "win" })}-${nameFor(arch, { arm64: "aarch64" })}`
+        const folder = `${publisherUrl("jetbrains")}/kotlin-lsp/${version}`
+        return version ? withPublishedDigest(`${folder}/kotlin-lsp-${version}-${build}.zip`, read) : undefined
       }
     },
     terraform: {
       program: `terraform-ls${exe}`,
       find: async (read) => {
-        const listing = decodeHashiCorp(await read(`${publisher("hashicorp")}/v1/releases/terraform-ls/latest`))
-        const wanted = { arch: word(arch, { arm64: "arm64" }, "amd64"), os: word(platform, { win32: "windows" }) }
-        const url = listing.builds.find((build) => build.arch === wanted.arch && build.os === wanted.os)?.url
+        const listing = decodeHashiCorp(await read(`${publisherUrl("hashicorp")}/v1/releases/terraform-ls/latest`))
+        const machine = {
+          arch: nameFor(arch, { arm64: "arm64" }, "amd64"),
+          os: nameFor(platform, { win32: "windows" })
+        }
+        const url = listing.builds.find((build) => build.arch === machine.arch && build.os === machine.os)?.url
         if (url === undefined) return undefined
         const name = basename(url)
         const line = (await read(listing.url_shasums)).split("\n").find((one) => one.trimEnd().endsWith(` ${name}`))
@@ -104,8 +110,8 @@ export function releasesFor({ platform, arch }: Machine) {
       program: "jdtls/plugins",
       // Only the dated archives have a published checksum.
       find: async (read) => {
-        const folder = `${publisher("eclipse")}/jdtls/snapshots`
-        return withDigestBeside(`${folder}/${(await read(`${folder}/latest.txt`)).trim()}`, read)
+        const folder = `${publisherUrl("eclipse")}/jdtls/snapshots`
+        return withPublishedDigest(`${folder}/${(await read(`${folder}/latest.txt`)).trim()}`, read)
       }
     }
   } satisfies Record<string, Release>
@@ -121,7 +127,7 @@ const publishers = {
 }
 
 /** Some networks block the publishers. A mirror serves each of them under its name. */
-function publisher(name: keyof typeof publishers) {
+function publisherUrl(name: keyof typeof publishers) {
   const mirror = Flag.KESTRUNE_LSP_DOWNLOAD_MIRROR
   return mirror ? `${mirror.replace(/\/$/, "")}/${name}` : publishers[name]
 }
@@ -145,9 +151,9 @@ const decodeHashiCorp = Schema.decodeUnknownSync(
 )
 
 const latestOnGitHub = async (repository: string, read: Read) =>
-  decodeGitHub(await read(`${publisher("github")}/repos/${repository}/releases/latest`))
+  decodeGitHub(await read(`${publisherUrl("github")}/repos/${repository}/releases/latest`))
 
-function onGitHub(
+function findOnGitHub(
   repository: string,
   choose: (tag: string, names: readonly string[]) => Omit<Asset, "url" | "sha256">
 ): Release["find"] {
@@ -164,7 +170,7 @@ function onGitHub(
   }
 }
 
-const withDigestBeside = async (url: string, read: Read): Promise<Asset> => ({
+const withPublishedDigest = async (url: string, read: Read): Promise<Asset> => ({
   url,
   name: basename(url),
   sha256: digestIn(await read(`${url}.sha256`))

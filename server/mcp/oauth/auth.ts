@@ -71,7 +71,7 @@ function* make() {
     return { content, isDamaged: !isRecord(json), entries: new Map(isRecord(json) ? Object.entries(json) : []) }
   })
 
-  const change = (name: string, apply: (entries: Map<string, unknown>) => boolean) =>
+  const changeEntries = (name: string, apply: (entries: Map<string, unknown>) => boolean) =>
     Effect.gen(function* () {
       const { content, isDamaged, entries } = yield* read
       const losesSomething = isDamaged || (entries.has(name) && Option.isNone(decodeEntry(entries.get(name))))
@@ -93,13 +93,13 @@ function* make() {
         withLog
       ),
     update: Effect.fn("McpAuth.update")((name, url, next) =>
-      change(name, (entries) => {
+      changeEntries(name, (entries) => {
         const credentials = next(credentialsFor(entries.get(name), url))
         if (credentials !== undefined) entries.set(name, { ...credentials, serverUrl: url })
         return credentials !== undefined
       })
     ),
-    remove: Effect.fn("McpAuth.remove")((name) => change(name, (entries) => entries.delete(name)))
+    remove: Effect.fn("McpAuth.remove")((name) => changeEntries(name, (entries) => entries.delete(name)))
   })
 }
 

@@ -41,9 +41,9 @@ function make() {
   const waits = new Map<string, Wait>()
   const { withPermit: withListenerLock } = Semaphore.makeUnsafe(1)
   let listener: { readonly server: Server; readonly port: number; readonly path: string } | undefined
-  let holds = 0
+  let listenerUsers = 0
 
-  const reject = (state: string, message: string) => {
+  const failSignIn = (state: string, message: string) => {
     const wait = waits.get(state)
     waits.delete(state)
     if (wait !== undefined) Deferred.doneUnsafe(wait.code, Effect.fail(new McpError({ message })))
@@ -66,7 +66,7 @@ function make() {
   const stop = Effect.promise(async () => {
     const server = listener?.server
     listener = undefined
-    for (const state of waits.keys()) reject(state, "OAuth callback server stopped")
+    for (const state of waits.keys()) failSignIn(state, "OAuth callback server stopped")
     if (server === undefined) return
     server.close().closeAllConnections()
     await once(server, "close")
@@ -88,8 +88,8 @@ function make() {
   }, Effect.uninterruptible)
 
   const keepListening = Effect.acquireRelease(
-    Effect.sync(() => holds++),
-    () => withListenerLock(Effect.suspend(() => (--holds === 0 ? stop : Effect.void)))
+    Effect.sync(() => listenerUsers++),
+    () => withListenerLock(Effect.suspend(() => (--listenerUsers === 0 ? stop : Effect.void)))
   )
 
   return McpOAuthCallback.of({
@@ -108,7 +108,7 @@ function make() {
     cancelPending: (name) =>
       Effect.sync(() => {
         const [state] = [...waits].findLast(([, wait]) => wait.name === name) ?? []
-        if (state !== undefined) reject(state, "Authorization cancelled")
+        if (state !== undefined) failSignIn(state, "Authorization cancelled")
       })
   })
 }

@@ -126,18 +126,20 @@ export class McpOAuthProvider implements OAuthClientProvider {
  * Starts without credentials and keeps new ones in memory until `commit`, so that an abandoned sign-in changes nothing.
  */
 export class McpOAuthPendingProvider extends McpOAuthProvider {
-  #held: Credentials | undefined
+  #newCredentials: Credentials | undefined
 
   commit() {
-    return this.auth.update(this.name, this.serverUrl, () => (this.#held?.tokens ? this.#held : undefined))
+    return this.auth.update(this.name, this.serverUrl, () =>
+      this.#newCredentials?.tokens ? this.#newCredentials : undefined
+    )
   }
 
   protected override async read() {
-    return this.#held
+    return this.#newCredentials
   }
 
   protected override async write(change: Change) {
-    this.#held = change(this.#held) ?? this.#held
+    this.#newCredentials = change(this.#newCredentials) ?? this.#newCredentials
   }
 }
 

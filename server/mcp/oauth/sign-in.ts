@@ -34,7 +34,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
   /**
    * Keeps the callback server running until the scope closes. `flow` is undefined if the server requires no sign-in.
    */
-  const begin = Effect.fnUntraced(function* (name: string) {
+  const beginSignIn = Effect.fnUntraced(function* (name: string) {
     const { config } = yield* servers.find(name)
     if (config.type !== "remote") return yield* new McpError({ message: `MCP server ${name} is not a remote server` })
     if (config.oauth === false) {
@@ -50,8 +50,8 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     if (provider.authorizationUrl === undefined) return yield* new McpError({ message: "Unauthorized" })
 
     const server = JSON.stringify([name, config.url])
-    const open = awaited.get(server)
-    const signedIn = open === undefined || Deferred.isDoneUnsafe(open) ? Deferred.makeUnsafe<void>() : open
+    const earlier = awaited.get(server)
+    const signedIn = earlier === undefined || Deferred.isDoneUnsafe(earlier) ? Deferred.makeUnsafe<void>() : earlier
     awaited.set(server, signedIn)
     const flow: Flow = { provider, exchange, signedIn }
     flows.set(name, flow)
@@ -59,7 +59,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
   })
 
   /** If the server rejects the code, the sign-in stays open, because the user may have mistyped it. */
-  const complete = Effect.fnUntraced(function* (name: string, flow: Flow, code: string) {
+  const completeSignIn = Effect.fnUntraced(function* (name: string, flow: Flow, code: string) {
     yield* flow.exchange(code)
     yield* flow.provider.commit()
     if (flows.get(name) === flow) flows.delete(name)
@@ -72,7 +72,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     // Continues after the response, to keep the callback server running while the user signs in.
     servers.fork(
       Effect.gen(function* () {
-        const { flow, ...answer } = yield* begin(name)
+        const { flow, ...answer } = yield* beginSignIn(name)
         yield* Deferred.succeed(started, answer)
         if (flow !== undefined) yield* Effect.timeoutOption(Deferred.await(flow.signedIn), CALLBACK_TIMEOUT_MS)
       }).pipe(
@@ -87,15 +87,15 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     yield* servers.find(name)
     const flow = flows.get(name)
     if (flow === undefined) return yield* new McpError({ message: `No sign-in is under way for MCP server: ${name}` })
-    return yield* complete(name, flow, code)
-  }, servers.detached)
+    return yield* completeSignIn(name, flow, code)
+  }, servers.runDetached)
 
   const authenticate = Effect.fn("MCP.authenticate")(
     function* (name: string) {
-      const { flow, oauthState, authorizationUrl: url } = yield* begin(name)
+      const { flow, oauthState, authorizationUrl: url } = yield* beginSignIn(name)
       if (flow === undefined) return yield* servers.connect(name)
 
-      const redirected = yield* callback.waitForCallback(oauthState, name)
+      const waitForCode = yield* callback.waitForCallback(oauthState, name)
       yield* Effect.catch(browser.open(url), ({ message }) =>
         Effect.andThen(
           Effect.logWarning("failed to open the browser", { server: name, error: message }),
@@ -103,16 +103,16 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
         )
       )
       // If the redirect can't reach us, the user enters the code, and it arrives through `finishAuth`.
-      const code = yield* Effect.raceFirst(redirected, Deferred.await(flow.signedIn))
+      const code = yield* Effect.raceFirst(waitForCode, Deferred.await(flow.signedIn))
       if (code === undefined) return yield* servers.connect(name)
       // A newer sign-in has replaced this one.
       if (flows.get(name) !== flow) {
         return yield* new McpError({ message: "OAuth state mismatch - potential CSRF attack" })
       }
-      return yield* complete(name, flow, code)
+      return yield* completeSignIn(name, flow, code)
     },
     Effect.scoped,
-    servers.detached
+    servers.runDetached
   )
 
   const isSupported = (name: string) =>

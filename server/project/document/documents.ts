@@ -74,10 +74,10 @@ function* make() {
     textFile: Effect.fn("Documents.textFile")(function* ({ name, format }, bytes) {
       // Named like the long output of tools, which the agent may read without asking, and which is deleted after a week.
       const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${Hash.fast(bytes)}`)
-      const saved = Effect.flatMap(isSaved(path), (yes) =>
-        yes ? Effect.void : oneAtATime.withPermit(save(path, format, bytes))
+      const saving = Effect.flatMap(isSaved(path), (isAlreadySaved) =>
+        isAlreadySaved ? Effect.void : oneAtATime.withPermit(save(path, format, bytes))
       )
-      yield* Effect.mapError(saved, (error) =>
+      yield* Effect.mapError(saving, (error) =>
         typeof error === "string"
           ? new UnreadableDocumentError({ message: `The text of ${name} can't be read. ${REASONS[error]}` })
           : error

@@ -21,7 +21,7 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
   const text = texts.join("\n\n")
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
-    ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${counted(scanned)}.`] : []),
+    ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
@@ -48,7 +48,7 @@ function withHeading(format: DocumentFormat, { title, text }: DocumentPage, numb
   return `[${heading}]\n${text}`
 }
 
-const counted = (numbers: readonly number[]) => `page${numbers.length > 1 ? "s" : ""} ${rangesOf(numbers).join(", ")}`
+const pageList = (numbers: readonly number[]) => `page${numbers.length > 1 ? "s" : ""} ${rangesOf(numbers).join(", ")}`
 
 /** Shortens 1, 2, 3, 7 to 1-3, 7. */
 function rangesOf(numbers: readonly number[]) {

@@ -16,8 +16,10 @@ export function rank<Entry extends { readonly path: string }>(
     // Of equally good matches, the shorter path comes first.
     const cost = words.reduce((sum, word) => sum + costOf(path, word), path.length / 10_000)
     if (cost > (best[limit - 1]?.cost ?? Number.MAX_VALUE)) continue
-    const before = best.findLastIndex((one) => one.cost < cost || (one.cost === cost && one.entry.path < entry.path))
-    best.splice(before + 1, 0, { entry, cost })
+    const previousIndex = best.findLastIndex(
+      (one) => one.cost < cost || (one.cost === cost && one.entry.path < entry.path)
+    )
+    best.splice(previousIndex + 1, 0, { entry, cost })
     best.length = Math.min(best.length, limit)
   }
   return best.map(({ entry }) => entry)
@@ -33,15 +35,15 @@ export const normalizeForSearch = (text: string) => text.normalize("NFKC").toLow
  * A match in the file name is better than one in its folders, and adjacent characters are better than scattered ones.
  */
 function costOf(path: string, word: string) {
-  const scattered = countGaps(path, word)
-  if (scattered === Infinity) return Infinity
+  const gapsInPath = countGaps(path, word)
+  if (gapsInPath === Infinity) return Infinity
   const name = basename(path)
   if (name === word || name.startsWith(`${word}.`)) return 0
   if (name.startsWith(word)) return 1
   if (name.includes(word)) return 2
   if (path.includes(word)) return 3
-  const inName = countGaps(name, word)
-  return inName === Infinity ? 5 + scattered / 100 : 4 + inName / 100
+  const gapsInName = countGaps(name, word)
+  return gapsInName === Infinity ? 5 + gapsInPath / 100 : 4 + gapsInName / 100
 }
 
 /** Counts the characters between those of the word. Infinity if the word doesn't match. */

@@ -15,7 +15,7 @@ const maxFiles = 200_000
 /** File names are searched on every key press. Lists longer than this are cached for a few seconds. */
 const manyEntries = 5000
 
-interface Choice {
+interface FileFilter {
   /** Excludes files by their path relative to the searched folder, before the limit is applied. */
   readonly accept?: (path: string) => boolean
 }
@@ -25,8 +25,8 @@ export class Search extends Context.Service<
   {
     /** Returns the files and directories whose paths resemble the query, best match first. */
     readonly find: (input: FindInput) => Effect.Effect<readonly FileEntry[], SearchError>
-    readonly glob: (input: GlobInput & Choice) => Effect.Effect<readonly FileEntry[], SearchError>
-    readonly grep: (input: GrepInput & Choice) => Effect.Effect<readonly FileMatch[], SearchError>
+    readonly glob: (input: GlobInput & FileFilter) => Effect.Effect<readonly FileEntry[], SearchError>
+    readonly grep: (input: GrepInput & FileFilter) => Effect.Effect<readonly FileMatch[], SearchError>
   }
 >()("@kestrune/v2/FileSystem/Search") {
   static readonly layer = Layer.effect(
@@ -51,7 +51,7 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
     )
   )
 
-  const within = (folder: string, path: string) => relative(directory, join(resolve(directory, folder), path))
+  const toRelativePath = (folder: string, path: string) => relative(directory, join(resolve(directory, folder), path))
 
   return Search.of({
     find: Effect.fn("Search.find")(function* ({ query, type, limit = 50 }) {
@@ -62,18 +62,18 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
     glob: Effect.fn("Search.glob")(function* ({ path = ".", limit = Infinity, ...query }) {
       const cwd = yield* resolveInside(fs, directory, path)
       const found = yield* ripgrep.glob({ ...query, cwd, limit })
-      return found.map((entry) => ({ ...entry, path: within(path, entry.path) }))
+      return found.map((entry) => ({ ...entry, path: toRelativePath(path, entry.path) }))
     }),
 
     grep: Effect.fn("Search.grep")(function* ({ path = ".", limit = Infinity, ...query }) {
       const real = yield* resolveInside(fs, directory, path)
       const isFolder = yield* fs.isDir(real)
-      const place = isFolder ? { cwd: real } : { cwd: dirname(real), file: basename(real) }
-      const found = yield* ripgrep.grep({ ...query, ...place, limit })
+      const target = isFolder ? { cwd: real } : { cwd: dirname(real), file: basename(real) }
+      const found = yield* ripgrep.grep({ ...query, ...target, limit })
       return found.map((match) => {
         const { entry } = match
         // If a single file is searched, its name may be that of a link to it.
-        return { ...match, entry: { ...entry, path: within(path, isFolder ? entry.path : "") } }
+        return { ...match, entry: { ...entry, path: toRelativePath(path, isFolder ? entry.path : "") } }
       })
     })
   })

@@ -8,17 +8,17 @@ import { moveSync } from "#common/file-in-use.ts"
 import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 
-/** The files are moved to a folder inside the working tree, which `drop` deletes. */
+/** The files are moved to a folder inside the working tree, which `deleteMoved` deletes. */
 export function makeBackupFolder(worktree: string) {
   const folder = `.kestrune-moved-${randomUUID()}`
-  const taken = new Map<string, string>()
+  const movedFiles = new Map<string, string>()
   const folders = new Set<string>()
 
   /**
    * Moves a file aside if it still has the expected content, and returns whether it did. A program that later opens the
    * file by its name creates a new one.
    */
-  const take = (name: string, content: string | undefined) => {
+  const moveAside = (name: string, content: string | undefined) => {
     if (!content) return content === "" && contentOf(worktree, name) === ""
     folders.add(`${folder}/${name}`)
     try {
@@ -28,7 +28,7 @@ export function makeBackupFolder(worktree: string) {
     } catch {
       return false
     }
-    taken.set(name, content)
+    movedFiles.set(name, content)
     return true
   }
 
@@ -36,8 +36,8 @@ export function makeBackupFolder(worktree: string) {
   const putBack = (name: string) => {
     const { dir, name: stem, ext } = parse(name)
     let path = name
-    for (let number = 1; isTaken(worktree, path); number++) path = join(dir, `${stem}.edited-${number}${ext}`)
-    taken.delete(name)
+    for (let number = 1; isNameTaken(worktree, path); number++) path = join(dir, `${stem}.edited-${number}${ext}`)
+    movedFiles.delete(name)
     try {
       mkdirSync(pathOf(worktree, dir), { recursive: true })
       moveSync(pathOf(worktree, `${folder}/${name}`), pathOf(worktree, path))
@@ -50,10 +50,10 @@ export function makeBackupFolder(worktree: string) {
   /**
    * Deletes the files that were moved aside. Those that were changed since are moved back, and their names returned.
    */
-  const drop = Effect.gen(function* () {
+  const deleteMoved = Effect.gen(function* () {
     // A program that had opened a file before it was moved may still be writing.
-    if (taken.size > 0) yield* Effect.sleep("20 millis")
-    const putBackNames = [...taken].flatMap(([name, content]) => {
+    if (movedFiles.size > 0) yield* Effect.sleep("20 millis")
+    const putBackNames = [...movedFiles].flatMap(([name, content]) => {
       if (contentOf(worktree, `${folder}/${name}`) !== content) return putBack(name)
       rmSync(pathOf(worktree, `${folder}/${name}`), { force: true })
       return []
@@ -62,7 +62,7 @@ export function makeBackupFolder(worktree: string) {
     return putBackNames
   })
 
-  return { taken, take, putBack, drop }
+  return { movedFiles, moveAside, putBack, deleteMoved }
 }
 
 /** Identifies the content of a file: git's id of its bytes, the target of a link, or "" if there is no file. */
@@ -81,7 +81,7 @@ export function contentOf(worktree: string, name: string) {
 /** Whether a result of `contentOf` is that of a file that can be read. */
 export const isFile = (content: string | undefined): content is string => /^\w+$/.test(content ?? "")
 
-export const isTaken = (worktree: string, name: string) =>
+export const isNameTaken = (worktree: string, name: string) =>
   lstatSync(pathOf(worktree, name), { throwIfNoEntry: false }) !== undefined
 
 /** Removes the folders above the given names if they are empty. Git doesn't track empty folders. */

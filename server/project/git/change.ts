@@ -2,14 +2,14 @@
 // removes the originals.
 
 import { Effect } from "effect"
-import { withoutApplied } from "#server/project/git/applied.ts"
 import { confirmCopies, removeOriginals } from "#server/project/git/copied-files.ts"
 import { splitNames } from "#server/project/git/name.ts"
-import { patchFiles } from "#server/project/git/patched.ts"
+import { patchFiles } from "#server/project/git/patch-files.ts"
 import { readPortablePatch } from "#server/project/git/portable-patch.ts"
 import { PatchError, type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { type GitError, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
+import { withoutApplied } from "#server/project/git/without-applied.ts"
 
 interface Folder {
   readonly repository: Pick<Repository, "worktree">
@@ -32,14 +32,14 @@ const capture = ({ repository: { worktree }, path }: Folder) =>
     return [tracked, yield* readPortablePatch(untracked.compared, untracked.gitOptions)].filter(Boolean).join("\n")
   }).pipe(Effect.scoped, mapToPatchError("capture", path))
 
-interface Application extends Folder {
+interface ApplyInput extends Folder {
   readonly changes: string
   /** Leaves files as they are that have their new content already. Otherwise, they make the patch fail. */
   readonly skipApplied?: boolean
 }
 
 /** Applies the whole patch or nothing. */
-const apply = ({ repository: { worktree }, path, changes, skipApplied = false }: Application) =>
+const apply = ({ repository: { worktree }, path, changes, skipApplied = false }: ApplyInput) =>
   Effect.gen(function* () {
     const missing = skipApplied ? yield* withoutApplied(worktree, changes) : changes
     if (missing !== "" || !skipApplied) yield* patchFiles(worktree, missing)
@@ -49,14 +49,14 @@ const apply = ({ repository: { worktree }, path, changes, skipApplied = false }:
  * Removes the changes that a patch has carried to another working tree: untracked files are deleted, others restored
  * from the index. Returns the names of files that stay because their copies are incomplete.
  */
-const takeOut = (input: Folder & { readonly changes: string; readonly to: string }) =>
+const removeCopied = (input: Folder & { readonly changes: string; readonly to: string }) =>
   Effect.gen(function* () {
     const { worktree } = input.repository
     const copied = yield* confirmCopies(worktree, input.to, input.changes)
     return yield* removeOriginals(worktree, scopeOf(worktree, input.path), copied)
   }).pipe(mapToPatchError("reset", input.path))
 
-export const change = { capture, apply, takeOut }
+export const change = { capture, apply, removeCopied }
 
 const mapToPatchError =
   (operation: PatchError["operation"], directory: string) =>

@@ -94,7 +94,7 @@ function make() {
         )
       ),
     diff: (scope, ref) =>
-      within(scope, (paths, gitOptions) =>
+      runInScope(scope, (paths, gitOptions) =>
         gitOutput([...plainDiff, "--raw", "-z", ref, "--", ...paths], {
           ...gitOptions,
           config: [...(gitOptions.config ?? []), ...onlyRealChanges]
@@ -104,9 +104,9 @@ function make() {
           parseChanges(output).map(({ path: file, status }) => ({ file, code: status[0]!.toUpperCase(), status }))
         )
       ),
-    stats: (scope, ref) => within(scope, (paths, gitOptions) => countLines([ref, "--", ...paths], gitOptions)),
+    stats: (scope, ref) => runInScope(scope, (paths, gitOptions) => countLines([ref, "--", ...paths], gitOptions)),
     patch: (scope, ref, options) =>
-      within(scope, (paths, gitOptions) => readPatch([ref, "--", ...paths], withoutHuge(gitOptions), options)),
+      runInScope(scope, (paths, gitOptions) => readPatch([ref, "--", ...paths], withoutHuge(gitOptions), options)),
     statUntracked: (worktree, files) =>
       files.length === 0
         ? Effect.succeed(new Map())
@@ -135,13 +135,13 @@ function make() {
   })
 }
 
-const within = <A>(
+const runInScope = <A>(
   { worktree, path, files }: Scope,
-  ask: (paths: readonly string[], gitOptions: GitOptions) => GitEffect<A>
+  operation: (paths: readonly string[], gitOptions: GitOptions) => GitEffect<A>
 ): GitEffect<A> =>
   files === undefined
-    ? ask([path], { cwd: worktree })
-    : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ gitOptions }) => ask(files, gitOptions)))
+    ? operation([path], { cwd: worktree })
+    : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ gitOptions }) => operation(files, gitOptions)))
 
 /** Returns the default branch of a remote, preferably "origin", or else a local branch with one of the usual names. */
 const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Return<DefaultBranch | undefined, GitError> {

@@ -6,7 +6,13 @@ import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isFile, isTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
+import {
+  contentOf,
+  isFile,
+  isNameTaken,
+  makeBackupFolder,
+  removeEmptyFolders
+} from "#server/project/git/backup-folder.ts"
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
@@ -22,7 +28,7 @@ type CopiedFiles = ReadonlyMap<string, string | undefined>
  */
 export const confirmCopies = Effect.fnUntraced(function* (from: string, to: string, changes: string) {
   const copied = new Map<string, string | undefined>()
-  const unlike = new Map<string, { readonly copy: string; readonly captured: string | undefined }>()
+  const differing = new Map<string, { readonly copy: string; readonly captured: string | undefined }>()
   for (const patch of splitGitPatch({ bytes: Buffer.from(changes), truncated: false })) {
     const name = fileFromPatchChunk(patch)
     if (name === undefined) continue
@@ -30,21 +36,23 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
     const copy = contentOf(to, name)
     copied.set(name, original === copy ? original : undefined)
     if (original === copy || !isFile(original) || !isFile(copy) || !canHash(name)) continue
-    unlike.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })
+    differing.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })
   }
 
-  const names = [...unlike.keys()]
+  const names = [...differing.keys()]
   const [ids, copyIDs] = yield* Effect.all([hashFiles(from, names), hashFiles(to, names)], { concurrency: 2 })
-  for (const [name, { copy, captured }] of unlike) {
+  for (const [name, { copy, captured }] of differing) {
     const original = contentOf(from, name)
     // If git's ids differ, the other working tree had its own version of the file. The copy is complete if the original
     // is unchanged since its patch was made.
     const isSame = ids.get(name) === copyIDs.get(name)
-    const isWhole = isSame ? replace(from, to, name, copy) && original === contentOf(to, name) : original === captured
-    if (isWhole) copied.set(name, original)
+    const isComplete = isSame
+      ? replaceCopy(from, to, name, copy) && original === contentOf(to, name)
+      : original === captured
+    if (isComplete) copied.set(name, original)
   }
   const files = [...copied].flatMap(([name, content]) => (isFile(content) ? name : []))
-  yield* Effect.forEach(files, (name) => Effect.promise(() => flush(pathOf(to, name))), { concurrency: 16 })
+  yield* Effect.forEach(files, (name) => Effect.promise(() => flushToDisk(pathOf(to, name))), { concurrency: 16 })
   return copied as CopiedFiles
 })
 
@@ -63,26 +71,26 @@ export const removeOriginals = Effect.fnUntraced(function* (
       splitNames(output).filter((name) => copied.has(name))
     )
   // Files that git was told to ignore are not in the patch either.
-  const pending = Effect.all([
+  const listPending = Effect.all([
     list([...plainDiff, "--name-only"]),
     list(["ls-files", "--others", "--exclude-standard"])
   ])
 
-  const [changed, untracked] = yield* pending
+  const [changed, untracked] = yield* listPending
   const backup = makeBackupFolder(worktree)
-  const hasArrived = (name: string) => backup.take(name, copied.get(name))
-  removeEmptyFolders(worktree, untracked.filter(hasArrived))
-  const restored = changed.filter(hasArrived)
+  const moveAsideIfCopied = (name: string) => backup.moveAside(name, copied.get(name))
+  removeEmptyFolders(worktree, untracked.filter(moveAsideIfCopied))
+  const restored = changed.filter(moveAsideIfCopied)
   // Without "--force", git doesn't overwrite existing files.
   const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, stdin: joinNames(restored) })
   yield* Effect.ignore(restore, { log: "Warn" })
-  for (const name of restored) if (backup.taken.has(name) && !isTaken(worktree, name)) backup.putBack(name)
-  const putBackNames = yield* backup.drop
-  return [...new Set([...putBackNames, ...(yield* pending).flat()])]
+  for (const name of restored) if (backup.movedFiles.has(name) && !isNameTaken(worktree, name)) backup.putBack(name)
+  const putBackNames = yield* backup.deleteMoved
+  return [...new Set([...putBackNames, ...(yield* listPending).flat()])]
 })
 
 /** Replaces the copy that git has written with the original's bytes, unless the copy was changed since. */
-function replace(from: string, to: string, name: string, copy: string | undefined) {
+function replaceCopy(from: string, to: string, name: string, copy: string | undefined) {
   const temporary = pathOf(to, join(dirname(name), temporaryName()))
   try {
     copyFileSync(pathOf(from, name), temporary)
@@ -100,7 +108,7 @@ function replace(from: string, to: string, name: string, copy: string | undefine
  * Flushes a copy to the disk: otherwise, a power failure could leave it empty after its original was deleted. Some
  * drives don't support this.
  */
-async function flush(path: string | Buffer) {
+async function flushToDisk(path: string | Buffer) {
   try {
     await using file = await open(path, "r+")
     await file.datasync()

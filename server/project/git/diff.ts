@@ -101,7 +101,7 @@ export function patchesByFile(output: PatchOutput): ReadonlyMap<string, string> 
   for (const chunk of splitGitPatch(output)) {
     const file = fileFromPatchChunk(chunk)
     if (file !== undefined)
-      patches.set(file, (patches.get(file) ?? "") + readable(isPdf(file) ? withoutLines(chunk) : chunk))
+      patches.set(file, (patches.get(file) ?? "") + decodeChunk(isPdf(file) ? withoutLines(chunk) : chunk))
   }
   return patches
 }
@@ -119,8 +119,9 @@ function withoutLines(chunk: Buffer) {
  * Splits a patch into one chunk for each file. The last chunk of a truncated patch may be incomplete, and is dropped.
  */
 export function splitGitPatch({ bytes, truncated }: PatchOutput) {
-  const starts = bytes.subarray(0, header.length).toString() === header ? [0] : []
-  for (let at = bytes.indexOf(`\n${header}`); at >= 0; at = bytes.indexOf(`\n${header}`, at + 1)) starts.push(at + 1)
+  const starts = bytes.subarray(0, chunkStart.length).toString() === chunkStart ? [0] : []
+  for (let at = bytes.indexOf(`\n${chunkStart}`); at >= 0; at = bytes.indexOf(`\n${chunkStart}`, at + 1))
+    starts.push(at + 1)
   const chunks = starts.map((start, index) => bytes.subarray(start, starts[index + 1]))
   return truncated ? chunks.slice(0, -1) : chunks
 }
@@ -130,15 +131,15 @@ export function splitGitPatch({ bytes, truncated }: PatchOutput) {
  * is the name even if that contains " b/".
  */
 export function fileFromPatchChunk(chunk: Buffer) {
-  const sides = chunk.subarray(header.length, chunk.indexOf("\n"))
+  const sides = chunk.subarray(chunkStart.length, chunk.indexOf("\n"))
   const name = unquoteGitPath(decodeName(sides.subarray((sides.length + 1) / 2)))
   return name.startsWith("b/") ? name.slice("b/".length) : undefined
 }
 
-const header = "diff --git "
+const chunkStart = "diff --git "
 
 /** Decodes a chunk line by line: its header is UTF-8, and a change may convert a file from GB18030 to UTF-8. */
-function readable(chunk: Buffer) {
+function decodeChunk(chunk: Buffer) {
   if (isUtf8(chunk)) return chunk.toString()
   const chinese = new TextDecoder("gb18030")
   const lines = chunk.toString("latin1").split("\n")

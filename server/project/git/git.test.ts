@@ -249,7 +249,7 @@ it.live("moves changes to another working tree byte for byte, but leaves ignored
     assert.deepStrictEqual(stateOf(target), stateOf(source))
 
     sh(source, "echo 1 > a.log")
-    assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
+    assert.deepStrictEqual(yield* change.removeCopied({ ...here, to: target, changes }), [])
     const { "/a.log": log, ...rest } = stateOf(source)
     assert.deepStrictEqual([log !== undefined, rest], [true, clean])
   }).pipe(provided)
@@ -309,7 +309,7 @@ it.live.each([
     const here = { repository: { worktree: source }, path: source }
     const changes = yield* change.capture(here)
     yield* change.apply({ repository: { worktree: target }, path: target, changes })
-    assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
+    assert.deepStrictEqual(yield* change.removeCopied({ ...here, to: target, changes }), [])
     assert.deepStrictEqual([stateOf(target), stateOf(source)], [changed, clean])
   }).pipe(provided)
 )
@@ -334,7 +334,7 @@ it.live("removes from a working tree only what was completely copied to the othe
     yield* change.apply({ repository: { worktree: target }, path: target, changes })
     sh(source, "echo 三 >> 稿")
     sh(target, "rm gone")
-    const kept = yield* change.takeOut({ ...here, to: target, changes })
+    const kept = yield* change.removeCopied({ ...here, to: target, changes })
     assert.sameMembers([...kept], ["稿", "笔记", "gone"])
     assert.strictEqual(sh(source, "cat 稿 笔记 新 gone own notebook"), "二\n三\n三\n三\n二\n2\n1\noutput\n")
     assert.strictEqual(sh(source, "git diff --name-only"), "")

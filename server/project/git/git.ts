@@ -57,7 +57,7 @@ function* make() {
     const [marker] = yield* fs.up({ targets: [".git"], start: directory })
     if (marker === undefined) return undefined
     // The last line is the way up to the root: "../" for each folder, or nothing.
-    const paths = yield* lines(directory, [
+    const paths = yield* readLines(directory, [
       "rev-parse",
       "--show-toplevel",
       "--git-dir",
@@ -71,13 +71,13 @@ function* make() {
   })
 
   const remoteAddress = Effect.fn("Git.remote")(function* (directory: string) {
-    const remotes = yield* lines(directory, ["config", "--get-regexp", "^remote\\..*\\.url$"])
+    const remotes = yield* readLines(directory, ["config", "--get-regexp", "^remote\\..*\\.url$"])
     const chosen = remotes.find((line) => line.startsWith("remote.origin.url ")) ?? remotes[0]
     return chosen?.slice(chosen.indexOf(".url ") + ".url ".length)
   })
 
   const rootCommits = (repository: Repository) =>
-    lines(repository.worktree, ["rev-list", "--max-parents=0", "--reverse", "--all"])
+    readLines(repository.worktree, ["rev-list", "--max-parents=0", "--reverse", "--all"])
 
   return Git.of({
     run: runGit,
@@ -93,7 +93,7 @@ function* make() {
 /**
  * Runs git while a folder opens. The timeout is short, so that a disconnected network drive doesn't block the opening.
  */
-const lines = Effect.fnUntraced(
+const readLines = Effect.fnUntraced(
   function* (directory: string, args: readonly string[]) {
     const result = yield* runGit(args, { cwd: directory, timeout: "30 seconds" })
     // Exit code 1 means that there is no result.

@@ -17,7 +17,7 @@ export interface Hooks {
   readonly paths: readonly string[]
 }
 
-const none: Hooks = { found: [], isHarmless: false, paths: [] }
+const noneFound: Hooks = { found: [], isHarmless: false, paths: [] }
 
 /** `setting` is "core.hooksPath", if there is one. */
 export const findHooks = (
@@ -26,24 +26,24 @@ export const findHooks = (
   setting: { readonly value: string; readonly isUsers: boolean } | undefined
 ) =>
   Effect.promise(async (): Promise<Hooks> => {
-    if (setting?.isUsers && isOwnPath(setting.value)) return { ...none, isHarmless: true }
-    if (setting?.value === "") return none
-    if (hostOf(folder) !== undefined && hostOf(folder) !== hostOf(root)) return { ...none, found: [[folder, ""]] }
+    if (setting?.isUsers && isOwnPath(setting.value)) return { ...noneFound, isHarmless: true }
+    if (setting?.value === "") return noneFound
+    if (hostOf(folder) !== undefined && hostOf(folder) !== hostOf(root)) return { ...noneFound, found: [[folder, ""]] }
 
     const files = await filesIn(folder)
     const hooks = files.filter(({ path, isProgram }) => isProgram && hookName.test(basename(path)))
     if (setting === undefined && hooks.every(({ text }) => largeFileHook.test(text)))
       return { found: [], isHarmless: true, paths: pathsOf(folder, files) }
     const found = hooks.map(({ path, text }) => [path, Hash.fast(text)] as const)
-    if (basename(folder) !== "_" || hooks.length === 0) return { ...none, found, paths: pathsOf(folder, files) }
+    if (basename(folder) !== "_" || hooks.length === 0) return { ...noneFound, found, paths: pathsOf(folder, files) }
 
     // Husky fills its folder "_" with a file for every hook, which runs the script of that name beside the folder.
-    const beside = await filesIn(dirname(folder))
-    const own = Hash.fast(files.map(({ path, text }) => `${path}\n${text}`).join("\0"))
+    const huskyScripts = await filesIn(dirname(folder))
+    const folderHash = Hash.fast(files.map(({ path, text }) => `${path}\n${text}`).join("\0"))
     return {
-      ...none,
-      found: [[folder, own], ...beside.map(({ path, text }) => [path, Hash.fast(text)] as const)],
-      paths: [...pathsOf(folder, files), ...pathsOf(dirname(folder), beside)]
+      ...noneFound,
+      found: [[folder, folderHash], ...huskyScripts.map(({ path, text }) => [path, Hash.fast(text)] as const)],
+      paths: [...pathsOf(folder, files), ...pathsOf(dirname(folder), huskyScripts)]
     }
   })
 
@@ -60,7 +60,7 @@ interface File {
 const pathsOf = (folder: string, files: readonly File[]) => [folder, ...files.map(({ path }) => path)]
 
 async function filesIn(folder: string): Promise<readonly File[]> {
-  const names = (await readdir(folder).catch(() => [])).filter((name) => hookName.test(name) || helper.test(name))
+  const names = (await readdir(folder).catch(() => [])).filter((name) => hookName.test(name) || huskyHelper.test(name))
   const files = names.map(async (name) => {
     const path = join(folder, name)
     const found = await stat(path).catch(() => undefined)
@@ -80,7 +80,7 @@ const maxBytes = 1024 * 1024
 const hookName =
   /^((pre|post|prepare|proc|push|reference|sendemail|fsmonitor|p4)-[a-z-]+|(commit|applypatch)-msg|update)(\.exe)?$/iu
 /** Husky's hooks consist of a call of this file. */
-const helper = /^(h|husky\.sh)$/
+const huskyHelper = /^(h|husky\.sh)$/
 
 /** Matches a hook as "git lfs install" writes it. */
 const largeFileHook =

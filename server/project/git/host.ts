@@ -8,20 +8,20 @@ import { isOnOtherHost } from "#server/runtime/file/path.ts"
 
 /** Returns why git must not be started in a repository, or undefined if it may. */
 export async function obstacleIn(root: string) {
-  const isOther = (path: string) => isOnOtherHost(root, path)
+  const isElsewhere = (path: string) => isOnOtherHost(root, path)
 
   if (await isPipe(join(root, ".git"))) return notFileMessage(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
   const [, link] = /^gitdir: (.*)/.exec((await linesOf(join(root, ".git")))[0]!) ?? []
   const folders = [existsSync(join(root, ".git")) ? resolve(root, link ?? ".git") : root]
   for (const folder of folders) {
-    if (isOther(folder)) return otherHostMessage(folder)
-    for (const path of filesOfGit.map((name) => join(folder, name))) if (await isPipe(path)) return notFileMessage(path)
+    if (isElsewhere(folder)) return otherHostMessage(folder)
+    for (const path of gitFiles.map((name) => join(folder, name))) if (await isPipe(path)) return notFileMessage(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
-    const lenders = await linesOf(join(folder, "objects", "info", "alternates"))
+    const alternates = await linesOf(join(folder, "objects", "info", "alternates"))
     const settings = [...(await linesOf(join(folder, "config"))), ...(await linesOf(join(folder, "config.worktree")))]
-    const found = [...lenders, ...settings.flatMap(pathIn)].find(isOther)
+    const found = [...alternates, ...settings.flatMap(pathIn)].find(isElsewhere)
     if (found !== undefined) return otherHostMessage(found)
   }
   return undefined
@@ -30,7 +30,7 @@ export async function obstacleIn(root: string) {
 export const otherHostMessage = (path: string) => `refers to another computer: ${path}`
 
 /** Those that almost every git command reads. */
-const filesOfGit = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
+const gitFiles = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
   packed-refs shallow`.split(/\s+/)
 
 const notFileMessage = (path: string) => `has a pipe or a device in place of a file: ${path}`

@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { runGit } from "#server/project/git/run.ts"
-import { attempt, scratchFolder } from "#server/project/git/scratch-folder.ts"
+import { scratchFolder, tryFileWork } from "#server/project/git/scratch-folder.ts"
 import { guessEncoding } from "#server/runtime/file/encoding.ts"
 
 /**
@@ -13,7 +13,7 @@ export const mergeTexts = Effect.fnUntraced(function* (base: Uint8Array, one: Ui
   const versions = [one, base, other]
   if (versions.some(isBinary)) return undefined
   const folder = yield* scratchFolder
-  yield* attempt(() => Promise.all(versions.map((bytes, index) => writeFile(join(folder, `${index}`), bytes))))
+  yield* tryFileWork(() => Promise.all(versions.map((bytes, index) => writeFile(join(folder, `${index}`), bytes))))
   const { exitCode, stdout } = yield* runGit(["merge-file", "-p", "--quiet", "0", "1", "2"], { cwd: folder })
   return exitCode === 0 ? stdout : undefined
 }, Effect.scoped)

@@ -12,8 +12,8 @@ import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
 export function decodeName(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString()
   const segment = (text: string) => {
-    const own = Buffer.from(text, "latin1")
-    if (isUtf8(own)) return own.toString()
+    const segmentBytes = Buffer.from(text, "latin1")
+    if (isUtf8(segmentBytes)) return segmentBytes.toString()
     return text.replaceAll(/[\x80-\xff]/g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)))
   }
   return bytes.toString("latin1").split("/").map(segment).join("/")

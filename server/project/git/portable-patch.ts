@@ -19,8 +19,8 @@ export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly
   const chunks = yield* Effect.forEach(splitGitPatch(patch), (chunk) =>
     Effect.tryPromise({
       try: async () => {
-        const isWhole = isUtf8(chunk) && !(await lacksLineEnds(gitOptions.cwd, chunk))
-        return isWhole ? chunk.toString() : asBinaryPatch(gitOptions.cwd, chunk)
+        const isLossless = isUtf8(chunk) && !(await lacksLineEnds(gitOptions.cwd, chunk))
+        return isLossless ? chunk.toString() : asBinaryPatch(gitOptions.cwd, chunk)
       },
       catch: (cause) => new GitError({ message: `Failed to capture the change of ${fileFromPatchChunk(chunk)}`, cause })
     })
@@ -40,12 +40,14 @@ async function lacksLineEnds(worktree: string, chunk: Buffer) {
 /** Replaces the hunks of a chunk with the whole new content as a binary patch. */
 async function asBinaryPatch(worktree: string, chunk: Buffer) {
   const header = headerOf(chunk)
-  if (header.includes("\ndeleted file mode ")) return header + literal(Buffer.alloc(0))
+  if (header.includes("\ndeleted file mode ")) return header + toBinaryPatch(Buffer.alloc(0))
   const path = pathOf(worktree, fileFromPatchChunk(chunk)!)
   const content = await ((await lstat(path)).isSymbolicLink() ? readlink(path, "buffer") : readFile(path))
   // Git checks the patched file against this id. The original id may be that of the content after converting its line
   // ends.
-  return header.replace(/^index (\w+)\.\.\w+/m, (_, old) => `index ${old}..${blobID(content, old)}`) + literal(content)
+  return (
+    header.replace(/^index (\w+)\.\.\w+/m, (_, old) => `index ${old}..${blobID(content, old)}`) + toBinaryPatch(content)
+  )
 }
 
 const headerOf = (chunk: Buffer) => chunk.toString("utf8", 0, chunk.indexOf("\n--- ") + 1)
@@ -64,7 +66,7 @@ export const blobID = (content: Buffer, other = "") =>
  * Encodes a content as git's binary patch: deflated, in lines of up to 52 bytes that begin with a letter for their
  * length.
  */
-function literal(content: Buffer) {
+function toBinaryPatch(content: Buffer) {
   const packed = deflateSync(content)
   let text = `GIT binary patch\nliteral ${content.length}\n`
   for (let at = 0; at < packed.length; at += 52) {

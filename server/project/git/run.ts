@@ -55,7 +55,7 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
   const gitDirectory = options.environment?.["GIT_DIR"]
   // The server has created the storage repositories itself.
   if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
-  const restricted = yield* Effect.mapError(restrictions(options.cwd, askGit), notStarted(options))
+  const restricted = yield* Effect.mapError(restrictions(options.cwd, askGit), toStartError(options))
   if (restricted === undefined) return options
   const config = [...(options.config ?? []), ...restricted.config]
   if (restricted.isTrusted) return { ...options, config }
@@ -85,8 +85,8 @@ export const programsForShell = (
 
 const runUnrestricted = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
-    Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
-    ({ result }) => Effect.tryPromise({ try: () => result, catch: notStarted(options) }),
+    Effect.tryPromise({ try: () => startGit(args, options), catch: toStartError(options) }),
+    ({ result }) => Effect.tryPromise({ try: () => result, catch: toStartError(options) }),
     // The next git process would fail if this one still held its lock files.
     ({ stop, result }) =>
       Effect.promise(async () => {
@@ -111,7 +111,7 @@ export const gitValue = (args: readonly string[], options: GitOptions) =>
 
 export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || stdout.toString().trim()
 
-async function start(args: readonly string[], options: GitOptions) {
+async function startGit(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
   if (isGitPlaceholder(env["PATH"])) throw new Error("it is not installed")
@@ -157,7 +157,7 @@ async function start(args: readonly string[], options: GitOptions) {
   return { stop, result }
 }
 
-const notStarted =
+const toStartError =
   ({ cwd }: GitOptions) =>
   (cause: unknown) => {
     const reason = `Cannot run git: ${cause instanceof Error ? cause.message : cause}`

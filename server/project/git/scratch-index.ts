@@ -27,7 +27,7 @@ export const scratchIndex = (gitOptions: GitOptions, folder: string) =>
   )
 
 /** Adds names to an index without reading their files. Git reads a file when a later command compares it. */
-export const enterNames = Effect.fnUntraced(function* (gitOptions: GitOptions, names: readonly string[]) {
+export const addNamesToIndex = Effect.fnUntraced(function* (gitOptions: GitOptions, names: readonly string[]) {
   const emptyTree = (yield* gitOutput(["hash-object", "-t", "tree", "--stdin"], gitOptions)).toString().trim()
   const stdin = joinNames(names.map((name) => `100644 ${emptyTree}\t${name}`))
   yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin })
@@ -42,5 +42,5 @@ export const asNewFiles = Effect.fnUntraced(function* (worktree: string, names: 
   const gitOptions = yield* scratchIndex({ cwd: worktree }, Path.tmp)
   // Git lists a nested repository as its folder.
   const files = names.filter((name) => !name.endsWith("/"))
-  return { gitOptions, compared: [yield* enterNames(gitOptions, files), "--"] }
+  return { gitOptions, compared: [yield* addNamesToIndex(gitOptions, files), "--"] }
 })

@@ -27,7 +27,7 @@ export interface Setting {
   readonly isUsers: boolean
 }
 
-export interface Known {
+export interface GitSettings {
   readonly settings: readonly Setting[]
   /** The folder in which git would work, if that isn't the one that holds the repository. */
   readonly elsewhere: string | undefined
@@ -36,22 +36,22 @@ export interface Known {
   readonly stamps: ReadonlyMap<string, string> | undefined
 }
 
-const known = new Map<string, Known>()
+const knownSettings = new Map<string, GitSettings>()
 /** Reading the settings takes three git processes, so concurrent callers wait for the first one's result. */
-const reading = KeyedMutex.makeUnsafe<string>()
+const readLocks = KeyedMutex.makeUnsafe<string>()
 
-export const settingsOf: (root: string, askGit: AskGit) => Effect.Effect<Known, Error> = Effect.fnUntraced(
+export const settingsOf: (root: string, askGit: AskGit) => Effect.Effect<GitSettings, Error> = Effect.fnUntraced(
   function* (root, askGit) {
-    const last = known.get(root)
+    const last = knownSettings.get(root)
     if (last !== undefined && (yield* Effect.promise(() => isCurrent(last)))) return last
     const found = yield* readSettings(root, askGit)
-    known.set(root, found)
+    knownSettings.set(root, found)
     return found
   },
-  (settings, root) => reading.withLock(root)(settings)
+  (settings, root) => readLocks.withLock(root)(settings)
 )
 
-async function isCurrent({ stamps }: Known) {
+async function isCurrent({ stamps }: GitSettings) {
   if (stamps === undefined) return false
   const now = await Promise.all(Array.from(stamps.keys(), stampOf))
   return [...stamps.values()].every((stamp, index) => stamp === now[index])
@@ -64,48 +64,54 @@ const stampOf = (path: string) =>
   )
 
 /** Reads all settings that apply in a working tree and in its submodules, since git also runs there. */
-const readSettings: (root: string, askGit: AskGit) => Effect.Effect<Known, Error> = Effect.fnUntraced(
+const readSettings: (root: string, askGit: AskGit) => Effect.Effect<GitSettings, Error> = Effect.fnUntraced(
   function* (root, askGit) {
     const obstacle = yield* Effect.promise(() => obstacleIn(root))
     if (obstacle !== undefined) yield* Effect.fail(new Error(`the repository ${obstacle}`))
     // Without this, git would enter the folder that the setting "core.worktree" names.
-    const inPlace = { GIT_WORK_TREE: root }
+    const rootEnvironment = { GIT_WORK_TREE: root }
     const files = ["config", "config.worktree", "index", "hooks"].flatMap((name) => ["--git-path", name])
-    const [places, own] = yield* Effect.all(
+    const [printedPaths, rootSettings] = yield* Effect.all(
       [
-        askGit(["rev-parse", ...files, "--git-dir", "--git-common-dir"], root, inPlace),
-        listSettings(root, askGit, inPlace)
+        askGit(["rev-parse", ...files, "--git-dir", "--git-common-dir"], root, rootEnvironment),
+        listSettings(root, askGit, rootEnvironment)
       ],
       { concurrency: 2 }
     )
     // Settings may come from files that others include, or from a repository above this folder.
-    const far = own.find(({ name, value, isUsers }) => !isUsers && !isRemoteSetting(name) && isOnOtherHost(root, value))
-    if (far !== undefined) yield* Effect.fail(new Error(`the repository ${otherHostMessage(far.value)}`))
-    const paths = places?.toString().split(/\r?\n/).slice(0, -1) ?? []
-    if (places !== undefined && paths.length !== 6)
+    const otherHostSetting = rootSettings.find(
+      ({ name, value, isUsers }) => !isUsers && !isRemoteSetting(name) && isOnOtherHost(root, value)
+    )
+    if (otherHostSetting !== undefined)
+      yield* Effect.fail(new Error(`the repository ${otherHostMessage(otherHostSetting.value)}`))
+    const paths = printedPaths?.toString().split(/\r?\n/).slice(0, -1) ?? []
+    if (printedPaths !== undefined && paths.length !== 6)
       yield* Effect.fail(new Error("the path of the repository has several lines"))
     const [config = "", local = "", index = "", hooksFolder = "", gitDirectory = "", common = ""] = paths.map((path) =>
       resolvePath(root, path)
     )
     // A linked working tree ignores the setting of the repository that it belongs to.
     const scopes = isSamePath(gitDirectory, common) ? ["local", "worktree"] : ["worktree"]
-    const worktree = own.findLast(({ name, scope }) => name === "core.worktree" && scopes.includes(scope))?.value
-    const place = worktree === undefined ? root : resolvePath(gitDirectory, worktree)
-    let elsewhere = (yield* Effect.promise(() => isNameOf(place, root))) ? undefined : place
+    const worktree = rootSettings.findLast(
+      ({ name, scope }) => name === "core.worktree" && scopes.includes(scope)
+    )?.value
+    const workingFolder = worktree === undefined ? root : resolvePath(gitDirectory, worktree)
+    let elsewhere = (yield* Effect.promise(() => isSameFolder(workingFolder, root))) ? undefined : workingFolder
 
     const hooks = yield* findHooks(
       root,
       hooksFolder,
-      own.findLast(({ name }) => name === "core.hookspath")
+      rootSettings.findLast(({ name }) => name === "core.hookspath")
     )
     const stamps = new Map<string, string>()
     const stamp = (path: string) => Effect.promise(async () => void stamps.set(path, await stampOf(path)))
     yield* Effect.forEach([config, local, index, ...hooks.paths], stamp)
 
-    const settings = [...own]
+    const settings = [...rootSettings]
     // Included files can be anywhere, and may be created later, so the result can't be cached.
-    let isComplete = places !== undefined && !own.some(({ name, isUsers }) => !isUsers && /^include(if)?\./.test(name))
-    const staged = (yield* askGit(["ls-files", "--stage", "-z"], root)) ?? nothing
+    let isComplete =
+      printedPaths !== undefined && !rootSettings.some(({ name, isUsers }) => !isUsers && /^include(if)?\./.test(name))
+    const staged = (yield* askGit(["ls-files", "--stage", "-z"], root)) ?? emptyOutput
     for (const line of splitNames(staged).filter((line) => line.startsWith("160000 "))) {
       const name = line.slice(line.indexOf("\t") + 1)
       yield* stamp(join(root, name, ".git"))
@@ -121,13 +127,13 @@ const readSettings: (root: string, askGit: AskGit) => Effect.Effect<Known, Error
 )
 
 /** Looks up only the folder itself, since the other path may be anywhere. */
-const isNameOf = async (path: string, folder: string) =>
+const isSameFolder = async (path: string, folder: string) =>
   isSamePath(path, folder) || isSamePath(path, await realpath(folder).catch(() => folder))
 
 const listSettings = Effect.fnUntraced(function* (root: string, askGit: AskGit, environment: NodeJS.ProcessEnv) {
   const listed = yield* askGit(["config", "--list", "--show-scope", "-z"], root, environment)
   // Git before 2.26 doesn't print scopes, so all settings count as the repository's.
-  const fields = splitNames(listed ?? (yield* askGit(["config", "--list", "-z"], root, environment)) ?? nothing)
+  const fields = splitNames(listed ?? (yield* askGit(["config", "--list", "-z"], root, environment)) ?? emptyOutput)
   const lines = listed === undefined ? fields.flatMap((line) => ["local", line]) : fields
   return Array.from({ length: lines.length / 2 }, (_, index): Setting => {
     const scope = lines[2 * index]!
@@ -138,4 +144,4 @@ const listSettings = Effect.fnUntraced(function* (root: string, askGit: AskGit, 
   })
 })
 
-const nothing = Buffer.alloc(0)
+const emptyOutput = Buffer.alloc(0)

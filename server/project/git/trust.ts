@@ -2,9 +2,9 @@
 
 import { join } from "node:path"
 import { Effect, Layer } from "effect"
-import { identifySetting } from "#server/config/trust/held.ts"
+import { identifySetting } from "#server/config/trust/identify.ts"
 import { Trust } from "#server/config/trust/trust.ts"
-import type { Withheld } from "#server/config/trust/withhold.ts"
+import type { WithheldSetting } from "#server/config/trust/withhold.ts"
 import { type GitProgram, trustRepositories } from "#server/project/git/programs.ts"
 import { programsInRepository } from "#server/project/git/run.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -19,7 +19,7 @@ const layer = Layer.effectDiscard(
         return yield* Effect.filter(programs, (program) => Effect.map(identifyProgram(program), isAgreed))
       })
     })
-    yield* trust.findOtherPrograms((directory) =>
+    yield* trust.setProgramFinder((directory) =>
       programsInRepository(directory).pipe(
         Effect.map((programs) => programs.map(toSetting)),
         Effect.catch(({ message }) =>
@@ -34,7 +34,7 @@ const layer = Layer.effectDiscard(
 export const identifyProgram = (program: GitProgram) =>
   identifySetting(toSetting(program), join(program.root, ".git"), { directory: program.root, root: program.root })
 
-const toSetting = ({ detail, value, isAsked }: GitProgram): Withheld => ({
+const toSetting = ({ detail, value, isAsked }: GitProgram): WithheldSetting => ({
   kind: "git",
   detail,
   value,

@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import { emptyPatch, patchesByFile, type PatchOptions, plainDiff } from "#server/project/git/diff.ts"
 import { findBlobs, readBlobs } from "#server/project/git/objects.ts"
 import { type GitOptions, runGit } from "#server/project/git/run.ts"
-import { attempt, scratchFolder } from "#server/project/git/scratch-folder.ts"
+import { scratchFolder, tryFileWork } from "#server/project/git/scratch-folder.ts"
 import { guessEncoding, readableText } from "#server/runtime/file/encoding.ts"
 
 /** A version is the name of a blob or the content of a file, or undefined if the file doesn't exist. */
@@ -36,7 +36,7 @@ export const utf16Changes = Effect.fnUntraced(function* (
   if (texts.length === 0) return changes
 
   const folder = yield* scratchFolder
-  yield* attempt(async () => {
+  yield* tryFileWork(async () => {
     for (const side of ["a", "b"]) await mkdir(join(folder, side))
     for (const [index, { before, after }] of texts.entries()) {
       await writeFile(join(folder, `a/${index}`), before)
@@ -67,8 +67,8 @@ const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).start
 const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], gitOptions: GitOptions) {
   const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))
   const found = yield* findBlobs(names, gitOptions)
-  let room = MAX_BYTES
-  const small = [...found.values()].filter(({ size }) => size <= room && (room -= size) >= 0)
+  let remainingBytes = MAX_BYTES
+  const small = [...found.values()].filter(({ size }) => size <= remainingBytes && (remainingBytes -= size) >= 0)
   const blobs = yield* readBlobs([...new Set(small.map(({ id }) => id))], gitOptions)
   return files.flatMap(({ path, ...sides }) => {
     const contents = [sides.before, sides.after].map((side) =>

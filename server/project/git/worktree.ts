@@ -12,11 +12,11 @@ export interface WorktreeEntry {
   readonly branch?: string
 }
 
-type Of = Pick<Repository, "worktree">
+type RepositoryRoot = Pick<Repository, "worktree">
 
 /** Without `branch`, HEAD is detached. With `empty`, no files are checked out. */
 function create(input: {
-  readonly repository: Of
+  readonly repository: RepositoryRoot
   readonly directory: string
   readonly branch?: string | undefined
   readonly empty?: boolean
@@ -27,13 +27,13 @@ function create(input: {
   return Effect.asVoid(gitOutput(args, gitOptions, "Failed to create git worktree"))
 }
 
-function remove(input: { readonly repository: Of; readonly directory: string; readonly force: boolean }) {
+function remove(input: { readonly repository: RepositoryRoot; readonly directory: string; readonly force: boolean }) {
   const args = ["worktree", "remove", ...(input.force ? ["--force"] : []), "--", input.directory]
   return Effect.asVoid(gitOutput(args, { cwd: input.repository.worktree }, "Failed to remove git worktree"))
 }
 
 /** Lists the main working tree first. */
-const list = ({ worktree }: Of) =>
+const list = ({ worktree }: RepositoryRoot) =>
   Effect.map(
     gitOutput(["worktree", "list", "--porcelain"], { cwd: worktree }, "Failed to read git worktrees"),
     (text) => parseWorktreeList(text.toString())

@@ -45,9 +45,9 @@ function* make() {
   const git = yield* Git
 
   const resolve = Effect.fn("Project.resolve")(function* (directory: string): Effect.fn.Return<Resolution> {
-    const outside = { id: globalID, directory: parse(directory).root }
+    const noRepository = { id: globalID, directory: parse(directory).root }
     const [marker] = yield* fs.up({ targets: [".git"], start: directory })
-    if (marker === undefined) return outside
+    if (marker === undefined) return noRepository
     const [repository, remote] = yield* Effect.all([git.repo.discover(directory), git.remote.get(directory)], {
       concurrency: 2
     })
@@ -55,7 +55,7 @@ function* make() {
     // used.
     const known = repository?.worktree === dirname(marker) ? undefined : yield* directories.projectOf(dirname(marker))
     if (known !== undefined && known !== globalID) return { id: known, directory: dirname(marker) }
-    if (repository === undefined) return outside
+    if (repository === undefined) return noRepository
 
     const store = repository.commonDirectory
     const previous = (yield* Effect.orElseSucceed(fs.readFileString(idFile(store)), () => "")).trim() || undefined

@@ -31,28 +31,28 @@ export const foldersElsewhere = Effect.fnUntraced(function* (
 /** If a project with the new identifier exists, it keeps its name, icon and commands. */
 export const migrateProjectId = (db: SqlClient.SqlClient, { from, to, sandbox, staying, now }: Migration) =>
   Effect.gen(function* () {
-    const isWhole = Number(staying.length === 0)
+    const movesAll = Number(staying.length === 0)
     yield* db`
       INSERT INTO project (id, worktree, sandboxes, vcs, name, icon_url, icon_url_override, icon_color, commands,
         time_created, time_updated, time_initialized)
-      SELECT ${to}, iif(${isWhole}, worktree, ${sandbox}), iif(${isWhole}, sandboxes, '[]'), vcs, name, icon_url,
+      SELECT ${to}, iif(${movesAll}, worktree, ${sandbox}), iif(${movesAll}, sandboxes, '[]'), vcs, name, icon_url,
         icon_url_override, icon_color, commands, time_created, ${now}, time_initialized
       FROM project WHERE id = ${from} ON CONFLICT (id) DO NOTHING`
 
-    const stays = db`(SELECT value FROM json_each(${JSON.stringify(staying)}))`
-    yield* db`UPDATE session SET project_id = ${to} WHERE project_id = ${from} AND directory NOT IN ${stays}`
+    const stayingFolders = db`(SELECT value FROM json_each(${JSON.stringify(staying)}))`
+    yield* db`UPDATE session SET project_id = ${to} WHERE project_id = ${from} AND directory NOT IN ${stayingFolders}`
     // These entries are the only record that the server has made a copy and may remove it.
     yield* db`
       UPDATE OR IGNORE project_directory SET project_id = ${to}
-      WHERE project_id = ${from} AND strategy IS NOT NULL AND directory NOT IN ${stays}`
-    yield* db`DELETE FROM project_directory WHERE project_id = ${from} AND directory NOT IN ${stays}`
-    if (isWhole) {
+      WHERE project_id = ${from} AND strategy IS NOT NULL AND directory NOT IN ${stayingFolders}`
+    yield* db`DELETE FROM project_directory WHERE project_id = ${from} AND directory NOT IN ${stayingFolders}`
+    if (movesAll) {
       yield* db`UPDATE workspace SET project_id = ${to} WHERE project_id = ${from}`
       return yield* db`DELETE FROM project WHERE id = ${from}`
     }
-    yield* db`UPDATE project SET worktree = ${staying[0]} WHERE id = ${from} AND worktree NOT IN ${stays}`
+    yield* db`UPDATE project SET worktree = ${staying[0]} WHERE id = ${from} AND worktree NOT IN ${stayingFolders}`
     return yield* db`
       UPDATE project SET sandboxes = (
-        SELECT json_group_array(value) FROM json_each(sandboxes) WHERE value IN ${stays} AND value <> worktree
+        SELECT json_group_array(value) FROM json_each(sandboxes) WHERE value IN ${stayingFolders} AND value <> worktree
       ) WHERE id = ${from}`
   }).pipe(db.withTransaction)

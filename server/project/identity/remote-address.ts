@@ -2,7 +2,7 @@
 
 /** Returns "host/path", or undefined if the address is a local path. */
 export function normalizeRemote(address: string): string | undefined {
-  const [host, path] = parts(address.trim()) ?? []
+  const [host, path] = splitAddress(address.trim()) ?? []
   const name = path
     ?.replace(/^\/+/, "")
     .replace(/\.git\/?$/, "")
@@ -10,7 +10,7 @@ export function normalizeRemote(address: string): string | undefined {
   return host && name ? `${host.toLowerCase()}/${name}` : undefined
 }
 
-function parts(address: string) {
+function splitAddress(address: string) {
   const url = URL.parse(address)
   if (url !== null) return url.protocol === "file:" ? undefined : [url.hostname, url.pathname]
   // user@host:path

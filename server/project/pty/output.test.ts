@@ -13,7 +13,7 @@ it.each([
 ])("replays from %s", (_name, wanted, position) => {
   const output = new Output(50_000)
   for (const piece of pieces) output.append(piece)
-  const replay = output.after(wanted)
+  const replay = output.readAfter(wanted)
   assert.strictEqual(replay.position, position)
   assert.strictEqual(replay.chunks.join(""), pieces.join("").slice(position))
 })

@@ -28,7 +28,7 @@ export class Output {
    * Returns the output after a position, or after the nearest buffered one. For a negative position, returns no old
    * output.
    */
-  after(wanted: number) {
+  readAfter(wanted: number) {
     const position = wanted < 0 ? this.end : Math.min(Math.max(wanted, this.start), this.end)
     let skipped = position - this.start
     const chunks = this.chunks.flatMap((chunk) => {

@@ -73,7 +73,7 @@ function* make() {
 
   const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
     const { env, ...launch } = yield* launchOf(input)
-    const { entries, run, scope: all } = yield* state
+    const { entries, run, scope: parentScope } = yield* state
     const spawn = yield* Effect.promise(() => loadSpawn())
     const id = generateID("pty")
     const record = { id, title: input.title ?? `Terminal ${id.slice(-4)}`, ...launch }
@@ -88,7 +88,7 @@ function* make() {
       catch: (error) => new PtyStartError({ message: `The terminal could not be opened: ${errorMessage(error)}` })
     })
 
-    const scope = yield* Scope.fork(all)
+    const scope = yield* Scope.fork(parentScope)
     entries.set(id, { terminal, scope })
     const { info } = terminal
     yield* events.publish(Event.PtyCreated, { info })

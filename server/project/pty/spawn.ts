@@ -45,7 +45,7 @@ const spawnThroughLibrary =
     input?.on("error", () => {})
     let size: readonly [cols: number, rows: number] | undefined
     let isRunning = false
-    const fit = () => {
+    const applySize = () => {
       try {
         if (isRunning && size !== undefined) child.resize(...size)
       } catch {
@@ -54,7 +54,7 @@ const spawnThroughLibrary =
     }
     child.onData((text) => {
       // If the library is called before the first output, it throws where the error can't be caught.
-      if (!isRunning) setImmediate(fit)
+      if (!isRunning) setImmediate(applySize)
       isRunning = true
       onData(text)
     })
@@ -67,7 +67,7 @@ const spawnThroughLibrary =
       write: (text) => child.write(text.toString()),
       resize: (cols, rows) => {
         size = [cols, rows]
-        fit()
+        applySize()
       },
       pause: () => child.pause(),
       resume: () => child.resume()
@@ -125,9 +125,9 @@ function readAll({ fd, _socket: socket }: Master, onData: (text: string) => void
   }
 }
 
-function readSome(fd: number, into: Buffer) {
+function readSome(fd: number, buffer: Buffer) {
   try {
-    return readSync(fd, into)
+    return readSync(fd, buffer)
   } catch {
     // Reading an empty terminal fails with EAGAIN, or with EIO if its other end is closed.
     return 0
@@ -136,20 +136,20 @@ function readSome(fd: number, into: Buffer) {
 
 /** Writes without blocking. The library's own write blocks the server until the program has read a long paste. */
 function makeWriter({ fd, _socket: socket }: Master) {
-  const waiting: Buffer[] = []
+  const queue: Buffer[] = []
   const flush = () => {
     try {
-      while (waiting[0] !== undefined && !socket.destroyed) {
-        waiting[0] = waiting[0].subarray(writeSync(fd, waiting[0]))
-        if (waiting[0].length === 0) waiting.shift()
+      while (queue[0] !== undefined && !socket.destroyed) {
+        queue[0] = queue[0].subarray(writeSync(fd, queue[0]))
+        if (queue[0].length === 0) queue.shift()
       }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "EAGAIN") return void setTimeout(flush, 5)
     }
     // The terminal is closed, so the rest has no reader.
-    waiting.length = 0
+    queue.length = 0
   }
   return (input: Buffer) => {
-    if (waiting.push(input) === 1) flush()
+    if (queue.push(input) === 1) flush()
   }
 }

@@ -12,7 +12,7 @@ export interface Subscriber {
   readonly onEnd: () => void
 }
 
-interface Start {
+interface TerminalOptions {
   readonly spawn: Spawn
   readonly env: NodeJS.ProcessEnv
   readonly onExit: (exitCode: number) => void
@@ -29,12 +29,12 @@ export class Terminal {
   private readonly output = new Output()
   private readonly subscribers = new Set<Subscriber>()
   /** Subscribers that are behind. While there are any, the program is paused. */
-  private readonly holders = new Set<Subscriber>()
+  private readonly slowSubscribers = new Set<Subscriber>()
   /** Processes of the program's session that were still running when it exited. */
   private orphans = Promise.resolve<readonly number[]>([])
-  private readonly onSubscriberFailure: Start["onSubscriberFailure"]
+  private readonly onSubscriberFailure: TerminalOptions["onSubscriberFailure"]
 
-  constructor(record: Omit<Pty, "status" | "pid">, { spawn, env, onExit, onSubscriberFailure }: Start) {
+  constructor(record: Omit<Pty, "status" | "pid">, { spawn, env, onExit, onSubscriberFailure }: TerminalOptions) {
     this.onSubscriberFailure = onSubscriberFailure
     this.process = spawn(record.command, record.args, {
       cwd: record.cwd,
@@ -44,7 +44,7 @@ export class Terminal {
         this.notify((subscriber) => subscriber.onOutput(text))
       },
       onExit: (exitCode) => {
-        spare()
+        release()
         this.orphans = descendants(this.process.pid)
         this.info = { ...this.info, status: "exited", exitCode }
         onExit(exitCode)
@@ -52,7 +52,7 @@ export class Terminal {
         this.exited.resolve()
       }
     })
-    const spare = killAtExit(-this.process.pid)
+    const release = killAtExit(-this.process.pid)
     this.info = { ...record, status: "running", pid: this.process.pid }
   }
 
@@ -60,7 +60,7 @@ export class Terminal {
    * Replays the output after the cursor and subscribes synchronously, so that nothing is lost or repeated in between.
    */
   attach(subscriber: Subscriber, cursor: number) {
-    const { position, chunks } = this.output.after(cursor)
+    const { position, chunks } = this.output.readAfter(cursor)
     if (position !== cursor) subscriber.onPosition(position)
     for (const chunk of chunks) subscriber.onOutput(chunk)
     subscriber.onPosition(this.output.end)
@@ -75,12 +75,12 @@ export class Terminal {
 
   /** Pauses the program until this subscriber has caught up. */
   hold(subscriber: Subscriber) {
-    this.holders.add(subscriber)
+    this.slowSubscribers.add(subscriber)
     this.process.pause()
   }
 
   release(subscriber: Subscriber) {
-    if (this.holders.delete(subscriber) && this.holders.size === 0) this.process.resume()
+    if (this.slowSubscribers.delete(subscriber) && this.slowSubscribers.size === 0) this.process.resume()
   }
 
   write(input: Buffer) {
@@ -111,10 +111,10 @@ export class Terminal {
   }
 
   /** If a subscriber throws, the others are still notified. */
-  private notify(tell: (subscriber: Subscriber) => void) {
+  private notify(callback: (subscriber: Subscriber) => void) {
     for (const subscriber of this.subscribers) {
       try {
-        tell(subscriber)
+        callback(subscriber)
       } catch (error) {
         this.onSubscriberFailure(error)
       }

@@ -11,31 +11,31 @@ export function toGb18030Pattern(pattern: string): string | undefined {
   // Character sets become groups, since each byte would be a member of its own in a set.
   const grouped = pattern.replace(
     /(?<!\\)\[([^[\]^\\-]*)\]/g,
-    (_, characters: string) => `(?:${[...characters].map(literal).join("|")})`
+    (_, characters: string) => `(?:${[...characters].map(escapeCharacter).join("|")})`
   )
-  if (fewestChinese(grouped.replace(/\\.|\[.*?\]/gs, "a")) < 2) return undefined
+  if (minChineseLength(grouped.replace(/\\.|\[.*?\]/gs, "a")) < 2) return undefined
   const inBytes = grouped
     .replace(/\\.|\[.*?\]|\./gs, (token) => ([".", "\\w"].includes(token) ? `(?:${anyPair}|${token})` : token))
-    .replace(/[^\0-\x7F]/gu, (character) => `(?:${escaped(encodeGb18030(character))})`)
+    .replace(/[^\0-\x7F]/gu, (character) => `(?:${toByteEscapes(encodeGb18030(character))})`)
   return `(?-u:${inBytes})`
 }
 
 /** The two bytes of a Chinese character, which "." would match as two characters. */
 const anyPair = "[\\x81-\\xFE][\\x30-\\xFE]"
 
-const literal = (character: string) => character.replace(/[.*+?^${}()|]/, "\\$&")
+const escapeCharacter = (character: string) => character.replace(/[.*+?^${}()|]/, "\\$&")
 
 /**
  * Returns the minimal number of Chinese characters in a match. Groups are replaced from the inside out by as many
  * characters as they require.
  */
-function fewestChinese(pattern: string): number {
+function minChineseLength(pattern: string): number {
   const [group, inner, optional] = /\((?:\?[^()|]*?[:>=!])?([^()]*)\)([?*]|\{0?,)?/.exec(pattern) ?? []
   if (group !== undefined) {
-    return fewestChinese(pattern.replace(group, () => (optional ? "" : "鹭".repeat(fewestChinese(inner!)))))
+    return minChineseLength(pattern.replace(group, () => (optional ? "" : "鹭".repeat(minChineseLength(inner!)))))
   }
-  const certain = pattern.replace(/.([?*]|\{0?,)/gsu, "").split("|")
-  return Math.min(...certain.map((text) => text.match(/[^\0-\x7F]/gu)?.length ?? 0))
+  const alternatives = pattern.replace(/.([?*]|\{0?,)/gsu, "").split("|")
+  return Math.min(...alternatives.map((text) => text.match(/[^\0-\x7F]/gu)?.length ?? 0))
 }
 
-const escaped = (bytes: Buffer) => bytes.toString("hex").replace(/../g, "\\x$&")
+const toByteEscapes = (bytes: Buffer) => bytes.toString("hex").replace(/../g, "\\x$&")

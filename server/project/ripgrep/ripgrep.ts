@@ -54,13 +54,13 @@ function* make() {
   const { spawn } = yield* AppProcess
 
   const files: Ripgrep["Service"]["find"] = ({ cwd, pattern, limit, accept = () => true, hidden, follow }) => {
-    const wanted = pathFilter(cwd, pattern)
+    const filter = pathFilter(cwd, pattern)
     const parse = (record: string) => {
       const path = readName(record)
-      return wanted.matches(path) && accept(path) ? { path, type: "file" as const } : undefined
+      return filter.matches(path) && accept(path) ? { path, type: "file" as const } : undefined
     }
-    const reach = [...(hidden ? ["--hidden"] : []), ...(follow ? ["--follow"] : [])]
-    const args = [...anyFile, "--files", "--null", ...reach, ...wanted.args]
+    const scopeArguments = [...(hidden ? ["--hidden"] : []), ...(follow ? ["--follow"] : [])]
+    const args = [...ignoreFileErrors, "--files", "--null", ...scopeArguments, ...filter.args]
     return runRipgrep(spawn, { cwd, args, separator: "\0", parse }, limit)
   }
 
@@ -69,28 +69,28 @@ function* make() {
     find: Effect.fn("Ripgrep.find")(files),
 
     grep: Effect.fn("Ripgrep.grep")(function* ({ cwd, pattern, include = "*", file, limit, accept = () => true }) {
-      const wanted = pathFilter(cwd, include)
+      const filter = pathFilter(cwd, include)
       const parse = (record: string) => {
         const match = readMatch(record)
-        return match && wanted.matches(match.entry.path) && accept(match.entry.path) ? match : undefined
+        return match && filter.matches(match.entry.path) && accept(match.entry.path) ? match : undefined
       }
-      const where = file === undefined ? [...anyFile, "."] : ["--", `./${file}`]
+      const targetArguments = file === undefined ? [...ignoreFileErrors, "."] : ["--", `./${file}`]
       const find = (...patterns: readonly string[]) => {
         // Patterns that the default engine doesn't support are run with PCRE2.
         const regexps = ["--engine=auto", "--crlf", ...patterns.map((one) => `--regexp=${one}`)]
-        const args = [...lineFormat, ...wanted.args, ...regexps, ...where]
+        const args = [...lineFormat, ...filter.args, ...regexps, ...targetArguments]
         return runRipgrep(spawn, { cwd, args, separator: "\n", parse }, limit)
       }
-      const national = toGb18030Pattern(pattern)
-      if (national === undefined) return yield* find(pattern)
+      const gb18030Pattern = toGb18030Pattern(pattern)
+      if (gb18030Pattern === undefined) return yield* find(pattern)
       // PCRE2 doesn't support byte patterns, so only the original pattern is searched then.
-      return yield* Effect.catch(find(pattern, national), () => find(pattern))
+      return yield* Effect.catch(find(pattern, gb18030Pattern), () => find(pattern))
     })
   })
 }
 
 /** Ignores errors of unreadable files. A file that was requested by name should report them. */
-const anyFile = ["--no-messages"]
+const ignoreFileErrors = ["--no-messages"]
 
 /**
  * Builds ripgrep's arguments and a filter for paths. Ripgrep's own "--glob" isn't used, since it also includes ignored
@@ -102,28 +102,28 @@ function pathFilter(cwd: string, pattern: string): { args: readonly string[]; ma
     const { matches } = pathFilter(cwd, pattern.slice(1))
     return { args: [], matches: (path) => !matches(path) }
   }
-  const below = withSlashes(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
-  const wanted = comparable(withSlashes(pattern).includes("/") ? below : `**/${below}`)
+  const relativePattern = withSlashes(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
+  const wantedPattern = normalizeName(withSlashes(pattern).includes("/") ? relativePattern : `**/${relativePattern}`)
   // "[草稿] *.md" also matches files with these brackets in their names.
-  const globs = [...new Set([wanted, wanted.replace(/(?<!\\)\[/g, "[[]")])].map((text) => Glob.make(text))
-  const namesHidden = /(^|[/{,])\./.test(below)
+  const globs = [...new Set([wantedPattern, wantedPattern.replace(/(?<!\\)\[/g, "[[]")])].map((text) => Glob.make(text))
+  const matchesHidden = /(^|[/{,])\./.test(relativePattern)
   // With a file type, ripgrep skips other files without reading them. It only matches names, and can't contain a colon.
-  const [, name = ""] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
+  const [, name = ""] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(relativePattern) ?? []
   const isOneForm = name.normalize("NFC") === name.normalize("NFD")
   return {
     args: [
-      ...(namesHidden ? ["--hidden"] : []),
+      ...(matchesHidden ? ["--hidden"] : []),
       ...(/^\**$/.test(name) || !isOneForm ? [] : [`--type-add=wanted:${inAnyCase(name)}`, "--type=wanted"])
     ],
     matches: (path) => {
-      const text = comparable(path)
+      const text = normalizeName(path)
       return globs.some((glob) => Glob.match(glob, text))
     }
   }
 }
 
 /** macOS stores "ü" as two characters, so names are normalized. */
-const comparable = (path: string) => withSlashes(path).normalize("NFC").toLowerCase()
+const normalizeName = (path: string) => withSlashes(path).normalize("NFC").toLowerCase()
 
 const inAnyCase = (glob: string) =>
   glob.replace(/\p{L}/gu, (letter) => {

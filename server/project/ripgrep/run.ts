@@ -23,7 +23,7 @@ interface RipgrepRun<Item> {
 }
 
 /** Links are not followed by default, so that a search stays in its folder. */
-const always = ["--no-config", "--no-require-git", "--no-ignore-messages", "--color=never", "--glob=!.git"]
+const fixedArguments = ["--no-config", "--no-require-git", "--no-ignore-messages", "--color=never", "--glob=!.git"]
 
 /** Stops ripgrep when it has found `limit` items. */
 export const runRipgrep = <Item>(
@@ -33,8 +33,8 @@ export const runRipgrep = <Item>(
 ): Effect.Effect<readonly Item[], RipgrepError | InvalidPatternError> =>
   Effect.gen(function* () {
     const { rgPath } = yield* Effect.promise(() => import("@vscode/ripgrep"))
-    const child = yield* spawn(ChildProcess.make(rgPath, [...always, ...args], { cwd, stdin: "ignore" }))
-    const complaint = yield* Effect.forkScoped(Stream.mkString(Stream.decodeText(child.stderr)))
+    const child = yield* spawn(ChildProcess.make(rgPath, [...fixedArguments, ...args], { cwd, stdin: "ignore" }))
+    const errorOutput = yield* Effect.forkScoped(Stream.mkString(Stream.decodeText(child.stderr)))
 
     const items: Item[] = []
     let rest = ""
@@ -51,7 +51,7 @@ export const runRipgrep = <Item>(
     if (items.length >= limit) return items.slice(0, limit)
 
     const code = yield* child.exitCode
-    const message = (yield* Fiber.join(complaint)).trim()
+    const message = (yield* Fiber.join(errorOutput)).trim()
     // With "--no-messages", ripgrep also exits with 2 if it could not read a file.
     if (code < 2 || (code === 2 && message === "")) return items
     // Ripgrep was killed or could not be loaded, so the search is incomplete.

@@ -4,7 +4,7 @@ import { ChildProcess } from "effect/process"
 import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
-interface Place {
+interface ShellContext {
   readonly cwd: string
   readonly env: NodeJS.ProcessEnv
   /** Loads the start files of the user's shell, so that the user's aliases and programs are available. */
@@ -12,27 +12,27 @@ interface Place {
 }
 
 /** Returns the child process that runs a command. Its stdin is empty. */
-export function shellCommand(shell: string, line: string, place: Place, platform = process.platform) {
-  const { cwd, env, asUser = false } = place
+export function shellCommand(shell: string, line: string, context: ShellContext, platform = process.platform) {
+  const { cwd, env, asUser = false } = context
   const options = { cwd, env, stdin: "ignore" } as const
-  const call = asUser ? Shell.args : Shell.plainArgs
-  if (platform !== "win32") return ChildProcess.make(shell, call(shell, line, cwd), options)
+  const argumentsFor = asUser ? Shell.args : Shell.plainArgs
+  if (platform !== "win32") return ChildProcess.make(shell, argumentsFor(shell, line, cwd), options)
   // cmd.exe has its own quoting rules, which Node follows only with the option `shell`.
   if (Shell.toKind(shell) === "cmd") {
     // Windows searches the current folder first, so a file named "ls" in the project could be run in place of the
     // program.
-    const own = asUser ? env : { ...env, ...searchPathOnlyEnvironment }
-    const command = runsBatchFile(line) ? inOneLine(line) : writingChinese + inOneLine(line)
-    return ChildProcess.make(command, [], { ...options, env: own, shell })
+    const environment = asUser ? env : { ...env, ...searchPathOnlyEnvironment }
+    const command = runsBatchFile(line) ? inOneLine(line) : useUtf8CodePage + inOneLine(line)
+    return ChildProcess.make(command, [], { ...options, env: environment, shell })
   }
-  if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
+  if (!Shell.posix(shell)) return ChildProcess.make(shell, argumentsFor(shell, withUtf8Output(line), cwd), options)
 
   // Git Bash loses backslashes when it parses its arguments, so the command is passed in a variable.
-  const args = call(shell, `eval "unset ${variable}; $${variable}"`, cwd.replaceAll("\\", "/"))
-  return ChildProcess.make(shell, args, { ...options, env: { LANG: "C.UTF-8", ...env, [variable]: line } })
+  const args = argumentsFor(shell, `eval "unset ${commandVariable}; $${commandVariable}"`, cwd.replaceAll("\\", "/"))
+  return ChildProcess.make(shell, args, { ...options, env: { LANG: "C.UTF-8", ...env, [commandVariable]: line } })
 }
 
-const variable = "KESTRUNE_COMMAND_LINE"
+const commandVariable = "KESTRUNE_COMMAND_LINE"
 
 /**
  * Windows reads a batch file in the encoding that the console prints. It must be the one of a double-click, or a "cd"
@@ -41,23 +41,23 @@ const variable = "KESTRUNE_COMMAND_LINE"
 const runsBatchFile = (line: string) => /\.(bat|cmd)\b/i.test(line)
 
 /** "using" and "param" must come first in a script. */
-function inUtf8(line: string) {
+function withUtf8Output(line: string) {
   if (/^\s*(using|param)\b/i.test(line)) return line
-  return [withoutProgress, ...(runsBatchFile(line) ? [] : [writingUtf8]), line].join("\n")
+  return [hideProgress, ...(runsBatchFile(line) ? [] : [useUtf8Output]), line].join("\n")
 }
 
 /** PowerShell's progress bars would appear as XML, and slow down every download. */
-const withoutProgress = '$ProgressPreference = "SilentlyContinue"'
+const hideProgress = '$ProgressPreference = "SilentlyContinue"'
 
 /** PowerShell uses the legacy encoding of the system for pipes, which is GBK for most of our users. */
-const writingUtf8 = "try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}"
+const useUtf8Output = "try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}"
 
 /**
  * Without this, cmd.exe prints GBK, in which the name of a folder may look like other letters in UTF-8, or question
  * marks on a Windows in another language. The program is named with its full path, since the project may contain a file
  * with its name.
  */
-const writingChinese = "%SystemRoot%\\System32\\chcp 65001 >nul 2>&1 & "
+const useUtf8CodePage = "%SystemRoot%\\System32\\chcp 65001 >nul 2>&1 & "
 
 /** Joins the lines of a command. cmd.exe would run the first line and silently ignore the others. */
 export const inOneLine = (text: string) =>

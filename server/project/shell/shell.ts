@@ -2,7 +2,7 @@
 
 import { readFileSync, realpathSync } from "node:fs"
 import type { ShellItem } from "#common/shell.ts"
-import { gitBashPlaces, isLinuxLauncher } from "#server/project/shell/git-bash.ts"
+import { gitBashPaths, isLinuxLauncher } from "#server/project/shell/git-bash.ts"
 import { windowsPath } from "#server/runtime/file/path.ts"
 import { which } from "#server/runtime/process/which.ts"
 
@@ -14,11 +14,11 @@ interface KnownShell {
   readonly startScript?: readonly string[]
 }
 
-const source = (file: string) => `[ -f ${file} ] && source ${file} >/dev/null 2>&1 || true`
+const sourceCommand = (file: string) => `[ -f ${file} ] && source ${file} >/dev/null 2>&1 || true`
 
 const shells = new Map<string, KnownShell>([
-  ["bash", { kind: "posix", startScript: ["shopt -s expand_aliases", source("~/.bashrc")] }],
-  ["zsh", { kind: "posix", startScript: [source("~/.zshenv"), source('"${ZDOTDIR:-$HOME}/.zshrc"')] }],
+  ["bash", { kind: "posix", startScript: ["shopt -s expand_aliases", sourceCommand("~/.bashrc")] }],
+  ["zsh", { kind: "posix", startScript: [sourceCommand("~/.zshenv"), sourceCommand('"${ZDOTDIR:-$HOME}/.zshrc"')] }],
   ["sh", { kind: "posix" }],
   ["dash", { kind: "posix" }],
   ["ksh", { kind: "posix" }],
@@ -50,7 +50,7 @@ interface Machine {
 const thisMachine: Machine = { platform: process.platform, find: which }
 
 const gitbash = (environment = process.env, find = which) =>
-  gitBashPlaces(environment, find("git", environment)).find((path) => find(path, environment))
+  gitBashPaths(environment, find("git", environment)).find((path) => find(path, environment))
 
 /** Returns the path of a shell. On Windows, "bash" and "/usr/bin/bash" stand for Git's bash. */
 function full(shell: string, environment = process.env, { platform, find } = thisMachine) {
@@ -58,18 +58,18 @@ function full(shell: string, environment = process.env, { platform, find } = thi
   const path = windowsPath(shell, platform)
   const isBare = !/[/\\]/.test(path)
   if (name(path) === "bash" && (isBare || path.startsWith("/"))) {
-    const own = gitbash(environment, find)
-    if (own !== undefined) return own
+    const gitBashPath = gitbash(environment, find)
+    if (gitBashPath !== undefined) return gitBashPath
   }
   return (isBare ? find(path, environment) : undefined) ?? path
 }
 
 /** Returns the configured shell, or else the user's, or else an installed one. */
-const choose =
-  (fits: (shell: string) => boolean, onWindows: readonly string[]) =>
+const createChooser =
+  (fits: (shell: string) => boolean, windowsShells: readonly string[]) =>
   (configured: string | undefined, environment = process.env, machine = thisMachine) => {
     const isWindows = machine.platform === "win32"
-    for (const shell of [configured, environment["SHELL"], ...(isWindows ? onWindows : ["bash", "zsh"])]) {
+    for (const shell of [configured, environment["SHELL"], ...(isWindows ? windowsShells : ["bash", "zsh"])]) {
       const path = shell && fits(shell) ? machine.find(full(shell, environment, machine), environment) : undefined
       if (path !== undefined && !isLinuxLauncher(path)) return path
     }
@@ -80,13 +80,13 @@ const choose =
  * The shell for terminals and for the user's own commands. Service accounts may have "nologin" or "false", which run
  * nothing.
  */
-const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)), ["pwsh", "powershell"])
+const preferred = createChooser((shell) => !["nologin", "false"].includes(name(shell)), ["pwsh", "powershell"])
 
 /**
  * The shell for the agent's commands. Models know bash best, and unlike PowerShell it doesn't change the encoding of
  * files.
  */
-const acceptable = choose(isAcceptable, ["bash", "pwsh", "powershell"])
+const acceptable = createChooser(isAcceptable, ["bash", "pwsh", "powershell"])
 
 /** Without this, Windows runs no scripts unless the user has allowed them, and npm and npx are scripts. */
 const runScripts = ["-ExecutionPolicy", "Bypass"]
@@ -111,7 +111,7 @@ function plainArgs(shell: string, command: string) {
 /** Lists the installed shells. "/bin/bash" and "/usr/bin/bash" are often the same file, which is listed once. */
 function list(environment = process.env, register = "/etc/shells"): readonly ShellItem[] {
   const found = new Map<string, ShellItem>()
-  for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
+  for (const shell of [...shells.keys(), preferred(undefined, environment), ...readRegisteredShells(register)]) {
     const path = which(full(shell, environment), environment)
     if (path === undefined || isLinuxLauncher(path)) continue
     const key = `${name(path)} ${fileOf(path)}`
@@ -129,7 +129,7 @@ function fileOf(path: string) {
   }
 }
 
-function registered(register: string) {
+function readRegisteredShells(register: string) {
   try {
     return readFileSync(register, "utf8").match(/^\/\S+/gm) ?? []
   } catch {

@@ -26,7 +26,7 @@ const concurrency = 16
  */
 const maxCopiesBeside = 5
 
-export interface Written {
+export interface ApplyResult {
   readonly kept: readonly Kept[]
   /** New files with the user's edits of files that were replaced. */
   readonly copies: readonly string[]
@@ -41,13 +41,13 @@ export const applyPlan = Effect.fnUntraced(function* (
   { repository, directory }: Pick<Store, "repository" | "directory">,
   plan: Plan,
   edited: ReadonlySet<string>
-): Effect.fn.Return<Written> {
+): Effect.fn.Return<ApplyResult> {
   const { worktree } = repository
   const { changes, modes } = plan
   const kept = [...plan.kept]
   const copies = new Set<string>()
   const scope = edited.size > maxCopiesBeside ? scopeOf(worktree, directory) : undefined
-  const each = <A extends { readonly path: string }>(
+  const forEachFile = <A extends { readonly path: string }>(
     batch: readonly A[],
     work: (item: A) => Promise<Kept["reason"] | void>
   ) =>
@@ -78,14 +78,14 @@ export const applyPlan = Effect.fnUntraced(function* (
   const deleteSpares = Effect.suspend(() => {
     const old = Array.from(spares, ([spare, { path, before }]) => ({ spare, path, id: before.id }))
     spares.clear()
-    return each(old, async ({ spare, path, id }) =>
+    return forEachFile(old, async ({ spare, path, id }) =>
       (await hasContent(worktree, spare, id)) ? rm(pathOf(worktree, spare)) : saveCopy(spare, path)
     )
   })
 
-  const made = yield* Effect.promise(() => missingFolders(worktree, plan))
+  const createdFolders = yield* Effect.promise(() => missingFolders(worktree, plan))
   // Deletions come first, since a file may replace a folder or a folder a file.
-  yield* each(
+  yield* forEachFile(
     changes.filter(({ status }) => status === "deleted"),
     async (change) => {
       const found = await tryLstat(worktree, change.path)
@@ -100,7 +100,7 @@ export const applyPlan = Effect.fnUntraced(function* (
     const blobs = yield* Effect.catch(storage.readBlobs(repository, ids), ({ message }) =>
       Effect.as(Effect.logWarning("snapshot not readable", { error: message }), new Map<string, Buffer>())
     )
-    yield* each(batch, async (change) => {
+    yield* forEachFile(batch, async (change) => {
       const content = blobs.get(change.after.id)
       if (content === undefined) return "lost"
       return putBack(worktree, change, content, modes.get(change.path), (spare) => retire(spare, change))
@@ -108,11 +108,11 @@ export const applyPlan = Effect.fnUntraced(function* (
     yield* deleteSpares
   }
   // Permissions of folders are set last, since they may forbid writing.
-  const chmods = [...plan.chmods, ...made.map((folder) => `${folder}/`)].flatMap((path) => {
+  const chmods = [...plan.chmods, ...createdFolders.map((folder) => `${folder}/`)].flatMap((path) => {
     const mode = modes.get(path)
     return mode === undefined ? [] : [{ path, mode }]
   })
-  yield* each(chmods, ({ path, mode }) => changeMode(worktree, path, mode))
+  yield* forEachFile(chmods, ({ path, mode }) => changeMode(worktree, path, mode))
   return { kept, copies: [...copies] }
 })
 
@@ -163,10 +163,10 @@ async function putBack(
 
   const temporary = pathOf(worktree, join(dirname(path), temporaryName()))
   const replaced = old?.isFile() ? old : undefined
-  const wanted = withExecution((mode ?? replaced?.mode ?? usualMode) & 0o7777, after.mode === "100755")
+  const newMode = withExecution((mode ?? replaced?.mode ?? usualMode) & 0o7777, after.mode === "100755")
   try {
     if (after.mode === "120000") await symlink(content, temporary)
-    else await writeNew(temporary, content, wanted, replaced)
+    else await writeNew(temporary, content, newMode, replaced)
     if (replaced === undefined) await move(temporary, pathOf(worktree, path))
     else await retire(await replaceKeepingSpare(worktree, path, temporary))
   } catch (error) {

@@ -22,7 +22,7 @@ import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** Maps the ids of objects to their names, by which git finds the versions of a file. */
-type Names = ReadonlyMap<string, string>
+type NamesById = ReadonlyMap<string, string>
 
 /** Whether a store has this name because it is being deleted. */
 export const isBeingDeleted = (name: string) => name.endsWith(".old")
@@ -35,7 +35,7 @@ interface Plan {
   readonly gitOptions: GitOptions
   readonly local: LocalObjects
   /** Undefined if nobody has used the store lately, and no conversation refers to it. */
-  readonly used: Names | undefined
+  readonly used: NamesById | undefined
   /** What is newer is kept. */
   readonly since: number
 }
@@ -62,7 +62,7 @@ export const planCleaning = Effect.fnUntraced(function* (
     if (stdin === "") return new Map<string, string>()
     const args = ["rev-list", "--objects", "--missing=print", "--ignore-missing", ...options, "--stdin"]
     const lines = (yield* gitOutput(args, { ...gitOptions, stdin })).toString("latin1").matchAll(/^(\??\w+) ?(.*)$/gm)
-    const found: Names = new Map(Array.from(lines, ([, id, name]) => [id!, name!]))
+    const found: NamesById = new Map(Array.from(lines, ([, id, name]) => [id!, name!]))
     // If a folder can't be read at the moment, all that is in it would seem to be unused.
     const unreadable = [...found.keys()].find((id) => id.startsWith("?") && ids.has(id.slice(1)))
     if (unreadable !== undefined) return yield* new GitError({ message: `Cannot read object ${unreadable.slice(1)}` })
@@ -78,11 +78,11 @@ export const planCleaning = Effect.fnUntraced(function* (
   )
   const worktree = (yield* gitOutput(["config", "core.worktree"], gitOptions)).toString().replace(/\n$/, "")
   const { changed, whole } = changedFiles(references, worktree)
-  const referred = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
-  const needed = yield* objectsOf([...recent, ...references.unfinished, ...whole])
+  const referredObjects = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
+  const neededObjects = yield* objectsOf([...recent, ...references.unfinished, ...whole])
   const plan = { gitDirectory, gitOptions, local, since }
-  if (referred.size + needed.size === 0 && (lastUse ?? 0) < since) return { ...plan, used: undefined }
-  const used = new Map([...referred, ...needed, ...(yield* objectsOf([current]))])
+  if (referredObjects.size + neededObjects.size === 0 && (lastUse ?? 0) < since) return { ...plan, used: undefined }
+  const used = new Map([...referredObjects, ...neededObjects, ...(yield* objectsOf([current]))])
   for (const [name, { id }] of yield* findBlobs(changed, gitOptions)) {
     if (!used.has(id)) used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
   }
@@ -114,7 +114,7 @@ function changedFiles({ files }: References, worktree: string) {
 }
 
 /** Pictures, sound and films stay as they are, because packing them would free nothing. */
-const packUsed = Effect.fnUntraced(function* (plan: Plan, used: Names) {
+const packUsed = Effect.fnUntraced(function* (plan: Plan, used: NamesById) {
   const { gitDirectory, gitOptions, since } = plan
   const { loose, packs } = plan.local
   const added = [...loose.keys()].filter((id) => used.has(id) && !isMedia(used.get(id)!))
@@ -168,12 +168,12 @@ const removeUntouched = Effect.fnUntraced(function* (
 
 /** The next snapshot of the folder creates a new store. */
 const removeStore = Effect.fnUntraced(function* ({ gitDirectory, since }: Plan) {
-  const aside = `${gitDirectory}.old`
+  const asidePath = `${gitDirectory}.old`
   const move = Effect.tryPromise(async () => {
-    if (capturesSince(gitDirectory, since).length === 0) await rename(gitDirectory, aside)
+    if (capturesSince(gitDirectory, since).length === 0) await rename(gitDirectory, asidePath)
   })
   yield* lockStore(gitDirectory)(move)
-  yield* Effect.tryPromise(() => rm(aside, { recursive: true, force: true }))
+  yield* Effect.tryPromise(() => rm(asidePath, { recursive: true, force: true }))
 })
 
 const modifiedMs = (path: string) =>

@@ -25,17 +25,17 @@ export const cleanStores = Effect.fnUntraced(function* (data: string, pauseMs = 
     yield* Effect.ignore(removal, { log: "Warn", message: "an unused snapshot store was not deleted" })
   }
   const stores = names.filter((name) => /^[\da-f]{40}$/.test(name)).map((name) => join(root, name))
-  const due = yield* Effect.filter(stores, (store) =>
+  const dueStores = yield* Effect.filter(stores, (store) =>
     Effect.promise(async () => {
       const cleaned = await stat(join(store, "cleaned")).catch(() => undefined)
       return cleaned === undefined || Date.now() - cleaned.mtimeMs >= pauseMs
     })
   )
-  if (due.length === 0) return
+  if (dueStores.length === 0) return
   const references = yield* Effect.tryPromise(async () =>
     findReferences(await databasesOf(data), join(data, "storage", "writing"))
   )
-  for (const store of due) {
+  for (const store of dueStores) {
     const work = Effect.andThen(
       cleanStore(store, references, keptMs),
       Effect.promise(() => writeFile(join(store, "cleaned"), "").catch(() => {}))
@@ -55,9 +55,9 @@ async function databasesOf(data: string) {
   const listed = await Promise.all(
     (await readdir(list).catch(() => [])).map((name) => readFile(join(list, name), "utf8"))
   )
-  const usual = (await readdir(data)).filter((name) => name.endsWith(".db")).map((name) => join(data, name))
+  const localDatabases = (await readdir(data)).filter((name) => name.endsWith(".db")).map((name) => join(data, name))
   const present = []
-  for (const file of new Set([...listed, ...usual])) {
+  for (const file of new Set([...listed, ...localDatabases])) {
     if (await stat(file).catch(() => undefined)) present.push(file)
     // The database may be on a disk that isn't connected.
     else if (!(await isDirectory(dirname(file)))) throw new Error(`No such database: ${file}`)

@@ -30,9 +30,9 @@ export const editedByOthers = Effect.fnUntraced(function* (
   { patches, plan, usual, isWhole }: Revert
 ) {
   const names = new Set(plan.changes.map(({ path }) => path))
-  const isCompiled = (name: string) => isBuildOutput(name, (other) => names.has(other))
+  const isBuildFile = (name: string) => isBuildOutput(name, (other) => names.has(other))
   const dropped = plan.changes.filter(
-    ({ path, before, after }) => before.mode.startsWith("100") && before.id !== after.id && !isCompiled(path)
+    ({ path, before, after }) => before.mode.startsWith("100") && before.id !== after.id && !isBuildFile(path)
   )
   if (dropped.length === 0) return new Set<string>()
 
@@ -42,37 +42,37 @@ export const editedByOthers = Effect.fnUntraced(function* (
       patches.flatMap(({ doubtful = [] }) => doubtful)
     )
   )
-  const contents = new Set<string>()
-  const touched = new Set<string>()
-  const note = Effect.fnUntraced(function* (from: string, to: string, statuses: readonly ChangeStatus[]) {
+  const editedIds = new Set<string>()
+  const patchedNames = new Set<string>()
+  const noteEdits = Effect.fnUntraced(function* (from: string, to: string, statuses: readonly ChangeStatus[]) {
     if (from === to) return
     const changes = storage.changes({ repository: store.repository, from, to })
     for (const { path, status, before, after } of yield* Effect.orElseSucceed(changes, () => plan.changes)) {
-      if (!touched.has(path) || before.id === after.id || !statuses.includes(status)) continue
+      if (!patchedNames.has(path) || before.id === after.id || !statuses.includes(status)) continue
       edited.add(path)
-      contents.add(after.id)
+      editedIds.add(after.id)
     }
   })
   for (const [index, { files, after: from }] of patches.entries()) {
-    for (const name of namesIn(store, files)) touched.add(name)
+    for (const name of namesIn(store, files)) patchedNames.add(name)
     const next = patches[index + 1]?.hash
     if (from === undefined) continue
-    if (isWhole) yield* note(from, present.hash, ["added", "deleted", "modified"])
-    else if (next !== undefined) yield* note(from, next, ["added", "modified"])
+    if (isWhole) yield* noteEdits(from, present.hash, ["added", "deleted", "modified"])
+    else if (next !== undefined) yield* noteEdits(from, next, ["added", "modified"])
     else {
-      yield* note(from, present.hash, ["modified"])
+      yield* noteEdits(from, present.hash, ["modified"])
       // Detects files that the patches have deleted and somebody has created again.
-      yield* note(from, usual.hash, ["added"])
+      yield* noteEdits(from, usual.hash, ["added"])
       // The file may also have become too large for that snapshot, and not through one of the patches.
-      const grown = new Set(patches.flatMap(({ large = [] }) => namesIn(store, large)))
-      for (const name of usual.large.keys()) if (touched.has(name) && !grown.has(name)) edited.add(name)
+      const largeNames = new Set(patches.flatMap(({ large = [] }) => namesIn(store, large)))
+      for (const name of usual.large.keys()) if (patchedNames.has(name) && !largeNames.has(name)) edited.add(name)
     }
   }
   const saved = dropped.filter(({ path }) => edited.has(path))
   for (const change of dropped) {
     const { id } = change.before
     // One copy of the same content is enough.
-    if (contents.has(id) && !saved.some(({ before }) => before.id === id)) saved.push(change)
+    if (editedIds.has(id) && !saved.some(({ before }) => before.id === id)) saved.push(change)
   }
   return new Set(saved.map(({ path }) => path))
 })

@@ -34,25 +34,25 @@ export const separateEdits = Effect.fnUntraced(function* (
   const { hash, after } = patch
   if (known.size === 0 || after === undefined || after === hash) return [patch]
   const doubtful = [...(patch.doubtful ?? [])]
-  const shared: { readonly change: Change; readonly edits: readonly Edit[] }[] = []
+  const sharedFiles: { readonly change: Change; readonly edits: readonly Edit[] }[] = []
   for (const change of yield* storage.changes({ repository, from: hash, to: after })) {
     const file = join(repository.worktree, change.path)
     const { edits, isDoubtful } = known.get(file) ?? { edits: [], isDoubtful: false }
     if (edits.length === 0 || (yield* Effect.promise(() => isWhole(change, edits)))) continue
     if (isDoubtful) doubtful.push(file)
-    else shared.push({ change, edits })
+    else sharedFiles.push({ change, edits })
   }
-  const whole = { ...patch, ...(doubtful.length > 0 && { doubtful }) }
-  if (shared.length === 0) return [whole]
+  const wholePatch = { ...patch, ...(doubtful.length > 0 && { doubtful }) }
+  if (sharedFiles.length === 0) return [wholePatch]
 
   const entryOf = ({ path, before, after }: Change, content: Uint8Array | undefined) => {
     if (content === undefined)
-      return Effect.succeed({ path, after: { mode: noFile, id: before.id.replace(/./g, "0") } })
+      return Effect.succeed({ path, after: { mode: missingMode, id: before.id.replace(/./g, "0") } })
     const mode = [before.mode, after.mode].find((one) => one.startsWith("100")) ?? "100644"
     return Effect.map(storage.writeBlob(repository, content), (id) => ({ path, after: { mode, id } }))
   }
   const patchOf = Effect.fnUntraced(function* (index: number) {
-    const current = shared.flatMap(({ change, edits }) =>
+    const current = sharedFiles.flatMap(({ change, edits }) =>
       edits.slice(index, index + 1).map((edit) => ({ change, edit }))
     )
     const treeWith = (tree: string, side: keyof Edit) =>
@@ -65,18 +65,18 @@ export const separateEdits = Effect.fnUntraced(function* (
       hash: yield* treeWith(index === 0 ? hash : after, "before"),
       after: yield* treeWith(after, "after")
     }
-    if (index === 0) return { ...whole, ...trees }
+    if (index === 0) return { ...wholePatch, ...trees }
     return { ...trees, files: current.map(({ change }) => join(repository.worktree, change.path)) }
   })
-  const count = Math.max(...shared.map(({ edits }) => edits.length))
+  const count = Math.max(...sharedFiles.map(({ edits }) => edits.length))
   return yield* Effect.forEach(Array.from({ length: count }).keys(), patchOf)
 })
 
-const noFile = "000000"
+const missingMode = "000000"
 
 /** Whether nobody else has changed the file. */
 const isWhole = async ({ before, after }: Change, edits: readonly Edit[]) =>
   edits.length === 1 && (await isSame(before, edits[0]!.before)) && (await isSame(after, edits[0]!.after))
 
 const isSame = async ({ mode, id }: Change["before"], content: Uint8Array | undefined) =>
-  content === undefined ? mode === noFile : id === (await blobIDOfChunks(content.length, [content], id.length))
+  content === undefined ? mode === missingMode : id === (await blobIDOfChunks(content.length, [content], id.length))

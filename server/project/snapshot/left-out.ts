@@ -27,7 +27,7 @@ const maxEntriesPerFolder = 2000
 /** Lists all files below the scope that are not in the repository's index. */
 export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string) {
   const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], gitOptionsFor(repository))
-  const { files, ...rest } = yield* Effect.promise(() => expand(repository.worktree, splitNames(output)))
+  const { files, ...rest } = yield* Effect.promise(() => expandFolders(repository.worktree, splitNames(output)))
   return { files: yield* stampsOf(repository.worktree, files), ...rest } satisfies LeftOut
 })
 
@@ -79,7 +79,7 @@ function stampOf(path: string | Buffer) {
 /**
  * Lists the files in untracked folders. Git only names the folder, but later patches must recognise new files in it.
  */
-async function expand(worktree: string, names: readonly string[]) {
+async function expandFolders(worktree: string, names: readonly string[]) {
   const files = names.filter((name) => !name.endsWith("/"))
   const folders = new Set<string>()
   const unknown = new Set<string>()

@@ -33,10 +33,10 @@ export const mergeEdits = Effect.fnUntraced(function* (
 
   const merge = Effect.fnUntraced(function* (change: Plan["changes"][number]) {
     const { path, before, after } = change
-    const own = steps
+    const fileSteps = steps
       .filter(({ names }) => names.has(path))
       .map((step) => [`${step.hash}:${path}`, `${step.after}:${path}`] as const)
-    const text = yield* Effect.catch(withoutSteps(storage, repository, before.id, own), ({ message }) =>
+    const text = yield* Effect.catch(withoutSteps(storage, repository, before.id, fileSteps), ({ message }) =>
       Effect.as(Effect.logWarning("edits could not be merged", { file: path, error: message }), undefined)
     )
     if (text === undefined) return

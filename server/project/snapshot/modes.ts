@@ -14,7 +14,7 @@ export type Modes = ReadonlyMap<string, number>
 /** Used for 755 as well: the tree already marks these files as executable. */
 export const usualMode = 0o644
 
-interface Stored {
+interface ModesFile {
   readonly modes: readonly (readonly [string, number])[]
   /** Files that changed in the last two seconds. Git compares whole seconds, and could miss their next chmod. */
   readonly recent: readonly string[]
@@ -41,7 +41,7 @@ export async function updateModes({ worktree, gitDirectory }: Repository, change
     }
   }
   await Promise.all(Array.from({ length: 8 }, work))
-  const next = JSON.stringify({ modes: [...modes], recent: recent.sort() } satisfies Stored)
+  const next = JSON.stringify({ modes: [...modes], recent: recent.sort() } satisfies ModesFile)
   if (next !== text) await writeFile(`${file}.new`, next).then(() => move(`${file}.new`, file))
   return modes
 }
@@ -65,7 +65,7 @@ const withFolders = (names: readonly string[]) =>
   names.flatMap((name) => [name, ...parentFoldersOf(name).map((folder) => `${folder}/`)])
 
 /** A power failure can leave the file empty. */
-function parse(text: string): Stored {
+function parse(text: string): ModesFile {
   try {
     return JSON.parse(text)
   } catch {

@@ -40,7 +40,7 @@ export const patchBetween = Effect.fnUntraced(function* (
   const files = known.filter((change) => !isFolder(change))
   const added = files.filter(({ status }) => status === "added").map(({ path }) => path)
   const { changed, gone, missing } = yield* changesSince(worktree, before.leftOut, after.leftOut)
-  const moved = yield* Effect.promise(() => movedFromOutside(worktree, before, gone.length === 0 ? [] : added))
+  const movedNames = yield* Effect.promise(() => movedFromOutside(worktree, before, gone.length === 0 ? [] : added))
 
   const oldFolders = new Set(changes.filter((change) => change.before.mode === folderMode).map(({ path }) => path))
   const folders = [...known.filter(isFolder).map(({ path }) => path), ...after.leftOut.folders].filter(
@@ -48,11 +48,11 @@ export const patchBetween = Effect.fnUntraced(function* (
   )
   const inTrees = new Set(changes.map(({ path }) => path))
   // A listed file that is missing in the snapshot would count as new, and be deleted by a revert.
-  const chmodded = differing(before.modes, after.modes).filter(
+  const chmodded = differingNames(before.modes, after.modes).filter(
     (name) => !name.endsWith("/") && !inTrees.has(name) && !mayHaveExisted(before.leftOut, name)
   )
-  const names = [...files.map(({ path }) => path).filter((name) => !moved.has(name)), ...chmodded]
-  const large = differing(before.large, after.large)
+  const names = [...files.map(({ path }) => path).filter((name) => !movedNames.has(name)), ...chmodded]
+  const large = differingNames(before.large, after.large)
   const wasLeftOut = (name: string) => before.leftOut.files.has(name)
   const ignored = [...gone, ...changed].filter(
     (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)
@@ -73,7 +73,7 @@ export const patchBetween = Effect.fnUntraced(function* (
   }
 })
 
-const differing = <A>(one: ReadonlyMap<string, A>, other: ReadonlyMap<string, A>) =>
+const differingNames = <A>(one: ReadonlyMap<string, A>, other: ReadonlyMap<string, A>) =>
   [...new Set([...one.keys(), ...other.keys()])].filter((name) => one.get(name) !== other.get(name))
 
 const folderMode = "040000"

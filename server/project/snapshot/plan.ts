@@ -74,17 +74,17 @@ export const planRevert = Effect.fnUntraced(function* (
     patches.flatMap((patch) => patch.folders ?? [])
   )
   const modes = new Map(patches.toReversed().flatMap((patch) => Object.entries(patch.modes ?? {})))
-  const settled = new Set([...lost, ...changes.map(({ path }) => path)])
+  const handledNames = new Set([...lost, ...changes.map(({ path }) => path)])
   const chmods = [...targets.keys()].filter(
-    (name) => !settled.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
+    (name) => !handledNames.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
   )
   // If the conversation was moved here from another folder, its snapshots are still there.
-  const elsewhere = new Set(patches.flatMap(({ files }) => files.filter((file) => !contains(store.directory, file))))
+  const outsideFiles = new Set(patches.flatMap(({ files }) => files.filter((file) => !contains(store.directory, file))))
   const kept = [
-    ...Array.from(elsewhere, (file): Kept => ({ file, reason: "lost" })),
+    ...Array.from(outsideFiles, (file): Kept => ({ file, reason: "lost" })),
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
-    ...unrecorded(patches, "large"),
-    ...unrecorded(patches, "beyond")
+    ...findUnrecorded(patches, "large"),
+    ...findUnrecorded(patches, "beyond")
   ]
   return { changes, modes, chmods, folders, kept } satisfies Plan
 })
@@ -93,12 +93,12 @@ export const planRevert = Effect.fnUntraced(function* (
  * Returns files that were in no snapshot. One that an earlier patch contains can be restored, whatever became of it
  * since.
  */
-function unrecorded(patches: readonly Patch[], reason: "large" | "beyond") {
-  const held = new Set<string>()
+function findUnrecorded(patches: readonly Patch[], reason: "large" | "beyond") {
+  const recordedFiles = new Set<string>()
   const found = new Set<string>()
   for (const patch of patches) {
-    for (const file of patch.files) held.add(file)
-    for (const file of patch[reason] ?? []) if (!held.has(file)) found.add(file)
+    for (const file of patch.files) recordedFiles.add(file)
+    for (const file of patch[reason] ?? []) if (!recordedFiles.has(file)) found.add(file)
   }
   return Array.from(found, (file): Kept => ({ file, reason }))
 }

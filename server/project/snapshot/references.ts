@@ -35,11 +35,11 @@ export async function findReferences(databases: readonly string[], notes: string
 async function readDatabase(file: string, found: References) {
   using database = new DatabaseSync(file, { readOnly: true, timeout: 5000 })
   // A database that another version uses may lack some tables.
-  const has = (table: string, column: string) =>
+  const hasColumn = (table: string, column: string) =>
     database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?").get(table, column) !== undefined
 
   // The second runtime stores the snapshots of a step at its end.
-  const running = has("session_message", "server")
+  const running = hasColumn("session_message", "server")
     ? database.prepare(`SELECT server, time_created AS time FROM session_message
         WHERE type = 'assistant' AND server IS NOT NULL AND data ->> '$.time.completed' IS NULL`)
     : undefined
@@ -48,7 +48,7 @@ async function readDatabase(file: string, found: References) {
   }
 
   for (const [table, column] of columns) {
-    if (!has(table, column)) continue
+    if (!hasColumn(table, column)) continue
     const rows = database.prepare(`SELECT ${column} AS text FROM ${table} WHERE rowid > ? AND rowid <= ?
       AND (instr(${column}, '"type":"patch"') OR instr(${column}, '"snapshot":'))`)
     const newest = database.prepare(`SELECT max(rowid) AS id FROM ${table}`)
@@ -68,18 +68,18 @@ const columns = [
 ] as const
 
 /** Adds all snapshots in a document. The files of a change stand beside its snapshots. */
-function collectSnapshots(value: unknown, into: References["files"]) {
-  if (Array.isArray(value)) for (const item of value) collectSnapshots(item, into)
+function collectSnapshots(value: unknown, snapshots: References["files"]) {
+  if (Array.isArray(value)) for (const item of value) collectSnapshots(item, snapshots)
   if (!isRecord(value)) return
   const files = Array.isArray(value["files"]) ? value["files"].filter((file) => typeof file === "string") : []
   for (const item of Object.values(value)) {
     if (!isTree(item)) {
-      collectSnapshots(item, into)
+      collectSnapshots(item, snapshots)
       continue
     }
-    const known = into.get(item) ?? new Set()
+    const known = snapshots.get(item) ?? new Set()
     for (const file of files) known.add(file)
-    into.set(item, known)
+    snapshots.set(item, known)
   }
 }
 

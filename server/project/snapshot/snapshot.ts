@@ -7,7 +7,7 @@ import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { applyPlan, missingFolders, type Written } from "#server/project/snapshot/apply.ts"
+import { applyPlan, type ApplyResult, missingFolders } from "#server/project/snapshot/apply.ts"
 import { snapshotCleanUp } from "#server/project/snapshot/clean-up.ts"
 import { editedByOthers } from "#server/project/snapshot/edited.ts"
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/known-edits.ts"
@@ -27,7 +27,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export type { Capture, Kept, Patch }
 
-export interface Outcome extends Written {
+export interface Outcome extends ApplyResult {
   /** Texts in which the edits of others were kept. */
   readonly merged: readonly string[]
 }
@@ -150,17 +150,20 @@ function* make() {
     const makePlan = Effect.gen(function* () {
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
-      const exact = yield* planRevert(storage, store, present, patches)
-      const edited = yield* editedByOthers(storage, store, present, { patches, plan: exact, usual, isWhole })
-      return { present, edited, ...(yield* mergeEdits(storage, store, patches, exact, edited)) }
+      const exactPlan = yield* planRevert(storage, store, present, patches)
+      const edited = yield* editedByOthers(storage, store, present, { patches, plan: exactPlan, usual, isWhole })
+      return { present, edited, ...(yield* mergeEdits(storage, store, patches, exactPlan, edited)) }
     })
     /** While a program saves a file, only the beginning of its text is there. Nothing must be made of that. */
     const makeSettledPlan = Effect.gen(function* () {
       for (let attempt = 1; ; attempt++) {
-        const made = yield* makePlan
-        const own = made.plan.changes.filter(({ path, status }) => made.edited.has(path) && status !== "added")
-        const settled = own.map(({ path, before }) => hasContent(worktree, path, before.id))
-        if (attempt === maxPlans || (yield* Effect.promise(() => Promise.all(settled))).every(Boolean)) return made
+        const result = yield* makePlan
+        const editedChanges = result.plan.changes.filter(
+          ({ path, status }) => result.edited.has(path) && status !== "added"
+        )
+        const contentChecks = editedChanges.map(({ path, before }) => hasContent(worktree, path, before.id))
+        if (attempt === maxPlans || (yield* Effect.promise(() => Promise.all(contentChecks))).every(Boolean))
+          return result
       }
     })
     const work = Effect.gen(function* () {
@@ -187,7 +190,7 @@ function* make() {
       }
     })
     return yield* Effect.mapError(
-      store.locked(Effect.uninterruptible(work)),
+      store.withLock(Effect.uninterruptible(work)),
       (error) => new SnapshotError({ message: errorMessage(error) })
     )
   })
@@ -197,11 +200,11 @@ function* make() {
       if (files.length === 0 || !(yield* isEnabled)) return []
       const { directory, repository, capture } = yield* currentStore
       const { leftOut } = yield* capture
-      const real = (path: string) => Effect.promise(() => resolveLinks(path))
+      const resolvePath = (path: string) => Effect.promise(() => resolveLinks(path))
       const [folder, worktree, temporary] = yield* Effect.all([
-        real(directory),
-        real(repository.worktree),
-        real(Path.tmp)
+        resolvePath(directory),
+        resolvePath(repository.worktree),
+        resolvePath(Path.tmp)
       ])
       // A link in the folder may lead out of it, or to an ignored file.
       const isBeyond = (place: string) =>
@@ -209,7 +212,7 @@ function* make() {
           ? mayHaveExisted(leftOut, scopeOf(worktree, place))
           : // The agent's temporary files needn't be restored.
             !contains(temporary, place)
-      const found = yield* Effect.filter(files, (file) => Effect.map(real(file), isBeyond))
+      const found = yield* Effect.filter(files, (file) => Effect.map(resolvePath(file), isBeyond))
       return found.map((file): Kept => ({ file, reason: "beyond" }))
     },
     logFailureAndReturn("files beyond the snapshots were not looked for", [])

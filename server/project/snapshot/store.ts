@@ -53,32 +53,35 @@ export const makeStore = Effect.gen(function* () {
   // The project's identifier isn't used, since it changes with the first commit and with every new remote.
   const gitDirectory = join(Path.data, "snapshot", Hash.fast(`${worktree}\0${scope}`))
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
-  const index = join(gitDirectory, "index")
+  const indexFile = join(gitDirectory, "index")
   const findProject = yield* Effect.cached(
     root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
   )
   /** The large files of the last capture, each with a stamp that changes when the file does. */
-  let slow: LeftOut["files"] = new Map()
-  let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
+  let largeFileStamps: LeftOut["files"] = new Map()
+  let lastScan: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
-  const locked = lockStore(gitDirectory)
+  const withLock = lockStore(gitDirectory)
 
   const fingerprint = () =>
-    takeFingerprint(directory, (path) => last?.capture.leftOut.unknown.has(path.slice(worktree.length + 1)) ?? false)
+    takeFingerprint(
+      directory,
+      (path) => lastScan?.capture.leftOut.unknown.has(path.slice(worktree.length + 1)) ?? false
+    )
 
-  const unlessKnown = <E>(look: Effect.Effect<Capture, E>) =>
+  const ifChanged = <E>(scanFolder: Effect.Effect<Capture, E>) =>
     Effect.suspend(() =>
-      last?.fingerprint !== undefined &&
-      Date.now() - last.capture.time < maxCaptureAgeMs &&
-      isSame(last.fingerprint, fingerprint())
-        ? Effect.succeed({ ...last.capture, time: Date.now() })
-        : look
+      lastScan?.fingerprint !== undefined &&
+      Date.now() - lastScan.capture.time < maxCaptureAgeMs &&
+      isSame(lastScan.fingerprint, fingerprint())
+        ? Effect.succeed({ ...lastScan.capture, time: Date.now() })
+        : scanFolder
     )
 
   /** Whether a large file has changed. Storing it takes up to a second, and a tool would have to wait for that. */
   const isSlow = Effect.map(
-    Effect.suspend(() => stampsOf(worktree, [...slow.keys()])),
-    (stamps) => [...stamps].some(([name, stamp]) => slow.get(name) !== stamp)
+    Effect.suspend(() => stampsOf(worktree, [...largeFileStamps.keys()])),
+    (stamps) => [...stamps].some(([name, stamp]) => largeFileStamps.get(name) !== stamp)
   )
 
   /**
@@ -94,32 +97,32 @@ export const makeStore = Effect.gen(function* () {
       yield* storage.create({ worktree, gitDirectory, seed: project })
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
-    const state = yield* Effect.catchIf(stage(project, including), isDamage, ({ message }) =>
+    const state = yield* Effect.catchIf(stageFiles(project, including), isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
-        Effect.andThen(Effect.try(() => rmSync(index, { force: true }))),
-        Effect.andThen(stage(project, including))
+        Effect.andThen(Effect.try(() => rmSync(indexFile, { force: true }))),
+        Effect.andThen(stageFiles(project, including))
       )
     )
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
-    last = { capture: { ...state, time }, fingerprint: before }
-    return last.capture
+    lastScan = { capture: { ...state, time }, fingerprint: before }
+    return lastScan.capture
   })
 
   /**
    * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have
    * captured the same state.
    */
-  const capture = unlessKnown(locked(unlessKnown(Effect.suspend(() => scan([])))))
+  const capture = ifChanged(withLock(ifChanged(Effect.suspend(() => scan([])))))
 
-  const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
+  const stageFiles = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
     yield* Effect.try(() => {
       // A leftover lock belongs to a killed process, since we hold the lock of the store.
-      rmSync(`${index}.lock`, { force: true })
+      rmSync(`${indexFile}.lock`, { force: true })
       // Backup programs may drop empty folders, and without "refs" git doesn't recognise the repository.
       mkdirSync(join(gitDirectory, "refs"), { recursive: true })
     })
-    const tracked = project === undefined || existsSync(index) ? [] : yield* trackedBy(project)
+    const tracked = project === undefined || existsSync(indexFile) ? [] : yield* trackedBy(project)
     let modes: Modes = new Map()
     const { skipped, large: staged } = yield* storage.refresh({
       repository,
@@ -134,7 +137,7 @@ export const makeStore = Effect.gen(function* () {
       [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],
       { concurrency: "unbounded" }
     )
-    slow = yield* stampsOf(worktree, [...new Set([...slow.keys(), ...staged])])
+    largeFileStamps = yield* stampsOf(worktree, [...new Set([...largeFileStamps.keys(), ...staged])])
     return { hash, modes, leftOut, large }
   })
 
@@ -144,11 +147,12 @@ export const makeStore = Effect.gen(function* () {
       Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
     )
 
-  return { repository, directory, locked, capture, scan, isSlow }
+  return { repository, directory, withLock, capture, scan, isSlow }
 })
 
 /**
  * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has
  * pruned.
  */
-const isDamage = ({ message }: Error) => /invalid object|index file|bad signature|error building trees/.test(message)
+const isIndexDamage = ({ message }: Error) =>
+  /invalid object|index file|bad signature|error building trees/.test(message)

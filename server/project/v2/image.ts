@@ -1,5 +1,5 @@
 import { Context, Effect, Layer } from "effect"
-import { ConfigV2, documents } from "#server/config/location/config.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { type Image, makeNormalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
@@ -18,7 +18,7 @@ function* make() {
   const config = yield* ConfigV2
   const settings = Effect.map(config.entries(), (entries) =>
     // Settings are merged: the project may set one limit and the user another.
-    Object.assign({}, ...documents(entries).flatMap(({ attachments }) => attachments?.image ?? []))
+    Object.assign({}, ...settingsOf(entries).flatMap(({ attachments }) => attachments?.image ?? []))
   )
   return ImageV2.of(yield* makeNormalizer(settings))
 }

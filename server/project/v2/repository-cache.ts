@@ -26,23 +26,23 @@ const environment = { GIT_ALLOW_PROTOCOL: "http:https:ssh:git" }
 
 function clone({ reference, branch }: CachedRepository, folder: string) {
   const staging = `${folder}.${randomUUID()}`
-  const chosen = branch === undefined ? [] : [`--branch=${branch}`]
-  const args = ["clone", "--quiet", "--depth=1", "--no-tags", ...chosen, "--", reference.remote, staging]
+  const branchArgs = branch === undefined ? [] : [`--branch=${branch}`]
+  const args = ["clone", "--quiet", "--depth=1", "--no-tags", ...branchArgs, "--", reference.remote, staging]
   return Effect.gen(function* () {
-    yield* onDisk(reference, () => mkdir(dirname(folder), { recursive: true }))
+    yield* tryFileOperation(reference, () => mkdir(dirname(folder), { recursive: true }))
     yield* Effect.mapError(
       gitOutput(args, { cwd: dirname(folder), environment }),
       toRepositoryError(CloneFailedError, reference)
     )
-    yield* onDisk(reference, () => move(staging, folder))
+    yield* tryFileOperation(reference, () => move(staging, folder))
   }).pipe(Effect.ensuring(Effect.promise(() => rm(staging, { recursive: true, force: true }).catch(() => {}))))
 }
 
 const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: CachedRepository, cwd: string) {
   // Leftover locks of a killed process would block every later update. We hold the lock of this copy, so nobody uses
   // them.
-  const left = ["index.lock", "shallow.lock"].map((name) => join(cwd, ".git", name))
-  yield* onDisk(reference, () => Promise.all(left.map((file) => rm(file, { force: true }))))
+  const leftoverLocks = ["index.lock", "shallow.lock"].map((name) => join(cwd, ".git", name))
+  yield* tryFileOperation(reference, () => Promise.all(leftoverLocks.map((file) => rm(file, { force: true }))))
   const fetch = gitOutput(["fetch", "--quiet", "--depth=1", "--no-tags", "origin", branch], { cwd, environment })
   yield* Effect.mapError(fetch, toRepositoryError(FetchFailedError, reference))
   const reset = gitOutput(["reset", "--quiet", "--hard", "FETCH_HEAD"], { cwd })
@@ -58,7 +58,7 @@ const toRepositoryError =
   ({ message }: Error) =>
     new Kind({ repository: label, message: message.replaceAll(remote, label) })
 
-const onDisk = (reference: RepositoryReference, work: () => Promise<unknown>) =>
+const tryFileOperation = (reference: RepositoryReference, work: () => Promise<unknown>) =>
   Effect.tryPromise({ try: work, catch: (cause) => toRepositoryError(CacheOperationError, reference)(cause as Error) })
 
 const layer = Layer.succeed(RepositoryCache, {

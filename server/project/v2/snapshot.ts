@@ -26,19 +26,19 @@ function* make() {
   const instances = yield* InstanceStore
   const { directory, project } = yield* Location
   const snapshots = yield* Snapshot
-  const here = <A, E>(operation: Effect.Effect<A, E>) => instances.provide({ directory }, operation)
+  const inLocation = <A, E>(operation: Effect.Effect<A, E>) => instances.provide({ directory }, operation)
 
   return SnapshotV2.of({
     root: project.directory === parse(project.directory).root ? directory : project.directory,
-    isEnabled: () => here(snapshots.isEnabled()),
-    prepare: () => here(snapshots.prepare()),
-    track: () => here(snapshots.track()),
-    patch: (since) => here(snapshots.patch(since)),
-    separate: (patch, known) => here(snapshots.separate(patch, known)),
-    revert: (patches, remember) => here(snapshots.revert(patches, remember)),
-    restore: (undo) => here(snapshots.restore(undo)),
-    beyond: (files) => here(snapshots.beyond(files)),
-    diff: (patch) => here(snapshots.diff(patch)),
-    diffFull: (from, to, files) => here(snapshots.diffFull(from, to, files))
+    isEnabled: () => inLocation(snapshots.isEnabled()),
+    prepare: () => inLocation(snapshots.prepare()),
+    track: () => inLocation(snapshots.track()),
+    patch: (since) => inLocation(snapshots.patch(since)),
+    separate: (patch, known) => inLocation(snapshots.separate(patch, known)),
+    revert: (patches, remember) => inLocation(snapshots.revert(patches, remember)),
+    restore: (undo) => inLocation(snapshots.restore(undo)),
+    beyond: (files) => inLocation(snapshots.beyond(files)),
+    diff: (patch) => inLocation(snapshots.diff(patch)),
+    diffFull: (from, to, files) => inLocation(snapshots.diffFull(from, to, files))
   })
 }

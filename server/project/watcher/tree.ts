@@ -28,17 +28,17 @@ export const watchTree = Effect.fnUntraced(function* (
 
   // If a whole tree appears at once (unpacked, moved, checked out), inotify watches only its top folder. If a folder is
   // renamed and gets its old name back, inotify watches only its contents. Both are fixed by subscribing again.
-  const incomplete = Latch.makeUnsafe()
+  const mustResubscribe = Latch.makeUnsafe()
   let isGone = false
   const onBatch: ParcelWatcher.SubscribeCallback = (_error, batch) => {
     for (const { path, type } of batch ?? []) {
       report({ file: path, event: kinds[type] })
       if (path === directory && type === "delete") {
         isGone = true
-        incomplete.openUnsafe()
+        mustResubscribe.openUnsafe()
       }
       if (backend !== "inotify" || type !== "create") continue
-      void hasSubfolders(path).then((has) => has && incomplete.openUnsafe())
+      void hasSubfolders(path).then((has) => has && mustResubscribe.openUnsafe())
     }
   }
 
@@ -47,7 +47,7 @@ export const watchTree = Effect.fnUntraced(function* (
       Effect.tryPromise(() => access(directory)),
       Schedule.spaced("1 second")
     )
-    incomplete.closeUnsafe()
+    mustResubscribe.closeUnsafe()
     const subscribing = Effect.sync(() => native.subscribe(directory, onBatch, { ignore, backend }))
     yield* Effect.acquireUseRelease(
       subscribing,
@@ -59,19 +59,19 @@ export const watchTree = Effect.fnUntraced(function* (
           )
           if (isGone) report({ file: directory, event: "add" })
           isGone = false
-          yield* incomplete.await
+          yield* mustResubscribe.await
           // Changes between two subscriptions are missed, so programs get time to finish writing. If the folder is
           // gone, we unsubscribe at once: the native package can't end a watch whose folders were deleted under another
           // name.
           if (!isGone) yield* Effect.sleep("1 second")
         }),
-      cancel
+      unsubscribe
     )
   }
 })
 
 /** Unsubscribes, also if the subscription is still being set up. Callers don't wait long for that. */
-const cancel = (subscription: Promise<ParcelWatcher.AsyncSubscription>) =>
+const unsubscribe = (subscription: Promise<ParcelWatcher.AsyncSubscription>) =>
   Effect.tryPromise(async () => (await subscription).unsubscribe()).pipe(Effect.timeout("1 second"), Effect.ignore)
 
 const hasSubfolders = (path: string) =>

@@ -4,11 +4,11 @@ import { watch } from "node:fs"
 import { join } from "node:path"
 import { Cause, Context, Effect, FiberSet, Latch, Layer, Schedule } from "effect"
 import { Event } from "#common/event.ts"
-import { ConfigV2, documents } from "#server/config/location/config.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { ignoreList } from "#server/project/watcher/ignore.ts"
 import { type Change, watchTree } from "#server/project/watcher/tree.ts"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -40,14 +40,16 @@ function* make() {
   const report = (change: Change) => void fork(events.publish(Event.FileChanged, change, { location }))
 
   /** Waits until the folder becomes a repository, for instance through a command in a terminal. */
-  const repositoryMade = Effect.scoped(
+  const waitForRepository = Effect.scoped(
     Effect.gen(function* () {
-      const made = Latch.makeUnsafe()
+      const repositoryCreated = Latch.makeUnsafe()
       yield* Effect.acquireRelease(
-        Effect.try(() => watch(directory, { persistent: false }, (_, name) => name === ".git" && made.openUnsafe())),
+        Effect.try(() =>
+          watch(directory, { persistent: false }, (_, name) => name === ".git" && repositoryCreated.openUnsafe())
+        ),
         (watcher) => Effect.sync(() => watcher.close())
       )
-      if (!(yield* fs.exists(join(directory, ".git")))) yield* made.await
+      if (!(yield* fs.exists(join(directory, ".git")))) yield* repositoryCreated.await
       // The folder ".git" exists a moment before git can read it.
       const isReadable = Effect.map(git.repo.discover(directory), (found) => found !== undefined)
       yield* Effect.repeat(isReadable, { until: Boolean, schedule: Schedule.spaced("200 millis"), times: 20 })
@@ -56,11 +58,11 @@ function* make() {
 
   /** Watches HEAD. Every open folder has this watch, so it uses Node's watcher and not the native package. */
   const watchHead = Effect.fnUntraced(function* (ignored: readonly string[]) {
-    if (vcs === undefined) yield* repositoryMade
-    const found = (yield* git.repo.discover(directory))?.gitDirectory
-    if (found === undefined) return
-    const folder = yield* Effect.orElseSucceed(fs.realPath(found), () => found)
-    if ([".git", found, folder].some((name) => ignored.includes(name))) return
+    if (vcs === undefined) yield* waitForRepository
+    const gitDirectory = (yield* git.repo.discover(directory))?.gitDirectory
+    if (gitDirectory === undefined) return
+    const folder = yield* Effect.orElseSucceed(fs.realPath(gitDirectory), () => gitDirectory)
+    if ([".git", gitDirectory, folder].some((name) => ignored.includes(name))) return
 
     const change = { file: join(folder, "HEAD"), event: "change" } as const
     // Git replaces HEAD by renaming, which would end a watch of the file itself.
@@ -75,11 +77,11 @@ function* make() {
   }, Effect.scoped)
 
   const logFailure = (error: Error) =>
-    Effect.logError("failed to subscribe", { directory, cause: errorMessage(innermost(error)) })
+    Effect.logError("failed to subscribe", { directory, cause: errorMessage(rootCause(error)) })
 
   const start = Effect.gen(function* () {
     if (yield* Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER) return
-    const ignored = documents(yield* config.entries()).flatMap(({ watcher }) => watcher?.ignore ?? [])
+    const ignored = settingsOf(yield* config.entries()).flatMap(({ watcher }) => watcher?.ignore ?? [])
     if (vcs !== undefined && (yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER)) {
       fork(Effect.catch(watchTree(directory, ignoreList(directory, ignored), report), logFailure))
     }

@@ -46,8 +46,8 @@ function* make() {
     return yield* instances.provide(
       { directory: project.worktree },
       Effect.gen(function* () {
-        const own = (yield* plugins.list()).flatMap(({ workspace }) => Object.entries(workspace ?? {}))
-        return { instance: yield* currentInstance, byType: new Map([...Object.entries(builtIn), ...own]) }
+        const pluginAdapters = (yield* plugins.list()).flatMap(({ workspace }) => Object.entries(workspace ?? {}))
+        return { instance: yield* currentInstance, byType: new Map([...Object.entries(builtIn), ...pluginAdapters]) }
       })
     )
   })
@@ -71,22 +71,22 @@ const decode = Schema.decodeUnknownSync(WorktreeConfig)
 const worktreeAdapter = Effect.gen(function* () {
   const worktrees = yield* Worktree
   const run = Effect.runPromiseWith(yield* Effect.context())
-  const within = <A, E>(instance: Instance, work: Effect.Effect<A, E>) =>
+  const runInInstance = <A, E>(instance: Instance, work: Effect.Effect<A, E>) =>
     run(Effect.provideService(work, InstanceRef, instance))
 
   return {
     name: "Worktree",
     description: "Create a git worktree",
     configure: async (candidate, instance) => {
-      const { name, directory } = await within(instance, worktrees.makeWorktreeInfo({ detached: true }))
+      const { name, directory } = await runInInstance(instance, worktrees.makeWorktreeInfo({ detached: true }))
       return { ...candidate, name, directory }
     },
     create: (workspace, _environment, _source, instance) => {
       const { name, directory, branch } = decode(workspace)
-      return within(instance, worktrees.createFromInfo({ name, directory, ...(branch && { branch }) }))
+      return runInInstance(instance, worktrees.createFromInfo({ name, directory, ...(branch && { branch }) }))
     },
     list: async (instance) => {
-      const found = await within(instance, worktrees.list())
+      const found = await runInInstance(instance, worktrees.list())
       const projectID = instance.project.id
       return found.map(({ name, directory, branch = null }) => ({
         type: "worktree",
@@ -97,7 +97,7 @@ const worktreeAdapter = Effect.gen(function* () {
       }))
     },
     remove: async (workspace, instance) => {
-      await within(instance, worktrees.remove({ directory: decode(workspace).directory }))
+      await runInInstance(instance, worktrees.remove({ directory: decode(workspace).directory }))
     },
     target: (workspace) => ({ type: "local", directory: decode(workspace).directory })
   } satisfies WorkspaceAdapter

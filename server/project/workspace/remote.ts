@@ -25,18 +25,21 @@ const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "
 const responseTimeout = "30 seconds"
 
 const withResponseTimeout = (request: (signal: AbortSignal) => Promise<Response>) =>
-  Effect.tryPromise({ try: request, catch: (cause) => unreachable(cause) }).pipe(
+  Effect.tryPromise({ try: request, catch: (cause) => unreachableError(cause) }).pipe(
     Effect.interruptible,
-    Effect.timeoutOrElse({ duration: responseTimeout, orElse: () => Effect.fail(unreachable("it does not answer")) })
+    Effect.timeoutOrElse({
+      duration: responseTimeout,
+      orElse: () => Effect.fail(unreachableError("it does not answer"))
+    })
   )
 
-function unreachable(cause: unknown) {
+function unreachableError(cause: unknown) {
   const reason = cause instanceof Error && cause.cause !== undefined ? cause.cause : cause
   return new Error(`The server of the workspace can't be reached: ${errorMessage(reason)}`, { cause })
 }
 
 /** Returns any response, whatever its status. */
-const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
+const sendRequest = (target: RemoteTarget, { path, body }: RemoteRequest) =>
   withResponseTimeout((signal) =>
     fetchWithoutTimeout(remoteURL(target, path), {
       signal,
@@ -69,7 +72,7 @@ export const askForSuccess = Effect.fnUntraced(function* (
   request: RemoteRequest,
   failure: string
 ) {
-  const response = yield* ask(target, request)
+  const response = yield* sendRequest(target, request)
   if (response.ok) return response
   const body = yield* Effect.orElseSucceed(textOf(response), () => "")
   const { status } = response

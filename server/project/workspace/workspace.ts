@@ -88,7 +88,7 @@ function* make() {
   const credentials = yield* Auth
   const { db } = yield* Database
   const events = yield* EventV2Bridge
-  const { experimentalWorkspaces: isOn } = yield* RuntimeFlags
+  const { experimentalWorkspaces: areWorkspacesEnabled } = yield* RuntimeFlags
   const sessions = yield* Session
   const table = workspaceTable(db)
   const trust = yield* Trust
@@ -101,25 +101,26 @@ function* make() {
   })
   const target = Effect.fn("Workspace.target")(function* (workspace: Workspace) {
     const { adapter } = yield* adapterOf(workspace)
-    return yield* attempt(() => adapter.target(workspace))
+    return yield* callAdapter(() => adapter.target(workspace))
   })
 
-  const keep = Effect.fnUntraced(function* ({ projectID }: Workspace, sessionID: string) {
+  const keepCopy = Effect.fnUntraced(function* ({ projectID }: Workspace, sessionID: string) {
     const { instance } = yield* adapters.of(projectID)
     const copy = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
     yield* sessions.setWorkspace({ sessionID: copy.id })
   })
-  const connections = yield* makeConnections({ db, events, isOn, target, keep })
+  const connections = yield* makeConnections({ db, events, areWorkspacesEnabled, target, keepCopy })
   const { connect, startSync, stopSync, isSyncing, catchUp, waitForSync } = connections
 
   const create = Effect.fn("Workspace.create")(function* (
     input: WorkspaceCreateInput & { readonly projectID: string }
   ) {
-    if (!isOn) return yield* Effect.fail(new Error("Workspaces are switched off (KESTRUNE_EXPERIMENTAL_WORKSPACES)"))
+    if (!areWorkspacesEnabled)
+      return yield* Effect.fail(new Error("Workspaces are switched off (KESTRUNE_EXPERIMENTAL_WORKSPACES)"))
     const { id = generateID("workspace"), type, branch = null, extra = null, projectID } = input
     const { instance, adapter } = yield* adapterOf({ projectID, type })
     const candidate = { id, type, branch, extra, name: Slug.create(), directory: null }
-    const configured = yield* attempt(() => adapter.configure(candidate, instance))
+    const configured = yield* callAdapter(() => adapter.configure(candidate, instance))
     const workspace = { ...candidate, ...configured, id, projectID, timeUsed: yield* Clock.currentTimeMillis }
     yield* table.insert(workspace)
 
@@ -135,26 +136,26 @@ function* make() {
       OTEL_EXPORTER_OTLP_ENDPOINT: process.env["OTEL_EXPORTER_OTLP_ENDPOINT"],
       OTEL_RESOURCE_ATTRIBUTES: process.env["OTEL_RESOURCE_ATTRIBUTES"]
     }
-    yield* attempt(() => adapter.create(workspace, environment, undefined, instance))
+    yield* callAdapter(() => adapter.create(workspace, environment, undefined, instance))
     yield* connect(workspace)
     return workspace
   })
 
   const syncList = Effect.fn("Workspace.syncList")(function* (projectID: string) {
     const { instance, byType } = yield* adapters.of(projectID)
-    const taken = new Set((yield* table.list(projectID)).map(({ name }) => name))
+    const knownNames = new Set((yield* table.list(projectID)).map(({ name }) => name))
     const found = yield* Effect.forEach(
       byType,
       ([type, adapter]) =>
         Effect.catch(
-          attempt(() => adapter.list(instance)),
+          callAdapter(() => adapter.list(instance)),
           (error) => Effect.as(Effect.logWarning("workspace adapter list failed", { type, error: error.message }), [])
         ),
       { concurrency: "unbounded" }
     )
     for (const { extra = null, ...item } of found.flat()) {
-      if (taken.has(item.name)) continue
-      taken.add(item.name)
+      if (knownNames.has(item.name)) continue
+      knownNames.add(item.name)
       const workspace = { id: generateID("workspace"), ...item, extra, timeUsed: yield* Clock.currentTimeMillis }
       yield* table.insert(workspace)
       yield* startSync(workspace)
@@ -164,17 +165,17 @@ function* make() {
   const remove = Effect.fn("Workspace.remove")(function* (workspaceID: string) {
     // Otherwise, an event that arrives meanwhile could restore a deleted conversation.
     yield* stopSync(workspaceID)
-    const own = yield* table.sessions(workspaceID)
-    const roots = own.filter(({ parent_id }) => !own.some(({ id }) => id === parent_id))
+    const workspaceSessions = yield* table.sessions(workspaceID)
+    const roots = workspaceSessions.filter(({ parent_id }) => !workspaceSessions.some(({ id }) => id === parent_id))
     // The events belong to the workspace's server. Claiming them allows this server to delete them.
-    yield* Effect.forEach(own, ({ id }) => events.claim(id, undefined), { discard: true })
+    yield* Effect.forEach(workspaceSessions, ({ id }) => events.claim(id, undefined), { discard: true })
     // Deleting a session also deletes its child sessions.
     yield* Effect.forEach(roots, ({ id }) => Effect.ignore(sessions.remove(id)), { discard: true })
     const workspace = yield* table.get(workspaceID)
     if (workspace === undefined) return undefined
     yield* Effect.catch(
       Effect.flatMap(adapterOf(workspace), ({ adapter, instance }) =>
-        attempt(() => adapter.remove(workspace, instance))
+        callAdapter(() => adapter.remove(workspace, instance))
       ),
       ({ message }) =>
         Effect.logWarning("adapter not available when removing workspace", { type: workspace.type, error: message })
@@ -198,7 +199,7 @@ function* make() {
       yield* sessions.setWorkspace({ ...session, ...(isSecond && { directory }) })
     }),
     receive: (delivery) =>
-      receiveEvents({ db, events, keep: (sessionID) => Effect.asVoid(sessions.fork({ sessionID })) }, delivery),
+      receiveEvents({ db, events, keepCopy: (sessionID) => Effect.asVoid(sessions.fork({ sessionID })) }, delivery),
     folders: (projectID) =>
       Effect.map(Effect.orDie(readProject(db, projectID)), (project) =>
         project === undefined || projectID === globalID ? [] : [project.worktree, ...project.sandboxes]
@@ -215,5 +216,5 @@ function* make() {
 }
 
 /** Adapters are plugin code, and may throw any value. */
-const attempt = <A>(work: () => A | Promise<A>) =>
+const callAdapter = <A>(work: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => work(), catch: (error) => new Error(errorMessage(error), { cause: error }) })

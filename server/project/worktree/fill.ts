@@ -17,10 +17,10 @@ export const fillIncompleteWorktrees = Effect.fn("Worktree.fillIncompleteWorktre
   // Most users have no worktrees, and then Node needn't load its glob module at the start.
   if (!existsSync(root)) return
   for (const link of globSync("*/*/.git", { cwd: root }))
-    yield* Effect.ignore(resume(dirname(join(root, link))), { log: "Warn" })
+    yield* Effect.ignore(fillIfIncomplete(dirname(join(root, link))), { log: "Warn" })
 })
 
-const resume = Effect.fnUntraced(function* (cwd: string) {
+const fillIfIncomplete = Effect.fnUntraced(function* (cwd: string) {
   const index = yield* indexOf(cwd)
   if (!existsSync(dirname(index)) || existsSync(index)) return
   // Another server is working here. Git's own lock is empty. Ours isn't, and it has a lock of its own while its server
@@ -40,10 +40,10 @@ export const fillWorktree = Effect.fnUntraced(function* (cwd: string) {
   const gitOptions = { cwd, environment: { ...patternEnvironment, GIT_INDEX_FILE: lock } }
   yield* Effect.gen(function* () {
     yield* gitOutput(["read-tree", "HEAD"], gitOptions)
-    const written = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], gitOptions)
+    const checkout = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], gitOptions)
     // Git reports each existing file as a failure.
     const missing = yield* gitOutput(["ls-files", "--deleted"], gitOptions)
-    if (missing.length > 0) yield* new GitError({ message: gitMessage(written) || "Failed to populate worktree" })
+    if (missing.length > 0) yield* new GitError({ message: gitMessage(checkout) || "Failed to populate worktree" })
     yield* Effect.tryPromise(() => move(lock, index))
   }).pipe(Effect.onError(() => Effect.ignore(Effect.tryPromise(() => rm(lock, { force: true })))))
 })

@@ -13,7 +13,7 @@ import { Hash } from "#server/runtime/hash.ts"
  * The folder in which the server creates a project's worktrees. The identifier may come from a file in the repository,
  * so it must not be used as a path unchecked.
  */
-export const homeOfWorktrees = (projectID: string) =>
+export const worktreesFolder = (projectID: string) =>
   canonical(join(Path.data, "worktree", /^\w+$/.test(projectID) ? projectID : Hash.fast(projectID)))
 
 /** Returns the real path. Parts that don't exist stay as they are. */

@@ -17,11 +17,13 @@ export const resetCheckout = Effect.fnUntraced(function* (directory: string, { n
   }
   yield* gitOutput(["reset", "--hard", ref, "--"], gitOptions, "Failed to reset worktree to target")
   yield* sweep(directory)
-  for (const [args, otherwise] of submoduleSteps) yield* gitOutput(["submodule", ...args], gitOptions, otherwise)
-  const left = (yield* gitOutput(["status", "--porcelain=v1"], gitOptions, "Failed to read git status"))
+  for (const [args, failureMessage] of submoduleSteps)
+    yield* gitOutput(["submodule", ...args], gitOptions, failureMessage)
+  const localChanges = (yield* gitOutput(["status", "--porcelain=v1"], gitOptions, "Failed to read git status"))
     .toString()
     .trim()
-  if (left !== "") yield* new ResetFailedError({ message: `Worktree reset left local changes:\n${left}` })
+  if (localChanges !== "")
+    yield* new ResetFailedError({ message: `Worktree reset left local changes:\n${localChanges}` })
 })
 
 const submoduleSteps = [

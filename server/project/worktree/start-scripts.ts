@@ -22,11 +22,12 @@ export const runStartScripts = Effect.fnUntraced(
         shellCommand(program, command, { cwd: directory, env: commandEnvironment(), asUser: true }),
         { maxOutputBytes: 0, maxErrorBytes: 4000 }
       )
-      if (exitCode !== 0) return yield* Effect.logError(failed, { directory, exitCode, error: stderr.toString() })
+      if (exitCode !== 0)
+        return yield* Effect.logError(failureMessage, { directory, exitCode, error: stderr.toString() })
     }
   },
   (work, _, { directory }) =>
-    Effect.catch(work, ({ message }) => Effect.logError(failed, { directory, error: message }))
+    Effect.catch(work, ({ message }) => Effect.logError(failureMessage, { directory, error: message }))
 )
 
-const failed = "worktree start task failed"
+const failureMessage = "worktree start task failed"

@@ -23,7 +23,7 @@ import {
   ResetFailedError
 } from "#server/project/worktree/error.ts"
 import { fillIncompleteWorktrees, fillWorktree } from "#server/project/worktree/fill.ts"
-import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
+import { canonical, cleanDirectory, worktreesFolder } from "#server/project/worktree/folder.ts"
 import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -87,8 +87,8 @@ function* make() {
   const projects = yield* Project
   const trust = yield* Trust
   /** Fibers that check out a worktree or run its start scripts, by directory. */
-  const starting = yield* FiberMap.make<string>()
-  const naming = Semaphore.makeUnsafe(1)
+  const startFibers = yield* FiberMap.make<string>()
+  const namingLock = Semaphore.makeUnsafe(1)
   yield* Effect.forkScoped(fillIncompleteWorktrees())
 
   const entriesOf = Effect.fnUntraced(function* (worktree: string) {
@@ -112,21 +112,22 @@ function* make() {
     if (!(yield* isGit)) return []
     const [primary, ...others] = yield* entriesOf((yield* currentInstance).worktree)
     return others.map(({ directory, branch }): WorktreeInfo => {
-      const own = basename(directory).toLowerCase()
-      const name = own === basename(primary!.directory).toLowerCase() ? basename(dirname(directory)) : own
+      const folderName = basename(directory).toLowerCase()
+      const name = folderName === basename(primary!.directory).toLowerCase() ? basename(dirname(directory)) : folderName
       return { name, directory, ...(branch && { branch }) }
     })
   }, mapErrorTo(ListFailedError))
 
-  const makeWorktreeInfo = Effect.fnUntraced(function* (wish: string, detached: boolean) {
+  const makeWorktreeInfo = Effect.fnUntraced(function* (requestedName: string, detached: boolean) {
     const { project, worktree } = yield* currentInstance
-    const home = yield* homeOfWorktrees(project.id)
+    const folder = yield* worktreesFolder(project.id)
     for (let attempt = 0; attempt < 30; attempt++) {
-      const name = attempt === 0 && wish ? wish : [wish, Slug.create()].filter(Boolean).join("-")
+      const name =
+        attempt === 0 && requestedName ? requestedName : [requestedName, Slug.create()].filter(Boolean).join("-")
       const branch = `kestrune/${name}`
       const taken = yield* gitValue(["rev-parse", "--quiet", "--verify", `refs/heads/${branch}`], { cwd: worktree })
-      if (taken !== undefined || existsSync(join(home, name))) continue
-      return { name, directory: join(home, name), ...(!detached && { branch }) }
+      if (taken !== undefined || existsSync(join(folder, name))) continue
+      return { name, directory: join(folder, name), ...(!detached && { branch }) }
     }
     return yield* new CreateFailedError({ message: "Failed to generate a unique worktree name" })
   })
@@ -141,12 +142,12 @@ function* make() {
   })
   /** Starts work in the background. It ends when the worktree is removed or reset. */
   const runIn = <E>({ directory }: WorktreeInfo, work: Effect.Effect<void, E>) =>
-    FiberMap.run(starting, directory, Effect.interruptible(work))
+    FiberMap.run(startFibers, directory, Effect.interruptible(work))
 
   const create = Effect.fn("Worktree.create")(
     function* ({ name = "", startCommand, detached = false }: CreateInput = {}) {
-      const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(Effect.tap(register), naming.withPermit)
-      yield* runIn(info, Effect.andThen(checkOut(info), open(info, startCommand)))
+      const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(Effect.tap(register), namingLock.withPermit)
+      yield* runIn(info, Effect.andThen(checkOut(info), openWorktree(info, startCommand)))
       return info
     },
     Effect.uninterruptible,
@@ -159,33 +160,33 @@ function* make() {
       yield* register(info)
       const checkout = yield* runIn(info, checkOut(info))
       yield* Effect.onError(Fiber.join(checkout), () => Effect.ignore(remove(info), { log: "Warn" }))
-      yield* runIn(info, open(info))
+      yield* runIn(info, openWorktree(info))
     },
     Effect.uninterruptible,
     mapErrorTo(CreateFailedError),
     onlyInGit
   )
 
-  const placeOf = ({ directory }: WorktreeInfo) =>
+  const publishOptionsOf = ({ directory }: WorktreeInfo) =>
     Effect.map(currentInstance, ({ project: { id } }) => ({ location: { directory, project: { id, directory } } }))
 
   const announceFailure = Effect.fnUntraced(function* (step: string, info: WorktreeInfo, cause: Cause.Cause<unknown>) {
     const message = errorMessage(Cause.squash(cause))
     yield* Effect.logError(`worktree ${step} failed`, { directory: info.directory, message })
-    yield* events.publish(Event.WorktreeFailed, { message }, yield* placeOf(info))
+    yield* events.publish(Event.WorktreeFailed, { message }, yield* publishOptionsOf(info))
   })
 
   const checkOut = (info: WorktreeInfo) =>
     Effect.tapCause(fillWorktree(info.directory), (cause) => announceFailure("checkout", info, cause))
 
-  const open = Effect.fnUntraced(function* (info: WorktreeInfo, startCommand?: string) {
-    const { directory, ...about } = info
+  const openWorktree = Effect.fnUntraced(function* (info: WorktreeInfo, startCommand?: string) {
+    const { directory, ...nameAndBranch } = info
     yield* Effect.tapCause(instances.load({ directory }), (cause) => announceFailure("bootstrap", info, cause))
-    yield* events.publish(Event.WorktreeReady, about, yield* placeOf(info))
-    yield* start(directory, startCommand)
+    yield* events.publish(Event.WorktreeReady, nameAndBranch, yield* publishOptionsOf(info))
+    yield* runStartCommands(directory, startCommand)
   })
 
-  const start = Effect.fnUntraced(function* (directory: string, extra?: string) {
+  const runStartCommands = Effect.fnUntraced(function* (directory: string, extra?: string) {
     const { project } = yield* currentInstance
     const { shell } = yield* config.get()
     yield* runStartScripts(processes, { directory, shell, commands: [project.commands?.start, extra] })
@@ -195,20 +196,20 @@ function* make() {
     function* (target: WorktreeTarget) {
       const { project } = yield* currentInstance
       const { directory, primary, entry } = yield* locate(target.directory)
-      if (entry?.kind === "main") return yield* refusal(`'${directory}' is a main working tree`)
+      if (entry?.kind === "main") return yield* refuse(`'${directory}' is a main working tree`)
       if (entry === undefined && !existsSync(directory)) return true as const
       if (entry === undefined && !(yield* isLeftover(project.id, directory))) {
-        return yield* refusal(`Not a worktree of this project: ${directory}`)
+        return yield* refuse(`Not a worktree of this project: ${directory}`)
       }
 
-      yield* FiberMap.remove(starting, directory)
+      yield* FiberMap.remove(startFibers, directory)
       yield* instances.disposeDirectory(directory)
       // Git's file watcher, if enabled, would keep the folder open.
       yield* Effect.ignore(git.run(["fsmonitor--daemon", "stop"], { cwd: directory, timeout: "5 seconds" }))
       // After an interrupted removal, ".git" may be missing. Git then doesn't recognise the worktree, and refuses to
       // delete it.
-      const isCutOff = !existsSync(join(directory, ".git")) && (yield* isLeftover(project.id, directory))
-      if (isCutOff) yield* cleanDirectory(directory)
+      const isHalfRemoved = !existsSync(join(directory, ".git")) && (yield* isLeftover(project.id, directory))
+      if (isHalfRemoved) yield* cleanDirectory(directory)
       if (entry !== undefined) yield* unregister(primary, directory)
       yield* cleanDirectory(directory)
       yield* projects.removeSandbox(project.id, directory)
@@ -225,32 +226,32 @@ function* make() {
 
   /** Whether the server has created a folder that git doesn't know. Only such folders may be deleted. */
   const isLeftover = Effect.fnUntraced(function* (projectID: string, directory: string) {
-    if (dirname(directory) === (yield* homeOfWorktrees(projectID))) return true
+    if (dirname(directory) === (yield* worktreesFolder(projectID))) return true
     return (yield* directories.get({ projectID, directory }))?.strategy !== undefined
   })
 
   /** Git may unregister the worktree and then fail to delete its files. That is no error here. */
   const unregister = (worktree: string, directory: string) =>
     Effect.catch(git.worktree.remove({ repository: { worktree }, directory, force: true }), (error) =>
-      Effect.flatMap(entriesOf(worktree), (left) =>
-        left.some((entry) => entry.directory === directory) ? error : Effect.void
+      Effect.flatMap(entriesOf(worktree), (remaining) =>
+        remaining.some((entry) => entry.directory === directory) ? error : Effect.void
       )
     )
 
   const reset = Effect.fn("Worktree.reset")(
     function* (target: WorktreeTarget) {
       const { directory, primary, entry } = yield* locate(target.directory)
-      if (entry?.kind === "main") return yield* refusal("Cannot reset the primary workspace")
+      if (entry?.kind === "main") return yield* refuse("Cannot reset the primary workspace")
       // If a folder has lost its ".git", git would reset the repository around it.
       if (entry === undefined || (yield* git.repo.discover(directory))?.worktree !== directory) {
-        return yield* refusal("Worktree not found")
+        return yield* refuse("Worktree not found")
       }
       const branch = yield* commands.defaultBranch(primary)
-      if (branch === undefined) return yield* refusal("Default branch not found")
+      if (branch === undefined) return yield* refuse("Default branch not found")
 
-      yield* FiberMap.remove(starting, directory)
+      yield* FiberMap.remove(startFibers, directory)
       yield* resetCheckout(directory, branch)
-      yield* FiberMap.run(starting, directory, start(directory))
+      yield* FiberMap.run(startFibers, directory, runStartCommands(directory))
       return true as const
     },
     mapErrorTo(ResetFailedError),
@@ -275,4 +276,4 @@ const onlyInGit = <A, E>(work: Effect.Effect<A, E>) =>
     is ? work : new NotGitError({ message: "Worktrees are only supported for git projects" })
   )
 
-const refusal = (message: string) => Effect.fail(new Error(message))
+const refuse = (message: string) => Effect.fail(new Error(message))

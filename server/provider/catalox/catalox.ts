@@ -55,9 +55,9 @@ export class Catalox extends Context.Service<
 function* make({ url, path, isOffline = false }: CataloxSettings) {
   const fs = yield* FSUtil
   const events = yield* EventV2
-  const loading = yield* Semaphore.make(1)
+  const loadLock = yield* Semaphore.make(1)
   const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
-  let known: Feed | undefined
+  let loadedFeed: Feed | undefined
   let failures = 0
   let revision = 0
 
@@ -96,16 +96,16 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
   const get = Effect.fn("Catalox.populate")(function* () {
     const failuresBefore = failures
     const loadOnce = Effect.gen(function* () {
-      if (known !== undefined) return known
+      if (loadedFeed !== undefined) return loadedFeed
       // Callers that have waited for a failed load don't start another one.
       if (failures > failuresBefore) return {}
-      known = yield* load
+      loadedFeed = yield* load
       revision++
-      return known
+      return loadedFeed
     })
     return yield* loadOnce.pipe(
       Effect.tapError(() => Effect.sync(() => failures++)),
-      loading.withPermit,
+      loadLock.withPermit,
       Effect.catch((error) => Effect.as(logFailure(error), {}))
     )
   })
@@ -117,7 +117,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     // Another process may have fetched the catalogue while this one waited for the lock.
     yield* Flock.withLock(lockKey(cacheFile), Effect.when(fetchAndWrite(url, cacheFile), isDue))
     // Waits for a load in progress, which may have read the old file.
-    yield* loading.withPermit(Effect.sync(() => (known = undefined)))
+    yield* loadLock.withPermit(Effect.sync(() => (loadedFeed = undefined)))
     revision++
     yield* events.publish(Event.CatalogRefreshed, {})
   }, Effect.tapError(logFailure))

@@ -83,12 +83,15 @@ const decodeModel = Schema.decodeUnknownOption(FeedModel)
 export function readFeed(json: string): Feed {
   const feed: unknown = JSON.parse(json)
   if (!isRecord(feed)) throw new Error("The model catalogue is no JSON object")
-  return collect(feed, (value) =>
-    Option.map(decodeProvider(value), (provider) => ({ ...provider, models: collect(provider.models, decodeModel) }))
+  return decodeEntries(feed, (value) =>
+    Option.map(decodeProvider(value), (provider) => ({
+      ...provider,
+      models: decodeEntries(provider.models, decodeModel)
+    }))
   )
 }
 
-const collect = <A>(record: JsonRecord, read: (value: unknown) => Option.Option<A>): Record<string, A> =>
+const decodeEntries = <A>(record: JsonRecord, read: (value: unknown) => Option.Option<A>): Record<string, A> =>
   Object.fromEntries(
     Object.entries(record).flatMap(([key, value]) => Option.toArray(read(value)).map((known) => [key, known]))
   )

@@ -69,7 +69,7 @@ function streamThinking() {
   let isThinking = false
   let reasoningOpaque: string | undefined
 
-  const ending = (part: Extract<Part, { type: "reasoning-end" | "text-end" | "tool-call" }>) => {
+  const attachToken = (part: Extract<Part, { type: "reasoning-end" | "text-end" | "tool-call" }>) => {
     const marked = reasoningOpaque === undefined ? part : withMetadata(part, { reasoningOpaque })
     reasoningOpaque = undefined
     return marked
@@ -77,7 +77,7 @@ function streamThinking() {
 
   return new TransformStream<Part, Part>({
     transform(part, output) {
-      const think = () => {
+      const startThinking = () => {
         if (!isThinking) output.enqueue({ type: "reasoning-start", id })
         isThinking = true
       }
@@ -87,16 +87,16 @@ function streamThinking() {
         reasoningOpaque = thinking.reasoningOpaque ?? reasoningOpaque
         output.enqueue(part)
         if (thinking.text === undefined) return
-        think()
+        startThinking()
         return output.enqueue({ type: "reasoning-delta", id, delta: thinking.text })
       }
       // If the answer contains only the token, an empty reasoning part carries it.
-      if (part.type === "finish" && reasoningOpaque !== undefined) think()
+      if (part.type === "finish" && reasoningOpaque !== undefined) startThinking()
       if (isThinking && part.type !== "response-metadata") {
-        output.enqueue(ending({ type: "reasoning-end", id }))
+        output.enqueue(attachToken({ type: "reasoning-end", id }))
         isThinking = false
       }
-      output.enqueue(part.type === "text-end" || part.type === "tool-call" ? ending(part) : part)
+      output.enqueue(part.type === "text-end" || part.type === "tool-call" ? attachToken(part) : part)
     }
   })
 }

@@ -38,15 +38,15 @@ export const languageModel = (provider: string, modelId: string, calls: Calls): 
   }
 })
 
-const withBilledTokens = <T extends Marked>(end: T, totalNanoAiu: number | undefined) =>
+const withBilledTokens = <T extends HasMetadata>(end: T, totalNanoAiu: number | undefined) =>
   totalNanoAiu === undefined ? end : withMetadata(end, { totalNanoAiu })
 
-interface Marked {
+interface HasMetadata {
   readonly providerMetadata?: SharedV4ProviderMetadata
 }
 
 /** Both models read their options and store their metadata under "copilot". */
-export const withMetadata = <T extends Marked>(part: T, members: SharedV4ProviderMetadata[string]): T => ({
+export const withMetadata = <T extends HasMetadata>(part: T, members: SharedV4ProviderMetadata[string]): T => ({
   ...part,
   providerMetadata: { ...part.providerMetadata, copilot: { ...part.providerMetadata?.["copilot"], ...members } }
 })

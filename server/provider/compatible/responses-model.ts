@@ -25,13 +25,13 @@ export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
   async doStream(options) {
     const { model, call, warnings } = prepare(id, endpoint, options)
     const result = await model.doStream(call)
-    const refiling = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+    const keyConversion = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform: (part, output) =>
         output.enqueue(
           part.type === "stream-start" ? { ...part, warnings: [...part.warnings, ...warnings] } : toCopilotKeys(part)
         )
     })
-    return { ...result, stream: result.stream.pipeThrough(refiling) }
+    return { ...result, stream: result.stream.pipeThrough(keyConversion) }
   }
 })
 
@@ -79,13 +79,13 @@ const withTier =
 
 /** The toolkit's model reads and stores under "openai" what we keep under "copilot". */
 function toOpenAIKeys({ content, ...message }: LanguageModelV4Message) {
-  const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(item: T): T => {
+  const withOpenAIKey = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(item: T): T => {
     const openai = item.providerOptions?.["copilot"]
     return openai === undefined ? item : { ...item, providerOptions: { openai } }
   }
   return {
-    ...refiled(message),
-    content: typeof content === "string" ? content : content.map(refiled)
+    ...withOpenAIKey(message),
+    content: typeof content === "string" ? content : content.map(withOpenAIKey)
   } as LanguageModelV4Message
 }
 

@@ -39,10 +39,10 @@ const accountVariables = [
 
 /** Shared by all requests, because it caches the credentials until they expire. */
 function credentialChain(profile: string | undefined) {
-  const open = async () =>
+  const loadChain = async () =>
     (await import("@aws-sdk/credential-provider-node")).defaultProvider(profile === undefined ? {} : { profile })
-  let chain: ReturnType<typeof open> | undefined
-  return async () => (await (chain ??= open()))()
+  let chain: ReturnType<typeof loadChain> | undefined
+  return async () => (await (chain ??= loadChain()))()
 }
 
 /** The first matching row determines the prefix. */

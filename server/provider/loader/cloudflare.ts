@@ -44,8 +44,8 @@ const noToken =
 type Gateway = Readonly<Record<"accountId" | "gateway" | "apiKey", string>>
 
 async function gatewayModel(gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> {
-  const inner = await innerModel(id, gateway)
-  if (inner === undefined) {
+  const createInnerModel = await innerModelFactory(id, gateway)
+  if (createInnerModel === undefined) {
     const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible")
     return createOpenAICompatible({
       name: "cloudflare-ai-gateway",
@@ -57,23 +57,23 @@ async function gatewayModel(gateway: Gateway, id: string, options: JsonRecord): 
     })(id)
   }
   const { createAiGateway } = await import("ai-gateway-provider")
-  const through = createAiGateway({ ...gateway, options: gatewayOptions(options) })
-  const { specificationVersion, provider, modelId, supportedUrls } = through(inner())
+  const throughGateway = createAiGateway({ ...gateway, options: gatewayOptions(options) })
+  const { specificationVersion, provider, modelId, supportedUrls } = throughGateway(createInnerModel())
   // The library stores the state of a call in the inner model, so two calls on one model would swap their answers.
   return {
     specificationVersion,
     provider,
     modelId,
     supportedUrls,
-    doGenerate: (call) => through(inner()).doGenerate(call),
-    doStream: (call) => through(inner()).doStream(call)
+    doGenerate: (call) => throughGateway(createInnerModel()).doGenerate(call),
+    doStream: (call) => throughGateway(createInnerModel()).doStream(call)
   }
 }
 
 /**
  * Returns a function that creates the model behind the gateway, or undefined if Cloudflare's own API serves the model.
  */
-async function innerModel(id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> {
+async function innerModelFactory(id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> {
   const name = id.slice(id.indexOf("/") + 1)
   if (id.startsWith("openai/")) {
     const { createOpenAI } = await import("ai-gateway-provider/providers/openai")

@@ -14,8 +14,8 @@ import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 export const gitlab: Loader = ({ options, credential, environment, directory }) => {
   const { api, oauth } = credentialByType(credential)
   // The token of a self-hosted instance must not be sent to gitlab.com.
-  const own = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
-  const instanceUrl = own ?? "https://gitlab.com"
+  const configuredURL = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
+  const instanceUrl = configuredURL ?? "https://gitlab.com"
   const storedToken = oauth?.access ?? api?.key
   // The option takes precedence: it is the user's own token, or one that a plugin has just refreshed.
   const token = firstText(options["apiKey"], storedToken, environment["GITLAB_TOKEN"])
@@ -63,7 +63,7 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
     options: { instanceUrl, apiKey: token, featureFlags },
     optionsFor: (options) => ({
       ...options,
-      fetch: failingOn401(fetchOverride(options) ?? fetchWithoutTimeout, instanceUrl)
+      fetch: failOn401(fetchOverride(options) ?? fetchWithoutTimeout, instanceUrl)
     }),
     getModel,
     ...(storedToken !== undefined && { discoverModels })
@@ -75,7 +75,7 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
  * may belong to another account. If the gateway responds with 401, the package only requests a new access token from
  * the instance.
  */
-const failingOn401 =
+const failOn401 =
   (send: typeof fetch, instanceUrl: string): typeof fetch =>
   async (url, init) => {
     const response = await send(url, init)
@@ -89,12 +89,12 @@ const failingOn401 =
  * each other's tools.
  */
 function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
-  const ofSession = new Map<string, GitLabWorkflowLanguageModel>()
+  const modelsBySession = new Map<string, GitLabWorkflowLanguageModel>()
   return {
     ...asV4Model(make()),
     hostedBy({ sessionID, approved, execute, approve }) {
-      const model = ofSession.get(sessionID) ?? make()
-      ofSession.set(sessionID, model)
+      const model = modelsBySession.get(sessionID) ?? make()
+      modelsBySession.set(sessionID, model)
       model.sessionID = sessionID
       model.sessionPreapprovedTools = approved
       model.approvalHandler = approve

@@ -14,8 +14,8 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
     options["account"]
   )
   const accessToken = firstText(environment["SNOWFLAKE_CORTEX_TOKEN"], environment["SNOWFLAKE_CORTEX_PAT"], api?.key)
-  const configured = firstText(options["token"], options["apiKey"])
-  const token = accessToken ?? oauth?.access ?? configured
+  const configuredToken = firstText(options["token"], options["apiKey"])
+  const token = accessToken ?? oauth?.access ?? configuredToken
   if (account === undefined || token === undefined) {
     const names = [...(account ? [] : ["SNOWFLAKE_ACCOUNT"]), ...(token ? [] : ["SNOWFLAKE_CORTEX_TOKEN"])]
     const missing = `Snowflake Cortex: missing credentials (${names.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, kestrune auth, or provider options.`
@@ -27,7 +27,7 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
       baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
       apiKey: token,
       // With an OAuth sign-in only, the plugin that implements it sends the requests.
-      ...((accessToken ?? configured) !== undefined && {
+      ...((accessToken ?? configuredToken) !== undefined && {
         fetch: withFixes(fetchOverride(options) ?? fetchWithoutTimeout)
       })
     }

@@ -83,14 +83,15 @@ export function modelSuggestions(
   const candidates = Object.values(provider?.models ?? {})
     .filter(({ status }) => status !== "deprecated" && (status !== "alpha" || enableExperimentalModels))
     .map(({ id }) => id)
-  const close = fuzzyMatches(candidates, requested)
-  if (close.length > 0) return close
+  const closeMatches = fuzzyMatches(candidates, requested)
+  if (closeMatches.length > 0) return closeMatches
 
   const words = requested.toLowerCase().split(/[^a-z0-9]+/)
-  const shared = (id: string) => words.filter((word) => word.length > 1 && id.toLowerCase().includes(word)).length
+  const countSharedWords = (id: string) =>
+    words.filter((word) => word.length > 1 && id.toLowerCase().includes(word)).length
   return candidates
-    .filter((id) => shared(id) > 0)
-    .toSorted((one, other) => shared(other) - shared(one) || descending(other, one))
+    .filter((id) => countSharedWords(id) > 0)
+    .toSorted((one, other) => countSharedWords(other) - countSharedWords(one) || descending(other, one))
     .slice(0, 3)
 }
 

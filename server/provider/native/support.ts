@@ -30,9 +30,9 @@ export function statusWithFetch(
   if (auth?.type === "oauth" && (provider.id !== "openai" || fetch === undefined)) {
     return unsupported("OAuth auth requires a provider fetch override")
   }
-  const { apiKey: named, baseURL } = provider.options
+  const { apiKey: configuredKey, baseURL } = provider.options
   // "{env:NAME}" becomes an empty string if the variable is not set.
-  const apiKey = (typeof named === "string" && named) || provider.key
+  const apiKey = (typeof configuredKey === "string" && configuredKey) || provider.key
   if (!apiKey) return unsupported("API key is not configured")
   return { type: "supported", apiKey, ...(typeof baseURL === "string" && { baseURL }) }
 }

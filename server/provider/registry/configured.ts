@@ -11,33 +11,33 @@ import {
 } from "#server/provider/catalox/record.ts"
 import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
-import { withConfigured } from "#server/provider/variant/variant.ts"
+import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
 
 export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
   const record = { ...known, ...entry, id: known.id }
   const provider = fromCataloxProvider(record)
-  const configured = Object.entries(models).map(([id, given]) => {
-    const { id: named = id, options = {}, headers = {}, variants, ...settings } = given
+  const configured = Object.entries(models).map(([id, modelEntry]) => {
+    const { id: catalogID = id, options = {}, headers = {}, variants, ...settings } = modelEntry
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
-    const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
-    const apiID = listed?.api.id ?? named
+    const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
+    const apiID = catalogModel?.api.id ?? catalogID
     const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
-    const base = (listed && known.models[apiID]) ?? {
+    const base = (catalogModel && known.models[apiID]) ?? {
       ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),
       reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
     }
     const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
-    const own = {
+    const overrides = {
       id,
-      name: settings.name ?? listed?.name ?? id,
-      cost: settings.cost === undefined && listed !== undefined ? listed.cost : model.cost,
-      options: mergeRecords(listed?.options ?? {}, options),
-      headers: { ...listed?.headers, ...headers },
-      variants: withConfigured(model.variants, variants)
+      name: settings.name ?? catalogModel?.name ?? id,
+      cost: settings.cost === undefined && catalogModel !== undefined ? catalogModel.cost : model.cost,
+      options: mergeRecords(catalogModel?.options ?? {}, options),
+      headers: { ...catalogModel?.headers, ...headers },
+      variants: withConfiguredVariants(model.variants, variants)
     }
-    return [id, { ...model, ...own }] as const
+    return [id, { ...model, ...overrides }] as const
   })
   return { ...provider, source: "config", options, models: { ...provider.models, ...Object.fromEntries(configured) } }
 }

@@ -11,7 +11,7 @@ import { isSensitiveName } from "#server/llm/secrets.ts"
 import { type Feed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
 import type { Findings, Variables } from "#server/provider/loader/loader.ts"
 import { loaders } from "#server/provider/loader/table.ts"
-import { isListed, packageOf } from "#server/provider/package.ts"
+import { isKnownPackage, packageOf } from "#server/provider/package.ts"
 import { configuredProvider, packagesNamedIn } from "#server/provider/registry/configured.ts"
 import { variants } from "#server/provider/variant/variant.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -130,12 +130,14 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
     const provider = draft.providers.get(hook.id)
     if (provider === undefined) continue
     const auth = sources.credentials[provider.id]
-    const listed = yield* callSafely(provider, "a plugin's list of models", () => hook.models?.(provider, { auth }))
-    if (!isRecord(listed)) continue
+    const pluginModels = yield* callSafely(provider, "a plugin's list of models", () =>
+      hook.models?.(provider, { auth })
+    )
+    if (!isRecord(pluginModels)) continue
 
-    const known = new Set(Object.values(provider.models).map(({ api }) => api.npm))
+    const existingPackages = new Set(Object.values(provider.models).map(({ api }) => api.npm))
     const models: Record<string, ProviderModel> = {}
-    for (const [id, record] of Object.entries<Partial<ProviderModel>>(listed)) {
+    for (const [id, record] of Object.entries<Partial<ProviderModel>>(pluginModels)) {
       const model = { variants: {}, ...record, id, providerID: provider.id }
       if (!isModel(model)) {
         yield* Effect.logWarning("a plugin gave an incomplete model", { providerID: provider.id, modelID: id })
@@ -143,7 +145,7 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
       }
       models[id] = record.variants === undefined ? { ...model, variants: variants(model) } : model
       // Trusts only packages that the plugin has added. One that was already in the record may come from the catalogue.
-      if (!known.has(model.api.npm)) draft.namedPackages.add(model.api.npm)
+      if (!existingPackages.has(model.api.npm)) draft.namedPackages.add(model.api.npm)
     }
     draft.providers.set(provider.id, { ...provider, models })
   }
@@ -159,7 +161,7 @@ const keepOffered = syncPass(({ providers, namedPackages }, { config, enableExpe
       if (entry?.whitelist?.includes(id) === false || entry?.blacklist?.includes(id)) return false
       if (entry?.models?.[id] !== undefined) return true
       const isCurrent = status !== "deprecated" && (status !== "alpha" || enableExperimentalModels)
-      return isCurrent && (isListed(api.npm) ? packageOf(model).load !== undefined : namedPackages.has(api.npm))
+      return isCurrent && (isKnownPackage(api.npm) ? packageOf(model).load !== undefined : namedPackages.has(api.npm))
     }
     const models = Object.entries(provider.models).filter(([, model]) => isOffered(model))
     if (entry === undefined && models.length === 0) providers.delete(provider.id)

@@ -38,8 +38,8 @@ export function findInvalidSetting(
   if (baseURL === undefined && isServedBy(model, "compatible")) return { setting: "baseURL", fault: "is missing" }
   // A plugin with its own fetch function may use URLs and keys in other forms.
   if (fetchOverride(provider.options) !== undefined) return undefined
-  const ofAddress = baseURL && faultOf(baseURL)
-  if (ofAddress) return { setting: "baseURL", fault: ofAddress }
+  const addressFault = baseURL && faultOf(baseURL)
+  if (addressFault) return { setting: "baseURL", fault: addressFault }
   const fault = "holds characters that cannot be sent, such as Chinese ones or a line break"
   if (/[^ -~]/.test(apiKey)) return { setting: "apiKey", fault }
   const header = Object.keys(headers).find(

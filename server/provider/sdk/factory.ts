@@ -2,20 +2,20 @@
 
 import { Effect } from "effect"
 import type { Npm } from "#server/config/npm/npm.ts"
-import { isListed, packageOf } from "#server/provider/package.ts"
+import { isKnownPackage, packageOf } from "#server/provider/package.ts"
 import type { Factory } from "#server/provider/sdk/sdk.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 
-/** `named` are the packages that may be installed or loaded from disk. */
-export const packageFactory = Effect.fnUntraced(function* (
+/** `namedPackages` are those that may be installed or loaded from disk. */
+export const loadPackageFactory = Effect.fnUntraced(function* (
   npm: Npm["Service"],
-  named: ReadonlySet<string>,
+  namedPackages: ReadonlySet<string>,
   name: string
 ) {
   const { load } = packageOf({ api: { id: "", url: "", npm: name } })
   if (load !== undefined) return yield* attempt(load)
-  if (isListed(name)) return yield* refuse(`The package "${name}" is not published`)
-  if (!named.has(name)) {
+  if (isKnownPackage(name)) return yield* refuse(`The package "${name}" is not published`)
+  if (!namedPackages.has(name)) {
     return yield* refuse(`The package "${name}" is installed only if the provider's "npm" setting names it`)
   }
   const entrypoint = name.startsWith("file://") ? name : (yield* npm.add(name)).entrypoint

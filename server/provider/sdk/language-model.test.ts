@@ -9,7 +9,7 @@ import type { Npm } from "#server/config/npm/npm.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { Package, type PackageName } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { languageModels } from "#server/provider/sdk/language-model.ts"
+import { languageModelFactory } from "#server/provider/sdk/language-model.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
 import { withConfig } from "#test/with-config.ts"
@@ -128,7 +128,7 @@ describe("any other package", () => {
     Effect.gen(function* () {
       const add = (name: string) =>
         isNamed ? Effect.succeed({ directory: "", entrypoint: entrypoints[name] }) : Effect.die("installed")
-      const make = languageModels({ add } as unknown as Npm["Service"], new Set(isNamed ? [npm] : []))
+      const make = languageModelFactory({ add } as unknown as Npm["Service"], new Set(isNamed ? [npm] : []))
       const model = fromCataloxModel(
         { id: "lab", name: "Lab", npm },
         { id, name: id, limit: { context: 0, output: 0 } }

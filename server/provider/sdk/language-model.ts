@@ -8,9 +8,9 @@ import type { Npm } from "#server/config/npm/npm.ts"
 import { InitError, ModelNotFoundError } from "#server/provider/error.ts"
 import { fetchWithTimeouts } from "#server/provider/http.ts"
 import type { Findings } from "#server/provider/loader/loader.ts"
-import { hasTrait, isListed, packageOf } from "#server/provider/package.ts"
+import { hasTrait, isKnownPackage, packageOf } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
-import { attempt, packageFactory } from "#server/provider/sdk/factory.ts"
+import { attempt, loadPackageFactory } from "#server/provider/sdk/factory.ts"
 import { byEndpoint, type SDK } from "#server/provider/sdk/sdk.ts"
 import { asV4Model } from "#server/provider/sdk/v3-model.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
@@ -25,9 +25,9 @@ interface Target {
 }
 
 /**
- * Models with the same settings share one client. `named` are the packages that may be installed or loaded from disk.
+ * Models with the same settings share one client. Only `namedPackages` may be installed or loaded from disk.
  */
-export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) {
+export function languageModelFactory(npm: Npm["Service"], namedPackages: ReadonlySet<string>) {
   const clients = new Map<string, SDK>()
 
   const resolveSDK = Effect.fnUntraced(function* (target: Target) {
@@ -36,7 +36,7 @@ export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) 
     const key = Hash.fast(JSON.stringify({ providerID: provider.id, npm: model.api.npm, options }))
     const known = clients.get(key)
     if (known !== undefined) return known
-    const create = yield* packageFactory(npm, named, model.api.npm)
+    const create = yield* loadPackageFactory(npm, namedPackages, model.api.npm)
     const sdk = yield* attempt(async () =>
       create({ ...options, fetch: withStandardEvents(fetchWithTimeouts(options)) } as never)
     )
@@ -63,7 +63,7 @@ function optionsOf({ provider, model, access, findings }: Target): JsonRecord {
   const { apiKey: _, baseURL: _address, ...otherOptions } = provider.options
   const isNamed = hasTrait(model, "named")
   const options = {
-    ...((isNamed || !isListed(model.api.npm)) && { name: provider.id }),
+    ...((isNamed || !isKnownPackage(model.api.npm)) && { name: provider.id }),
     ...(isNamed && { includeUsage: true }),
     ...otherOptions,
     // Some packages accept a function that fetches the key.

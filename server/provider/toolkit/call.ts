@@ -12,19 +12,19 @@ import type { Access } from "#server/provider/sdk/access.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 
 /** Ending the stream closes the connection. The toolkit receives only the definitions of the tools, and runs none. */
-export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access: Access) =>
+export const streamFromToolkit = (language: LanguageModelV4, call: ModelCall, access: Access) =>
   Stream.unwrap(
     Effect.gen(function* () {
       const { maxTokens, ...sampling } = call.generation
       const abortSignal = yield* Effect.abortSignal
       const log = Effect.runForkWith(yield* Effect.context())
       const warn = (warnings: readonly SharedV4Warning[]) => void log(Effect.logDebug("model call", { warnings }))
-      const failure = (error: unknown) => withoutKeys(error, access)
+      const maskFailure = (error: unknown) => withoutKeys(error, access)
 
       const { stream } = yield* Effect.tryPromise({
         try: () =>
           language.doStream({
-            prompt: call.messages.map(inParts),
+            prompt: call.messages.map(withContentParts),
             ...(call.tools.length > 0 && {
               tools: call.tools.map(({ name, description, inputSchema }) => {
                 return { type: "function", name, description, inputSchema }
@@ -39,14 +39,14 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access
             includeRawChunks: hasTrait(call.model, "responseItems"),
             abortSignal
           }),
-        catch: (error) => failure(asCallError(error))
+        catch: (error) => maskFailure(asCallError(error))
       })
-      return Stream.fromAsyncIterable(toEvents(stream.getReader(), warn), failure)
+      return Stream.fromAsyncIterable(toEvents(stream.getReader(), warn), maskFailure)
     })
   )
 
 /** The packages expect a list of parts. Apart from that, our messages already have their format. */
-const inParts = (message: ModelMessage) =>
+const withContentParts = (message: ModelMessage) =>
   (message.role !== "system" && typeof message.content === "string"
     ? { ...message, content: [{ type: "text", text: message.content }] }
     : message) as LanguageModelV4Message

@@ -20,8 +20,8 @@ export async function* toEvents(
   /**
    * The latest metadata of each block, which is added to its end event. A signature arrives as a delta without text.
    */
-  const marks = new Map<string, ProviderMetadata | undefined>()
-  let thought: string | undefined
+  const metadataByID = new Map<string, ProviderMetadata | undefined>()
+  let reasoningID: string | undefined
   let hasText = false
   let hasCalls = false
   let isFinished = false
@@ -41,13 +41,13 @@ export async function* toEvents(
 
       case "text-start":
       case "reasoning-start":
-        marks.set(part.id, part.providerMetadata)
-        if (part.type === "reasoning-start") thought = part.id
+        metadataByID.set(part.id, part.providerMetadata)
+        if (part.type === "reasoning-start") reasoningID = part.id
         yield { type: part.type, id: part.id }
         break
       case "text-delta":
       case "reasoning-delta":
-        if (part.providerMetadata !== undefined) marks.set(part.id, part.providerMetadata)
+        if (part.providerMetadata !== undefined) metadataByID.set(part.id, part.providerMetadata)
         hasText ||= part.type === "text-delta" && part.delta !== ""
         if (part.delta !== "") yield { type: part.type, id: part.id, text: part.delta }
         break
@@ -56,14 +56,14 @@ export async function* toEvents(
         yield {
           type: part.type,
           id: part.id,
-          ...marksOf({ providerMetadata: part.providerMetadata ?? marks.get(part.id) })
+          ...marksOf({ providerMetadata: part.providerMetadata ?? metadataByID.get(part.id) })
         }
         break
 
       case "raw": {
         const { type, delta: text } = isRecord(part.rawValue) ? part.rawValue : noEvent
-        if (type === "response.reasoning_text.delta" && thought !== undefined && typeof text === "string") {
-          yield { type: "reasoning-delta", id: thought, text }
+        if (type === "response.reasoning_text.delta" && reasoningID !== undefined && typeof text === "string") {
+          yield { type: "reasoning-delta", id: reasoningID, text }
         }
         break
       }
@@ -103,9 +103,9 @@ export async function* toEvents(
         if (end === "error" || finishReason === "error") throw finishedWithError(raw)
         const reason = correctFinishReason(finishReason, { hasText, hasCalls })
         const counts = usage(part.usage)
-        const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
-        yield { type: "step-finish", index: 0, ...finished }
-        yield { type: "finish", ...finished }
+        const finishFields = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
+        yield { type: "step-finish", index: 0, ...finishFields }
+        yield { type: "finish", ...finishFields }
         isFinished = true
         break
       }

@@ -39,22 +39,22 @@ function makeStandardizer({ read, join }: Standard) {
    */
   let pendingEvent: JsonRecord | undefined
   let lastType: unknown
-  let late: NodeJS.Timeout | undefined
+  let closeTimer: NodeJS.Timeout | undefined
   const { push, end } = serverSentEvents((frame) => {
     const sent = parseJson(frame)
     // Invalid JSON is passed on, so that the package reports it.
     if (sent === undefined) {
-      release()
+      writePendingEvent()
       pendingText += `data: ${frame}\n\n`
       return
     }
     const event = read(sent)
     if (event === undefined) return
     const joined = pendingEvent && join(pendingEvent, event)
-    if (joined === undefined) release()
+    if (joined === undefined) writePendingEvent()
     pendingEvent = joined ?? event
   })
-  const release = () => {
+  const writePendingEvent = () => {
     if (pendingEvent === undefined) return
     lastType = pendingEvent["type"]
     // Some packages read the event name in addition to the data.
@@ -63,7 +63,7 @@ function makeStandardizer({ read, join }: Standard) {
     pendingEvent = undefined
   }
   const sendPending = (output: TransformStreamDefaultController<Uint8Array>) => {
-    release()
+    writePendingEvent()
     if (pendingText !== "") output.enqueue(Buffer.from(pendingText))
     pendingText = ""
   }
@@ -71,12 +71,12 @@ function makeStandardizer({ read, join }: Standard) {
     transform(bytes, output) {
       const canFollow = push(bytes)
       sendPending(output)
-      if (!canFollow || lastType === "message_stop") late ??= setTimeout(() => output.terminate(), closingMs)
+      if (!canFollow || lastType === "message_stop") closeTimer ??= setTimeout(() => output.terminate(), closingMs)
     },
     flush(output) {
-      clearTimeout(late)
+      clearTimeout(closeTimer)
       end?.()
-      release()
+      writePendingEvent()
       // Some servers end the stream without this event.
       if (lastType === "message_delta") pendingText += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
       sendPending(output)

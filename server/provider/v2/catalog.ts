@@ -66,8 +66,8 @@ function* make() {
   })
 
   const availableEntries = Effect.gen(function* () {
-    const known = new Map((yield* integrations.list()).map((integration) => [integration.id, integration]))
-    return [...get().providers.values()].filter(({ provider }) => isAvailable(provider, known))
+    const integrationsByID = new Map((yield* integrations.list()).map((integration) => [integration.id, integration]))
+    return [...get().providers.values()].filter(({ provider }) => isAvailable(provider, integrationsByID))
   })
 
   const availableModels = Effect.map(availableEntries, (entries) =>
@@ -198,12 +198,12 @@ const withProviderDefaults = (provider: ProviderV2, model: ModelV2): ModelV2 => 
 })
 
 export function withApiDefaults(provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] {
-  const below = provider.api
+  const providerApi = provider.api
   if (api.type === "native") {
-    const isOpen = api.url === undefined && Record.isEmptyRecord(api.settings)
-    return isOpen ? { ...below, id: api.id } : api
+    const isUnset = api.url === undefined && Record.isEmptyRecord(api.settings)
+    return isUnset ? { ...providerApi, id: api.id } : api
   }
-  if (below.type === "native") return api
-  const url = api.url ?? below.url
-  return { ...api, ...(url !== undefined && { url }), settings: { ...below.settings, ...api.settings } }
+  if (providerApi.type === "native") return api
+  const url = api.url ?? providerApi.url
+  return { ...api, ...(url !== undefined && { url }), settings: { ...providerApi.settings, ...api.settings } }
 }

@@ -4,11 +4,11 @@ import { isSensitiveName } from "#server/llm/secrets.ts"
 /** Returns the configured API key. It can be in the settings of a package or in the request's body. */
 export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | ModelV2, "api" | "request">) =>
   [body["apiKey"], api.settings?.["apiKey"]].flatMap((key) =>
-    typeof key === "string" ? (inVariable(key) ?? []) : []
+    typeof key === "string" ? (resolveVariable(key) ?? []) : []
   )[0]
 
 /** "{env:NAME}" is resolved here, because these settings are stored as written. */
-function inVariable(key: string) {
+function resolveVariable(key: string) {
   const [, name] = /^\{env:([^}]+)\}$/.exec(key) ?? []
   return name === undefined ? key : process.env[name] || undefined
 }

@@ -44,7 +44,7 @@ export class Credential extends Context.Service<
 function* make() {
   const { db } = yield* Database
   const order = db`ORDER BY time_created, rowid`
-  const known = db`SELECT id, integration_id, label, value FROM credential WHERE integration_id IS NOT NULL`
+  const selectCredentials = db`SELECT id, integration_id, label, value FROM credential WHERE integration_id IS NOT NULL`
   const read = (rows: Effect.Effect<readonly unknown[], unknown>) =>
     Effect.flatMap(Effect.orDie(rows), decodeRows).pipe(
       // The decoder's own error would contain the credential.
@@ -53,11 +53,13 @@ function* make() {
     )
 
   return Credential.of({
-    all: Effect.fn("Credential.all")(() => read(db`${known} ${order}`)),
+    all: Effect.fn("Credential.all")(() => read(db`${selectCredentials} ${order}`)),
     list: Effect.fn("Credential.list")((integrationID) =>
-      read(db`${known} AND integration_id = ${integrationID} ${order}`)
+      read(db`${selectCredentials} AND integration_id = ${integrationID} ${order}`)
     ),
-    get: Effect.fn("Credential.get")((id) => Effect.map(read(db`${known} AND id = ${id}`), ([found]) => found)),
+    get: Effect.fn("Credential.get")((id) =>
+      Effect.map(read(db`${selectCredentials} AND id = ${id}`), ([found]) => found)
+    ),
 
     create: Effect.fn("Credential.create")(function* ({ integrationID, label = "default", value }) {
       const id = generateID("credential")

@@ -110,7 +110,7 @@ function* make() {
       .pipe(Effect.andThen(announce), Effect.ignoreCause({ log: "Warn" }))
   })
 
-  const change = Effect.fnUntraced(function* (credentialID: string, work: Effect.Effect<void>) {
+  const changeCredential = Effect.fnUntraced(function* (credentialID: string, work: Effect.Effect<void>) {
     const known = yield* credentials.get(credentialID)
     if (known === undefined) return yield* new NotFoundError({ message: `Credential not found: ${credentialID}` })
     yield* work
@@ -136,8 +136,8 @@ function* make() {
     const stored = yield* credentials.get(credentialID)
     if (stored?.value.type !== "oauth") return { token: stored?.value }
     const { integrationID, value } = stored
-    const isRunningOut = (value.expires ?? Infinity) - (yield* Clock.currentTimeMillis) < renewalMarginMs
-    const refresh = isRunningOut ? get().get(integrationID)?.implementations.get(value.methodID)?.refresh : undefined
+    const expiresSoon = (value.expires ?? Infinity) - (yield* Clock.currentTimeMillis) < renewalMarginMs
+    const refresh = expiresSoon ? get().get(integrationID)?.implementations.get(value.methodID)?.refresh : undefined
     return { token: value, exchange: refresh && renew(stored, refresh) }
   })
 
@@ -184,8 +184,10 @@ function* make() {
         ).pipe(Effect.catchTag("FlockError", Effect.die))
       }),
 
-      rename: Effect.fn("Integration.connection.rename")((id, label) => change(id, credentials.update(id, { label }))),
-      remove: Effect.fn("Integration.connection.remove")((id) => change(id, credentials.remove(id)))
+      rename: Effect.fn("Integration.connection.rename")((id, label) =>
+        changeCredential(id, credentials.update(id, { label }))
+      ),
+      remove: Effect.fn("Integration.connection.remove")((id) => changeCredential(id, credentials.remove(id)))
     },
 
     attempt: {
@@ -227,14 +229,14 @@ function integrationDraft(integrations: IntegrationValue): IntegrationDraft {
       update({ integrationID, ...declaration }) {
         const method = decodeMethod(declaration.method)
         const { methods, implementations } = entryOf(integrationID)
-        const known = methods.findIndex((other) => isSameKind(other, method))
-        methods.splice(known < 0 ? methods.length : known, 1, method)
+        const index = methods.findIndex((other) => isSameKind(other, method))
+        methods.splice(index < 0 ? methods.length : index, 1, method)
         if ("authorize" in declaration) implementations.set(declaration.method.id, declaration)
       },
       remove(id, method) {
         const { methods = [], implementations } = integrations.get(id) ?? {}
-        const known = methods.findIndex((other) => isSameKind(other, decodeMethod(method)))
-        if (known >= 0) methods.splice(known, 1)
+        const index = methods.findIndex((other) => isSameKind(other, decodeMethod(method)))
+        if (index >= 0) methods.splice(index, 1)
         if (method.type === "oauth") implementations?.delete(method.id)
       }
     }

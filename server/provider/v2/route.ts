@@ -11,11 +11,11 @@ import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
 import { configuredKey } from "#server/provider/v2/configured-key.ts"
 
-const named = { providerID: Schema.String, modelID: Schema.String }
+const modelFields = { providerID: Schema.String, modelID: Schema.String }
 
 export class VariantUnavailableError extends Schema.TaggedError<VariantUnavailableError>()(
   "SessionRunnerModel.VariantUnavailableError",
-  { ...named, variant: Schema.String }
+  { ...modelFields, variant: Schema.String }
 ) {
   override get message() {
     return `Variant unavailable for ${this.providerID}/${this.modelID}: ${this.variant}`
@@ -24,7 +24,7 @@ export class VariantUnavailableError extends Schema.TaggedError<VariantUnavailab
 
 export class UnsupportedApiError extends Schema.TaggedError<UnsupportedApiError>()(
   "SessionRunnerModel.UnsupportedApiError",
-  { ...named, api: Schema.String }
+  { ...modelFields, api: Schema.String }
 ) {
   override get message() {
     return `Unsupported API for ${this.providerID}/${this.modelID}: ${this.api}`
@@ -79,7 +79,7 @@ function defaultsOf(model: ModelV2): FacadeSettings {
     provider: providerID,
     baseURL: api.url,
     headers: { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
-    http: { body: Struct.omit(request.body, ownSettings) },
+    http: { body: Struct.omit(request.body, connectionSettings) },
     limits: { context: limit.context, output: limit.output },
     providerOptions: {
       // OpenAI stores conversations unless this is set, and they belong to the user.
@@ -90,11 +90,14 @@ function defaultsOf(model: ModelV2): FacadeSettings {
 }
 
 /** Settings for the connection, which are not sent. In configurations without a package, they are part of the body. */
-const ownSettings = [
+const connectionSettings = [
   ..."apiKey headers includeUsage setCacheKey enterpriseUrl".split(" "),
   ..."timeout headerTimeout chunkTimeout".split(" ")
 ]
-const settingsOf = ({ api, request }: ModelV2) => ({ ...api.settings, ...Struct.pick(request.body, ownSettings) })
+const settingsOf = ({ api, request }: ModelV2) => ({
+  ...api.settings,
+  ...Struct.pick(request.body, connectionSettings)
+})
 
 /** The configured key takes precedence over the user's sign-in. */
 const keyOf = (model: ModelV2, credential: CredentialValue | undefined) =>

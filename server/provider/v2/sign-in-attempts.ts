@@ -44,7 +44,7 @@ interface Attempt extends SignIn {
 }
 
 export const makeAttempts = Effect.gen(function* () {
-  const service = yield* Scope.Scope
+  const serviceScope = yield* Scope.Scope
   const attempts = new Map<string, Attempt>()
 
   const finish = (attempt: Attempt, status: IntegrationAttemptStatus) => {
@@ -81,15 +81,15 @@ export const makeAttempts = Effect.gen(function* () {
     attempt: Attempt,
     callback: Effect.Effect<OAuthCredential, unknown, Scope.Scope>
   ) {
-    const asking = yield* Effect.forkIn(Scope.provide(callback, attempt.scope), attempt.scope)
+    const callbackFiber = yield* Effect.forkIn(Scope.provide(callback, attempt.scope), attempt.scope)
     return yield* Effect.forkIn(
-      Effect.flatMap(Fiber.await(asking), (answer) => settle(attempt, answer)),
-      service
+      Effect.flatMap(Fiber.await(callbackFiber), (answer) => settle(attempt, answer)),
+      serviceScope
     )
   })
 
   const begin = Effect.fnUntraced(function* (signIn: SignIn) {
-    const scope = yield* Scope.fork(service)
+    const scope = yield* Scope.fork(serviceScope)
     const authorization = yield* Scope.provide(signIn.authorize, scope).pipe(
       Effect.onError((cause) => Scope.close(scope, Exit.failCause(cause)))
     )
@@ -100,7 +100,7 @@ export const makeAttempts = Effect.gen(function* () {
     const stage = mode === "auto" ? "credential" : "code"
     const attempt: Attempt = { ...signIn, id, scope, authorization, status: { status: "pending", time }, stage }
     attempts.set(id, attempt)
-    yield* Effect.forkIn(forgetLater(attempt), service)
+    yield* Effect.forkIn(forgetLater(attempt), serviceScope)
     if (authorization.mode === "auto") yield* exchange(attempt, Effect.suspend(authorization.callback))
     return { attemptID: id, url, instructions, mode, time } satisfies IntegrationAttempt
   })

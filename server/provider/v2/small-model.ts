@@ -10,8 +10,8 @@ export function smallModel(providerID: string, models: Iterable<ModelV2>, now: n
   // On Azure, only models that the customer has deployed can be called.
   if (providerID === "azure" || providerID === "azure-cognitive-services") return undefined
   const usable = [...models].filter(({ enabled, status }) => enabled && status === "active")
-  const own = providerID === "kestrune" && usable.find(({ id }) => id === "gpt-5-nano")
-  if (own) return own
+  const preferred = providerID === "kestrune" && usable.find(({ id }) => id === "gpt-5-nano")
+  if (preferred) return preferred
 
   const candidates = usable
     .filter(({ capabilities: { input, output } }) => [input, output].every((kinds) => kinds.some(isText)))

@@ -78,9 +78,9 @@ export function variants(target: Target): Variants {
 }
 
 /** Merges the configured variants into the model's own, and removes disabled ones. */
-export const withConfigured = (own: Variants, configured: Variants = {}): Variants =>
+export const withConfiguredVariants = (modelVariants: Variants, configured: Variants = {}): Variants =>
   Object.fromEntries(
-    Object.entries(mergeRecords(own, configured) as Variants).flatMap(([name, { disabled, ...settings }]) =>
+    Object.entries(mergeRecords(modelVariants, configured) as Variants).flatMap(([name, { disabled, ...settings }]) =>
       disabled === true ? [] : [[name, settings]]
     )
   )

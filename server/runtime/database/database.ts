@@ -9,7 +9,7 @@ import type { SqlClient, SqlError } from "effect/sql"
 import { migrate } from "#server/runtime/database/migration.ts"
 import { databasePath } from "#server/runtime/database/path.ts"
 import { markRunning, type Presence, singleServer } from "#server/runtime/database/presence.ts"
-import { innermost } from "#server/runtime/error/text.ts"
+import { rootCause } from "#server/runtime/error/text.ts"
 import { inCommitOrder, whileLocked } from "#server/runtime/event/announcement-queue.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -34,7 +34,8 @@ export class Database extends Context.Service<
   { readonly db: SqlClient.SqlClient; readonly servers: Presence }
 >()("@kestrune/Database") {
   /** Opens the database in a file, or in memory for ":memory:". */
-  static readonly at = (file: string) => Layer.effect(Database, open(file)).pipe(Layer.provide(Reactivity.layer))
+  static readonly at = (file: string) =>
+    Layer.effect(Database, openDatabase(file)).pipe(Layer.provide(Reactivity.layer))
 
   static readonly layer = Layer.suspend(() => Database.at(databaseFile()))
   static readonly node = LayerNode.makeGlobalNode({ service: Database, layer: Database.layer })
@@ -54,7 +55,7 @@ export const joinTransaction =
       Context.getOrUndefined(context, db.transactionService) === undefined ? db.withTransaction(work) : work
     )
 
-const open = Effect.fnUntraced(
+const openDatabase = Effect.fnUntraced(
   function* (file: string) {
     const isFile = file !== ":memory:"
     if (isFile) yield* Effect.try(() => makeFile(file))
@@ -73,7 +74,7 @@ const open = Effect.fnUntraced(
   (opening, file) =>
     Effect.mapError(
       opening,
-      (cause) => new DatabaseError({ message: `Cannot use the database ${file}: ${innermost(cause).message}`, cause })
+      (cause) => new DatabaseError({ message: `Cannot use the database ${file}: ${rootCause(cause).message}`, cause })
     )
 )
 

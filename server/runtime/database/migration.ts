@@ -19,7 +19,7 @@ const migrations: readonly {
   { id: "20260427172553_slow_nightmare", change: (db) => db`DROP TABLE IF EXISTS session_entry` },
   { id: "20260510033149_session_usage", change: (db) => countUsage(db) },
   { id: "20260604172448_event_sourced_session_input", change: (db) => restartEventLog(db) },
-  { id: "20260612174303_project_dir_strategy", change: (db) => giveDirectoriesTheirKey(db) },
+  { id: "20260612174303_project_dir_strategy", change: (db) => rebuildProjectDirectories(db) },
   { id: "20261226093000_saved_permissions", change: (db) => dropFormerPermissions(db) },
   { id: "20261226093100_wider_indexes", change: (db) => dropNarrowIndexes(db) },
   { id: "20261228130000_trusted_folders", change: (db) => trustKnownFolders(db) }
@@ -27,19 +27,20 @@ const migrations: readonly {
 
 export const migrate = (db: Database) =>
   Effect.gen(function* () {
-    const found = (yield* db<{ name: string }>`
+    const existingTables = (yield* db<{ name: string }>`
       SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`).map(({ name }) => name)
-    if (found.length > 0 && !found.includes("session")) {
+    if (existingTables.length > 0 && !existingTables.includes("session")) {
       return yield* Effect.fail(new Error("Database is not empty and has no session table"))
     }
-    yield* refuseForeignTables(db, found)
+    yield* refuseForeignTables(db, existingTables)
 
-    yield* complete(db, "migration")
-    if (found.length > 0) {
-      const done = yield* doneBefore(db, found)
-      for (const { id, change } of migrations) if (change !== undefined && !done.includes(id)) yield* change(db)
+    yield* completeTable(db, "migration")
+    if (existingTables.length > 0) {
+      const appliedMigrations = yield* readAppliedMigrations(db, existingTables)
+      for (const { id, change } of migrations)
+        if (change !== undefined && !appliedMigrations.includes(id)) yield* change(db)
     }
-    for (const table of Object.keys(tables)) yield* complete(db, table as TableName)
+    for (const table of Object.keys(tables)) yield* completeTable(db, table as TableName)
     for (const { name, on, unique } of indexes) {
       yield* db.unsafe(`CREATE ${unique ? "UNIQUE " : ""}INDEX IF NOT EXISTS ${name} ON ${on}`)
     }
@@ -53,9 +54,9 @@ const columnsOf = (db: Database, table: string) =>
   Effect.map(db<{ name: string }>`SELECT name FROM pragma_table_info(${table})`, (rows) => rows.map(({ name }) => name))
 
 /** Refuses another program's database. Every version of this server has had the required columns of these tables. */
-const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
+const refuseForeignTables = Effect.fnUntraced(function* (db: Database, existingTables: readonly string[]) {
   for (const name of ["session", "project", "message", "part", "todo"] as const) {
-    if (!found.includes(name)) continue
+    if (!existingTables.includes(name)) continue
     const present = yield* columnsOf(db, name)
     for (const [column, definition] of Object.entries(tables[name].columns)) {
       if (present.includes(column) || !definition.includes("NOT NULL") || definition.includes("DEFAULT")) continue
@@ -65,7 +66,7 @@ const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: re
 })
 
 /** Creates a table or its missing columns. */
-const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
+const completeTable = Effect.fnUntraced(function* (db: Database, name: TableName) {
   const { columns, key }: Table = tables[name]
   const present = yield* columnsOf(db, name)
   const missing = Object.entries(columns).flatMap(([column, definition]) =>
@@ -79,10 +80,10 @@ const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
 })
 
 /** Returns the applied migrations. An earlier tool recorded them in another table, by name or only by time. */
-const doneBefore = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
-  const done = (yield* db<{ id: string }>`SELECT id FROM migration`).map(({ id }) => id)
-  const formerTable = found.find((name) => name.endsWith("migrations"))
-  if (done.length > 0 || formerTable === undefined) return done
+const readAppliedMigrations = Effect.fnUntraced(function* (db: Database, existingTables: readonly string[]) {
+  const appliedMigrations = (yield* db<{ id: string }>`SELECT id FROM migration`).map(({ id }) => id)
+  const formerTable = existingTables.find((name) => name.endsWith("migrations"))
+  if (appliedMigrations.length > 0 || formerTable === undefined) return appliedMigrations
   const records = yield* db<{ name?: string | null; created_at?: number | null }>`SELECT * FROM ${db(formerTable)}`
   if (records.some(({ name }) => name !== undefined)) return records.flatMap(({ name }) => name ?? [])
 
@@ -96,7 +97,7 @@ const doneBefore = Effect.fnUntraced(function* (db: Database, found: readonly st
 
 const countUsage = Effect.fnUntraced(function* (db: Database) {
   if ((yield* columnsOf(db, "session")).includes("cost")) return
-  yield* complete(db, "session")
+  yield* completeTable(db, "session")
   yield* db`
     UPDATE session SET cost = used.cost, tokens_input = used.input, tokens_output = used.output,
       tokens_reasoning = used.reasoning, tokens_cache_read = used.cache_read, tokens_cache_write = used.cache_write
@@ -117,18 +118,18 @@ const countUsage = Effect.fnUntraced(function* (db: Database) {
 const restartEventLog = Effect.fnUntraced(function* (db: Database) {
   // Checks the tables, because the record of this migration may be missing or have another name.
   if ((yield* columnsOf(db, "session_input")).includes("admitted_seq")) return
-  yield* complete(db, "session")
+  yield* completeTable(db, "session")
   yield* db`UPDATE session SET workspace_id = NULL`
   for (const table of ["session_input", "session_message", "event", "event_sequence", "workspace"]) {
     yield* db`DROP TABLE IF EXISTS ${db(table)}`
   }
 })
 
-const giveDirectoriesTheirKey = Effect.fnUntraced(function* (db: Database) {
+const rebuildProjectDirectories = Effect.fnUntraced(function* (db: Database) {
   const columns = yield* columnsOf(db, "project_directory")
   if (columns.length === 0 || columns.includes("strategy")) return
   yield* db`ALTER TABLE project_directory RENAME TO former_project_directory`
-  yield* complete(db, "project_directory")
+  yield* completeTable(db, "project_directory")
   yield* db`
     INSERT OR IGNORE INTO project_directory (project_id, directory, type, time_created)
     SELECT project_id, directory, type, time_created FROM former_project_directory
@@ -149,7 +150,7 @@ const dropNarrowIndexes = (db: Database) =>
 
 /** Trusts all folders with conversations, because their settings were used before there was a question. */
 const trustKnownFolders = Effect.fnUntraced(function* (db: Database) {
-  yield* complete(db, "trusted_folder")
+  yield* completeTable(db, "trusted_folder")
   yield* db`
     INSERT OR IGNORE INTO trusted_folder (directory, reach, time_created)
     SELECT DISTINCT directory, 'project', ${Date.now()} FROM session`

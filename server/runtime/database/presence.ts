@@ -8,33 +8,35 @@ import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
 
 export interface Presence {
   /** The name of this server. */
-  readonly own: string
+  readonly ownName: string
   readonly isRunning: (server: string) => boolean
 }
 
 /** For a database in memory, which has only this server. */
-export const singleServer: Presence = { own: "own", isRunning: (server) => server === "own" }
+export const singleServer: Presence = { ownName: "own", isRunning: (server) => server === "own" }
 
 /** Marks this server as running until the scope closes. */
 export const markRunning = Effect.fnUntraced(function* (folder: string) {
-  const own = crypto.randomUUID()
-  const isRunning = (server: string) => server === own || isLocked(join(folder, server))
+  const ownName = crypto.randomUUID()
+  const isRunning = (server: string) => server === ownName || isLocked(join(folder, server))
 
   yield* Effect.acquireRelease(
     Effect.try(() => {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       // A new file may not be locked yet.
-      const gone = readdirSync(folder).filter((server) => ageMs(join(folder, server)) > 60_000 && !isRunning(server))
-      for (const server of gone) rmSync(join(folder, server), { force: true })
-      return lockFile(join(folder, own))
+      const endedServers = readdirSync(folder).filter(
+        (server) => ageMs(join(folder, server)) > 60_000 && !isRunning(server)
+      )
+      for (const server of endedServers) rmSync(join(folder, server), { force: true })
+      return lockFile(join(folder, ownName))
     }),
     (lock) =>
       Effect.sync(() => {
         lock.close()
-        rmSync(join(folder, own), { force: true })
+        rmSync(join(folder, ownName), { force: true })
       })
   )
-  return { own, isRunning } satisfies Presence
+  return { ownName, isRunning } satisfies Presence
 })
 
 const ageMs = (file: string) => Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())

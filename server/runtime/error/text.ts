@@ -19,12 +19,12 @@ export function errorMessage(error: unknown): string {
 /** Adds the cause, such as a full disk, to errors of files and of the database, which only say what was tried. */
 function withReason(text: string, error: Readonly<Record<string, unknown>>) {
   if (!(error instanceof Error) || !["PlatformError", "SqlError"].includes(String(error["_tag"]))) return text
-  const [reason = ""] = innermost(error).message.split(", ")
+  const [reason = ""] = rootCause(error).message.split(", ")
   return text.includes(reason) ? text : `${text}: ${reason}`
 }
 
 /** Returns the error at the end of the chain of causes. */
-export const innermost = (error: Error): Error => (error.cause instanceof Error ? innermost(error.cause) : error)
+export const rootCause = (error: Error): Error => (error.cause instanceof Error ? rootCause(error.cause) : error)
 
 const unknownError = "unknown error"
 
@@ -58,12 +58,14 @@ export function errorData(error: unknown): Readonly<Record<string, string | numb
     }
   }
   if (!isRecord(error) || Array.isArray(error)) return { type: typeof error, message, formatted }
-  const fields = Object.entries(error).flatMap(([name, value]) => (value === undefined ? [] : [[name, flat(value)]]))
+  const fields = Object.entries(error).flatMap(([name, value]) =>
+    value === undefined ? [] : [[name, toFlatValue(value)]]
+  )
   const type = typeof error["type"] === "string" ? error["type"] : typeName(error)
   return { ...Object.fromEntries(fields), type, message, formatted }
 }
 
-function flat(value: unknown) {
+function toFlatValue(value: unknown) {
   if (typeof value === "number" || typeof value === "boolean") return value
   if (value instanceof Error) return value.message
   return isRecord(value) ? (ownText(value) ?? noText) : String(value)

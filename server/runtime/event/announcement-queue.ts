@@ -8,8 +8,8 @@ interface Turn {
   /** The work scheduled last, and the savepoint at which it was scheduled. */
   newest?: { readonly savepoint: unknown; readonly work: Effect.Effect<void>[] }
   /** Opens once the work of all earlier commits is done. */
-  readonly first: Latch.Latch
-  over: boolean
+  readonly isFirst: Latch.Latch
+  isOver: boolean
 }
 
 /** The turn to whose transaction or work the current fiber belongs. */
@@ -31,24 +31,24 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
   const queue: Turn[] = []
 
   const end = (turn: Turn) => {
-    turn.over = true
-    while (queue[0]?.over) queue.shift()
-    queue[0]?.first.openUnsafe()
+    turn.isOver = true
+    while (queue[0]?.isOver) queue.shift()
+    queue[0]?.isFirst.openUnsafe()
   }
 
   const takeTurn = (turn: Turn) =>
-    turn.first.await.pipe(
+    turn.isFirst.await.pipe(
       Effect.andThen(
         Effect.forEach(turn.work, (work) => Effect.ignoreCause(work, { log: "Error" }), { discard: true })
       ),
       Effect.ensuring(Effect.sync(() => end(turn)))
     )
 
-  const outside = new WeakMap<Context.Context<never>, Context.Context<never>>()
+  const outerContexts = new WeakMap<Context.Context<never>, Context.Context<never>>()
   /** Cached, because it copies the whole context, and a transaction may store many events. */
   const withoutTransaction = (context: Context.Context<never>) => {
-    const known = outside.get(context) ?? Context.omit(transactionService)(context)
-    outside.set(context, known as Context.Context<never>)
+    const known = outerContexts.get(context) ?? Context.omit(transactionService)(context)
+    outerContexts.set(context, known as Context.Context<never>)
     return known
   }
 
@@ -59,18 +59,18 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
       Effect.withFiber((fiber) => {
         if (isOpen(fiber.context)) return withTransaction(body)
         const caller = fiber.getRef(CurrentTurn)
-        const turn: Turn = { work: [], first: Latch.makeUnsafe(), over: false }
-        let begun = false
-        const marked = Effect.suspend(() => {
-          begun = true
+        const turn: Turn = { work: [], isFirst: Latch.makeUnsafe(), isOver: false }
+        let hasBegun = false
+        const bodyInTurn = Effect.suspend(() => {
+          hasBegun = true
           return Effect.provideService(body, CurrentTurn, turn)
         })
-        return withTransaction(marked).pipe(
-          Effect.retry({ ...whileLocked, while: (error) => !begun && whileLocked.while(error) }),
+        return withTransaction(bodyInTurn).pipe(
+          Effect.retry({ ...whileLocked, while: (error) => !hasBegun && whileLocked.while(error) }),
           Effect.onExit(() => {
             if (!queue.includes(turn)) return Effect.void
             if (turn.work.length === 0) return Effect.sync(() => end(turn))
-            return caller === undefined || caller.over ? takeTurn(turn) : Effect.forkDetach(takeTurn(turn))
+            return caller === undefined || caller.isOver ? takeTurn(turn) : Effect.forkDetach(takeTurn(turn))
           })
         )
       }),
@@ -90,7 +90,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
           Effect.sync(() => {
             turn.newest = newest
             if (!queue.includes(turn)) queue.push(turn)
-            queue[0]?.first.openUnsafe()
+            queue[0]?.isFirst.openUnsafe()
           })
         )
       })

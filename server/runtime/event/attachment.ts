@@ -8,11 +8,11 @@ import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
 
 const encoding = ";base64,"
 /** "#" isn't a base64 digit, so no data URL looks like a reference. */
-const mark = `${encoding}#`
+const referenceMark = `${encoding}#`
 const reference = /^(data:[^,]*;base64,)#([\da-f]{64})$/
 
 /** Whether the JSON text may contain references. */
-export const hasAttachments = (json: string) => json.includes(mark)
+export const hasAttachments = (json: string) => json.includes(referenceMark)
 
 /** Replaces the bytes of long data URLs by references. */
 export function detachAttachments<Value>(value: Value) {

@@ -28,7 +28,7 @@ export interface PublishOptions extends Partial<Pick<PublishedEvent, "id" | "met
 }
 
 /** The owner for whom another server's event was copied, if any. */
-type CopiedFor = Pick<ReplayOptions, "ownerID">
+type CopyOwner = Pick<ReplayOptions, "ownerID">
 
 interface ReplayOptions {
   /** Skips events of aggregates that belong to another owner. */
@@ -59,7 +59,7 @@ export interface EventBus {
    */
   readonly project: <Definition extends EventDefinition>(
     definition: Definition,
-    projector: (event: PublishedEvent<EventData<Definition>>, copy: CopiedFor | undefined) => Effect.Effect<void>
+    projector: (event: PublishedEvent<EventData<Definition>>, copy: CopyOwner | undefined) => Effect.Effect<void>
   ) => Effect.Effect<void>
   /** The streams below contain the events from the moment they are run, and end when the bus is closed. */
   readonly subscribe: <Definition extends EventDefinition>(
@@ -91,7 +91,7 @@ interface CommitOptions {
 }
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
-type Projector = (event: PublishedEvent<any>, copy: CopiedFor | undefined) => Effect.Effect<void>
+type Projector = (event: PublishedEvent<any>, copy: CopyOwner | undefined) => Effect.Effect<void>
 
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
   static readonly layer = Layer.effect(EventV2, Effect.gen(make))
@@ -118,7 +118,7 @@ function* make() {
   )
 
   /** A listener's error is only logged if the event is durable, and so stored already. Otherwise publishing fails. */
-  const tell = (event: PublishedEvent) => (listener: Listener) =>
+  const callListener = (event: PublishedEvent) => (listener: Listener) =>
     event.durable === undefined
       ? listener(event)
       : Effect.catchCause(listener(event), (cause) =>
@@ -130,7 +130,7 @@ function* make() {
         )
   const announce = (event: PublishedEvent) =>
     Effect.andThen(
-      Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })),
+      Effect.suspend(() => Effect.forEach(listeners, callListener(event), { discard: true })),
       Effect.sync(() => subscriptions.send(event))
     )
 
@@ -172,8 +172,8 @@ function* make() {
     const stored = { ...event, durable: { aggregateID, seq, version } }
 
     // Scheduled before the projectors run, because events that they publish have to come later.
-    const wake = Effect.sync(() => commits.send(aggregateID))
-    yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
+    const signalCommit = Effect.sync(() => commits.send(aggregateID))
+    yield* db.afterCommit(isQuiet ? signalCommit : Effect.andThen(signalCommit, announce(stored)))
     yield* storeAttachments(db, attachments)
     for (const projector of projectors.get(event.type) ?? []) yield* projector({ ...stored, data: detached }, copy)
     if (hook !== undefined) yield* hook(seq)
@@ -198,8 +198,8 @@ function* make() {
     publish: (definition, data, { commit: hook, isQuiet = false, ...options } = {}) =>
       Effect.withFiber((fiber) => {
         const { type } = definition
-        const here = Context.getOrUndefined(fiber.context, Location)
-        const location = options.location ?? here
+        const ownLocation = Context.getOrUndefined(fiber.context, Location)
+        const location = options.location ?? ownLocation
         const event = { id: generateID("event"), ...options, ...(location && { location }), type, data }
         if (isDurable(definition)) {
           const stored = commit(event, definition, { hook, isQuiet })

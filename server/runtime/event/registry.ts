@@ -47,14 +47,14 @@ export const isDurable = <Definition extends EventDefinition>(
   definition: Definition
 ): definition is Definition & DurableDefinition => definition.durable !== undefined
 
-const known = new Map<string, DurableDefinition>(durable(Object.values(Event)))
+const knownEvents = new Map<string, DurableDefinition>(durable(Object.values(Event)))
 
 /** The events that this server can read, stream and copy from other servers. */
-export const durableEvents: ReadonlyMap<string, DurableDefinition> = known
+export const durableEvents: ReadonlyMap<string, DurableDefinition> = knownEvents
 
 /** Adds the events of the second runtime when it is loaded. */
 export function addDurableEvents(events: typeof SessionEvent) {
-  for (const [type, definition] of durable(Object.values(events))) known.set(type, definition)
+  for (const [type, definition] of durable(Object.values(events))) knownEvents.set(type, definition)
 }
 
 export function definitionOf(type: string): DurableDefinition {

@@ -23,12 +23,12 @@ function makeTable() {
   const lines = new TextDecoder("big5")
     .decode(Uint8Array.from(codes.flatMap((code) => [code >> 8, code & 0xff, 0x0a])))
     .split("\n")
-  const known = new Map<string, number>()
+  const codeByCharacter = new Map<string, number>()
   for (const [index, code] of codes.entries()) {
     const character = lines[index]!
     // Duplicate codes for 十 and 卅, which no program writes.
-    if (character === "\uFFFD" || code === 0xa2cc || code === 0xa2ce || known.has(character)) continue
-    known.set(character, code)
+    if (character === "\uFFFD" || code === 0xa2cc || code === 0xa2ce || codeByCharacter.has(character)) continue
+    codeByCharacter.set(character, code)
   }
-  return known
+  return codeByCharacter
 }

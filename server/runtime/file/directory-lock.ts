@@ -74,8 +74,8 @@ const acquire = Effect.fn("Flock.acquire")(function* (
   let looksAbandoned = false
   for (let count = 1, waited = 0; ; count++) {
     if (looksAbandoned) yield* attempt(() => clearAbandoned(folder, staleMs))
-    const token = yield* attempt(() => claim(folder))
-    if (token !== undefined) return hold(folder, token, staleMs)
+    const token = yield* attempt(() => createLockFolder(folder))
+    if (token !== undefined) return keepLock(folder, token, staleMs)
     if (performance.now() > deadline) return yield* new FlockError({ message: `Timed out waiting for lock: ${key}` })
 
     // A lock is only broken at the next attempt: after the computer has slept, the owner first renews its heartbeat.
@@ -91,27 +91,27 @@ const acquire = Effect.fn("Flock.acquire")(function* (
 
 const folderOf = (key: string, { dir = join(Path.state, "locks") }: LockOptions) => join(dir, `${Hash.fast(key)}.lock`)
 
-function hold(folder: string, token: string, staleMs: number) {
-  const presence = showPresence(folder)
-  const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
-  const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
-  const free = attempt(() => {
+function keepLock(folder: string, token: string, staleMs: number) {
+  const presence = lockOwnerFile(folder)
+  const touchHeartbeat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
+  const heartbeat = setInterval(touchHeartbeat, Math.max(100, staleMs / 3)).unref()
+  const releaseFolder = attempt(() => {
     clearInterval(heartbeat)
     // Windows can't move a folder that contains an open file.
     presence?.[Symbol.dispose]()
     return release(folder, token)
   })
   // The lock is released before this, even if another program prevents the folder's deletion.
-  const remove = (aside: string) =>
+  const remove = (renamedFolder: string) =>
     Effect.ignore(
-      attempt(() => removeFolder(aside)),
+      attempt(() => removeFolder(renamedFolder)),
       { log: "Warn" }
     )
-  return { release: Effect.flatMap(retryWhileInUse(free), remove) }
+  return { release: Effect.flatMap(retryWhileInUse(releaseFolder), remove) }
 }
 
 /** Locks a file, which shows that the owner is alive even if its heartbeat is late after the computer has slept. */
-function showPresence(folder: string) {
+function lockOwnerFile(folder: string) {
   try {
     return lockFile(join(folder, "owner"))
   } catch {
@@ -127,7 +127,7 @@ const attempt = <A>(work: () => A) =>
   })
 
 /** Returns the token of the new owner, or undefined if the lock is taken. */
-function claim(folder: string) {
+function createLockFolder(folder: string) {
   if (!makeFolder(folder)) return undefined
   const token = randomUUID()
   const owner = { token, pid: process.pid, hostname: hostname(), createdAt: new Date().toISOString() }
@@ -165,15 +165,15 @@ function clearAbandoned(folder: string, staleMs: number) {
 function release(folder: string, token: string) {
   assertOwner(folder, token)
   // Checked again after renaming, so that another owner's lock is never deleted.
-  const aside = `${folder}.${token}`
-  renameSync(folder, aside)
+  const renamedFolder = `${folder}.${token}`
+  renameSync(folder, renamedFolder)
   try {
-    assertOwner(aside, token)
+    assertOwner(renamedFolder, token)
   } catch (error) {
-    renameSync(aside, folder)
+    renameSync(renamedFolder, folder)
     throw error
   }
-  return aside
+  return renamedFolder
 }
 
 function assertOwner(folder: string, token: string) {

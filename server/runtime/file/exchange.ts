@@ -25,7 +25,7 @@ interface Exchange {
  */
 export async function exchange({ file, expected, next, spare }: Exchange): Promise<boolean> {
   // With a second name, the old version can still be read after the exchange. Some drives don't support that.
-  const kept = await link(file, spare).then(
+  const oldInode = await link(file, spare).then(
     () => inodeOf(spare),
     () => undefined
   )
@@ -33,24 +33,24 @@ export async function exchange({ file, expected, next, spare }: Exchange): Promi
     let added: Uint8Array = Buffer.alloc(0)
     const isDone = await retryWhileInUse(async () => {
       // Nothing here waits, so there is hardly any time for another change.
-      const present = contentOf(file)
-      if (expected === "no file" || present === "no file") {
-        if (present !== expected) return false
+      const current = contentOf(file)
+      if (expected === "no file" || current === "no file") {
+        if (current !== expected) return false
       } else {
-        const more = addedTo(expected, present)
-        if (more === undefined || (more.length > 0 && !endAlike(expected, next?.content))) return false
-        if (next !== undefined && more.length > added.length) {
-          appendFileSync(next.temporary, more.subarray(added.length))
+        const newText = addedTo(expected, current)
+        if (newText === undefined || (newText.length > 0 && !endAlike(expected, next?.content))) return false
+        if (next !== undefined && newText.length > added.length) {
+          appendFileSync(next.temporary, newText.subarray(added.length))
         }
-        added = more
+        added = newText
       }
       // Many programs save a file by moving another one in its place.
-      if (kept !== undefined && inodeOf(file) !== kept) return false
+      if (oldInode !== undefined && inodeOf(file) !== oldInode) return false
       if (next === undefined) unlinkSync(file)
       else renameSync(next.temporary, file)
       return true
     })
-    if (!isDone || kept === undefined || expected === "no file") return isDone
+    if (!isDone || oldInode === undefined || expected === "no file") return isDone
     await sleep(settleMs)
     const old = Buffer.concat([expected, added])
     return await keepLateWrites({ file, spare, old, next: next && Buffer.concat([next.content, added]) }).catch(
@@ -75,14 +75,14 @@ interface Exchanged {
 
 /** Saves what a program wrote to the old version, because it had opened the file before the exchange. */
 async function keepLateWrites({ file, spare, old, next }: Exchanged) {
-  const late = addedTo(old, await readFile(spare))
-  if (late?.length === 0) return true
-  if (late !== undefined && endAlike(old, next)) {
-    await appendFile(file, late)
+  const lateText = addedTo(old, await readFile(spare))
+  if (lateText?.length === 0) return true
+  if (lateText !== undefined && endAlike(old, next)) {
+    await appendFile(file, lateText)
     return true
   }
-  const present = contentOf(file)
-  const added = addedTo(next ?? Buffer.alloc(0), present === "no file" ? Buffer.alloc(0) : present)
+  const current = contentOf(file)
+  const added = addedTo(next ?? Buffer.alloc(0), current === "no file" ? Buffer.alloc(0) : current)
   // Otherwise the whole file was saved once more, which replaces the late change.
   if (added !== undefined) {
     if (added.length > 0) appendFileSync(spare, added)

@@ -1,9 +1,9 @@
 import { Effect, Schedule } from "effect"
 import * as files from "#common/file-in-use.ts"
-import { innermost } from "#server/runtime/error/text.ts"
+import { rootCause } from "#server/runtime/error/text.ts"
 
 /** Whether another program is using the file on Windows, so that a retry may succeed. */
-export const isFileInUse = (error: Error, platform = process.platform) => files.isFileInUse(innermost(error), platform)
+export const isFileInUse = (error: Error, platform = process.platform) => files.isFileInUse(rootCause(error), platform)
 
 /** Retries for two seconds while another program is using the file on Windows. */
 export const retryWhileInUse = <A, E extends Error, R>(work: Effect.Effect<A, E, R>, platform = process.platform) =>

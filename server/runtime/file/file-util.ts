@@ -113,8 +113,8 @@ function* make() {
     const tooLarge = size > maxBytes ? `Larger than ${maxBytes} bytes` : undefined
     const problem = unreadable.has(type) ? "Not a regular file" : tooLarge
     if (problem === undefined) return
-    const about = { module: "FileSystem", method: "readFile", pathOrDescriptor: path, description: problem }
-    return yield* Effect.fail(PlatformError.systemError({ _tag: "BadResource", ...about }))
+    const errorFields = { module: "FileSystem", method: "readFile", pathOrDescriptor: path, description: problem }
+    return yield* Effect.fail(PlatformError.systemError({ _tag: "BadResource", ...errorFields }))
   })
   const readFile = (path: string, { maxBytes }: { readonly maxBytes?: number } = {}) =>
     Effect.andThen(refuseUnreadable(path, maxBytes), fs.readFile(path))

@@ -35,10 +35,10 @@ function makeTable() {
   const bytes = Buffer.alloc(pairs.length * 2 + quadruples.length * 4)
   codes.reduce((at, code) => write(bytes, code, at), 0)
   const units = new TextDecoder("gb18030").decode(bytes)
-  const known = new Uint32Array(0x10000)
+  const codeByUnit = new Uint32Array(0x10000)
   // A few characters have two codes. The first one is the common one.
-  for (const [index, code] of codes.entries()) known[units.charCodeAt(index)] ||= code
-  return known
+  for (const [index, code] of codes.entries()) codeByUnit[units.charCodeAt(index)] ||= code
+  return codeByUnit
 }
 
 /** Returns the four-byte sequence with this index as one number. */

@@ -21,27 +21,27 @@ const maxLinkedFolders = 200
 /** Returns the matching paths below `cwd`, sorted. Ignores folders that can't be read. */
 async function scan(pattern: string, options: GlobOptions = {}): Promise<readonly string[]> {
   const { cwd = process.cwd(), absolute = false, dot = false, symlink = false, include = "file" } = options
-  const whole = Pattern.make(pattern, { dot })
+  const wholePattern = Pattern.make(pattern, { dot })
   const mayHoldMatches = folderTest(pattern, dot)
   const found: string[] = []
   let linkedFolders = 0
 
-  /** `above` contains the real paths of the parent folders, to stop at links that lead back to one of them. */
-  const visit = async (folder: string, above: readonly string[], isLinked = false) => {
+  /** `parents` contains the real paths of the parent folders, to stop at links that lead back to one of them. */
+  const visit = async (folder: string, parents: readonly string[], isLinked = false) => {
     if (isLinked && ++linkedFolders > maxLinkedFolders) return
     const entries = await readdir(join(cwd, folder), { withFileTypes: true }).catch(() => [])
     if (entries.length === 0) return
-    const real = symlink ? await realpath(join(cwd, folder)).catch(() => undefined) : folder
-    if (real === undefined || above.includes(real)) return
+    const realFolder = symlink ? await realpath(join(cwd, folder)).catch(() => undefined) : folder
+    if (realFolder === undefined || parents.includes(realFolder)) return
     await Promise.all(
       entries.map(async (entry) => {
         const path = folder + entry.name
         const target = entry.isSymbolicLink() ? await stat(join(cwd, path)).catch(() => undefined) : entry
         if (target === undefined) return
-        if ((include === "all" || !target.isDirectory()) && Pattern.match(whole, path)) found.push(path)
-        const isOpen = symlink ? target.isDirectory() : entry.isDirectory()
-        if (isOpen && mayHoldMatches(path)) {
-          await visit(`${path}/`, [...above, real], isLinked || entry.isSymbolicLink())
+        if ((include === "all" || !target.isDirectory()) && Pattern.match(wholePattern, path)) found.push(path)
+        const canEnter = symlink ? target.isDirectory() : entry.isDirectory()
+        if (canEnter && mayHoldMatches(path)) {
+          await visit(`${path}/`, [...parents, realFolder], isLinked || entry.isSymbolicLink())
         }
       })
     )
@@ -60,8 +60,12 @@ function folderTest(pattern: string, dot: boolean) {
   // A pattern with a slash inside braces can't be split into segments.
   if (/\{[^}]*\//.test(pattern)) return () => true
   const segments = pattern.split("/")
-  const deep = segments.indexOf("**")
-  const steps = segments.slice(0, deep < 0 ? -1 : deep).map((segment) => Pattern.make(segment, { dot }))
+  const globstarAt = segments.indexOf("**")
+  const segmentPatterns = segments
+    .slice(0, globstarAt < 0 ? -1 : globstarAt)
+    .map((segment) => Pattern.make(segment, { dot }))
   return (folder: string) =>
-    folder.split("/").every((name, depth) => (steps[depth] ? Pattern.match(steps[depth], name) : deep >= 0))
+    folder
+      .split("/")
+      .every((name, depth) => (segmentPatterns[depth] ? Pattern.match(segmentPatterns[depth], name) : globstarAt >= 0))
 }

@@ -8,8 +8,8 @@ const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : p
 /** Whether the path is `parent` itself or below it. */
 export function contains(parent: string, path: string, platform = process.platform) {
   const { isAbsolute, relative, sep } = rulesOf(platform)
-  const way = relative(parent, path)
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+  const relativePath = relative(parent, path)
+  return relativePath !== ".." && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath)
 }
 
 /** Compares two absolute paths. Ignores case on Windows. */
@@ -54,8 +54,9 @@ export function findInvalidName(path: string, platform = process.platform) {
  */
 export function hostOf(path: string, platform = process.platform) {
   // The kernel's own form, "\??\UNC\nas\share", counts as a computer too.
-  const form = platform === "win32" ? /^(?:[\\/]{2}|\\\?\?\\)([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
-  return form.exec(path)?.[1]?.toLowerCase()
+  const hostPattern =
+    platform === "win32" ? /^(?:[\\/]{2}|\\\?\?\\)([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
+  return hostPattern.exec(path)?.[1]?.toLowerCase()
 }
 
 /** Whether a path names a computer that the folder isn't on. It is contacted only after the user has agreed. */

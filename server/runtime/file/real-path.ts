@@ -34,10 +34,10 @@ const correctCase = async (followed: string) =>
  */
 export function combineRealPaths(followed: string, named: string, platform = process.platform) {
   const { root } = (platform === "win32" ? win32 : posix).parse(followed)
-  if (fold(named).startsWith(fold(root))) return named
+  if (foldCase(named).startsWith(foldCase(root))) return named
   const typed = followed.slice(root.length)
   const spelled = named.slice(named.length - typed.length)
-  return normalizePath(root + (fold(spelled) === fold(typed) ? spelled : typed), platform)
+  return normalizePath(root + (foldCase(spelled) === foldCase(typed) ? spelled : typed), platform)
 }
 
-const fold = (path: string) => path.normalize("NFC").toLowerCase()
+const foldCase = (path: string) => path.normalize("NFC").toLowerCase()

@@ -45,8 +45,8 @@ export const replaceFile = (
   { mode: explicitMode, expected }: ReplaceOptions = {}
 ): FileEffect<boolean> =>
   Effect.gen(function* () {
-    const impossible = findInvalidName(path)
-    if (impossible !== undefined) return yield* Effect.fail(invalidNameError(path, impossible))
+    const invalidName = findInvalidName(path)
+    if (invalidName !== undefined) return yield* Effect.fail(invalidNameError(path, invalidName))
     const file = yield* linkTarget(fs, path)
     yield* removeLeftovers(fs, dirname(file))
     const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
@@ -58,11 +58,11 @@ export const replaceFile = (
 
     // Checked here, because a read-only file could be replaced by moving another one over it.
     yield* fs.access(file, { writable: true })
-    const inPlace = Effect.tap(overwrite(fs, file, content, expected), (isDone) =>
+    const writeInPlace = Effect.tap(overwrite(fs, file, content, expected), (isDone) =>
       explicitMode === undefined || !hasModes || !isDone ? Effect.void : fs.chmod(file, explicitMode)
     )
     const hasOtherNames = Option.getOrElse(old.nlink, () => 1n) > 1n
-    if (hasOtherNames) return yield* inPlace
+    if (hasOtherNames) return yield* writeInPlace
     // Written in place if the folder is read-only, the owner can't be kept, or another program is using the file.
     return yield* moveIntoPlace(fs, {
       file,
@@ -70,7 +70,7 @@ export const replaceFile = (
       old,
       mode: explicitMode ?? old.mode & permissions,
       expected
-    }).pipe(Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace }))
+    }).pipe(Effect.catchReasons("PlatformError", { PermissionDenied: () => writeInPlace, Busy: () => writeInPlace }))
   }).pipe(
     Effect.mapError((error) => describeError(path, error)),
     Effect.uninterruptible
@@ -105,12 +105,12 @@ function moveIntoPlace(
   const temporary = join(folder, temporaryName())
   const remove = Effect.ignore(fs.remove(temporary, { force: true }))
   return Effect.gen(function* () {
-    const made = yield* writeNew(fs, temporary, content, mode)
-    if (old !== undefined && !sameOwner(made, old)) {
+    const temporaryInfo = yield* writeNew(fs, temporary, content, mode)
+    if (old !== undefined && !sameOwner(temporaryInfo, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
     }
     // Called only if the mode differs, because it always fails on some USB drives.
-    if (hasModes && mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
+    if (hasModes && mode !== undefined && (temporaryInfo.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
     if (expected === undefined) return yield* Effect.as(fs.rename(temporary, file), true)
     const isDone = yield* exchangeFile({
       file,

@@ -51,10 +51,10 @@ export const perInstance = <A, E, R>(
     const run = Effect.runForkWith(context)
     const values = new WeakMap<Instance, Fiber.Fiber<A, E>>()
     return Effect.flatMap(currentInstance, (instance) => {
-      const known = values.get(instance)
-      const made = known?.pollUnsafe()
-      const isUsable = made === undefined || (made._tag === "Success" && isCurrent(made.value))
-      if (known !== undefined && isUsable) return Fiber.join(known)
+      const fiber = values.get(instance)
+      const exit = fiber?.pollUnsafe()
+      const isUsable = exit === undefined || (exit._tag === "Success" && isCurrent(exit.value))
+      if (fiber !== undefined && isUsable) return Fiber.join(fiber)
       const value = run(
         make.pipe(Effect.provideService(InstanceRef, instance), Scope.provide(instance.scope)) as Effect.Effect<A, E, R>
       )

@@ -60,11 +60,11 @@ function* make() {
   const entries = new Map<string, Entry>()
   const closing = new Set<Entry>()
 
-  const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable) {
-    const earlier = [...closing].filter((entry) => entry.directory === directory)
+  const openInstance = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable) {
+    const closingEntries = [...closing].filter((entry) => entry.directory === directory)
     // Waits for the closing instance, which may still write to the same conversations. It may hang, so not forever.
     yield* Effect.timeoutOption(
-      Effect.forEach(earlier, ({ closed }) => closed.await, { discard: true }),
+      Effect.forEach(closingEntries, ({ closed }) => closed.await, { discard: true }),
       "10 seconds"
     )
     const instance = { directory, scope, ...(yield* locate(directory)) }
@@ -72,9 +72,9 @@ function* make() {
     return instance
   })
 
-  const begin = (directory: string): Entry => {
+  const openEntry = (directory: string): Entry => {
     const scope = Scope.makeUnsafe()
-    const start = fork(Effect.onError(open(directory, scope), () => Scope.close(scope, Exit.void)))
+    const start = fork(Effect.onError(openInstance(directory, scope), () => Scope.close(scope, Exit.void)))
     const entry: Entry = { directory, scope, start, isClosing: false, closed: Latch.makeUnsafe() }
     entries.set(directory, entry)
     start.addObserver((exit) => Exit.isFailure(exit) && forget(entry))
@@ -85,13 +85,13 @@ function* make() {
     if (entries.get(entry.directory) === entry) entries.delete(entry.directory)
   }
 
-  const nameOf = (directory: string) => Effect.orElseSucceed(fs.realPath(directory), () => resolve(directory))
+  const resolveDirectory = (directory: string) => Effect.orElseSucceed(fs.realPath(directory), () => resolve(directory))
 
   const load = Effect.fn("InstanceStore.load")(function* (input: { readonly directory: string }) {
-    const directory = yield* nameOf(input.directory)
+    const directory = yield* resolveDirectory(input.directory)
     while (true) {
       const known = entries.get(directory)
-      const entry = known === undefined || known.isClosing ? begin(directory) : known
+      const entry = known === undefined || known.isClosing ? openEntry(directory) : known
       const exit = yield* Fiber.await(entry.start)
       if (!entry.isClosing) return yield* exit
     }
@@ -131,7 +131,7 @@ function* make() {
       Effect.flatMap(load(input), (instance) => Effect.provideService(operation, InstanceRef, instance)),
     dispose,
     disposeDirectory: Effect.fnUntraced(function* (directory) {
-      const entry = entries.get(yield* nameOf(directory))
+      const entry = entries.get(yield* resolveDirectory(directory))
       if (entry !== undefined) yield* close(entry)
     }),
     reload: (instance) => Effect.andThen(dispose(instance), load(instance)),

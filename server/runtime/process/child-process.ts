@@ -74,8 +74,8 @@ function* make() {
         return yield* Effect.fail(new Error("stdin option only supports StandardCommand; received PipedCommand"))
       }
       const child = yield* spawn(prepare(command, stdin))
-      const stdout = yield* collect(combineOutput ? child.all : child.stdout, options.maxOutputBytes)
-      const stderr = yield* collect(combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
+      const stdout = yield* collectOutput(combineOutput ? child.all : child.stdout, options.maxOutputBytes)
+      const stderr = yield* collectOutput(combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
       const exitCode = yield* child.exitCode
       // Waits only briefly for the rest of the output, because background processes may keep the pipes open.
       yield* Effect.raceFirst(Fiber.joinAll([stdout.reading, stderr.reading]), sleepInSteps(250, 10))
@@ -91,16 +91,16 @@ function* make() {
     Effect.scoped,
     (work, command, { timeout, signal } = {}) =>
       work.pipe(
-        (work) => (timeout === undefined ? work : Effect.raceFirst(work, Effect.delay(timedOut, timeout))),
-        (work) => (signal === undefined ? work : Effect.raceFirst(work, aborted(signal))),
+        (work) => (timeout === undefined ? work : Effect.raceFirst(work, Effect.delay(failTimedOut, timeout))),
+        (work) => (signal === undefined ? work : Effect.raceFirst(work, failWhenAborted(signal))),
         Effect.mapError(failureOf(command))
       )
   )
 
-  const lines = Effect.fnUntraced(function* (command: ChildProcess.Command, options: RunStreamOptions) {
+  const streamLines = Effect.fnUntraced(function* (command: ChildProcess.Command, options: RunStreamOptions) {
     const { includeStderr = false, okExitCodes = [] } = options
     const child = yield* spawn(prepare(command))
-    const stderr = yield* collect(includeStderr ? Stream.empty : child.stderr, options.maxErrorBytes)
+    const stderr = yield* collectOutput(includeStderr ? Stream.empty : child.stderr, options.maxErrorBytes)
     const checkExit = Effect.gen(function* () {
       const exitCode = yield* child.exitCode
       if (okExitCodes.length === 0 || okExitCodes.includes(exitCode)) return
@@ -116,8 +116,8 @@ function* make() {
   })
 
   const runStream = (command: ChildProcess.Command, options: RunStreamOptions = {}) =>
-    Stream.unwrap(lines(command, options)).pipe(
-      Stream.interruptWhen(options.signal === undefined ? Effect.never : aborted(options.signal)),
+    Stream.unwrap(streamLines(command, options)).pipe(
+      Stream.interruptWhen(options.signal === undefined ? Effect.never : failWhenAborted(options.signal)),
       Stream.mapError(failureOf(command))
     )
 
@@ -157,11 +157,12 @@ const describe = (command: ChildProcess.Command): string =>
 const failureOf = (command: ChildProcess.Command) => (cause: unknown) =>
   cause instanceof AppProcessError ? cause : new AppProcessError({ command: describe(command), cause })
 
-const timedOut = Effect.failSync(() => new Error("Timed out"))
-const aborted = (signal: AbortSignal) => Effect.flatMap(untilAborted(signal), () => Effect.fail<unknown>(signal.reason))
+const failTimedOut = Effect.failSync(() => new Error("Timed out"))
+const failWhenAborted = (signal: AbortSignal) =>
+  Effect.flatMap(untilAborted(signal), () => Effect.fail<unknown>(signal.reason))
 
 /** Keeps the first `maxBytes` and reads the rest too, so that a full pipe never blocks the command. */
-const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
+const collectOutput = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
   Effect.gen(function* () {
     const chunks: Uint8Array[] = []
     let size = 0

@@ -32,11 +32,11 @@ export function commandEnvironment(environment = process.env, platform = process
   // If npm has started the server, it has put the package's own programs first in PATH, up to "node-gyp-bin".
   const { basename, delimiter } = isWindows ? win32 : posix
   const folders = inherited["PATH"]?.split(delimiter) ?? []
-  const own = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
+  const lastNpmFolder = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
   return {
     // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
     ...inherited,
-    ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) })
+    ...(lastNpmFolder >= 0 && { PATH: folders.slice(lastNpmFolder + 1).join(delimiter) })
   }
 }

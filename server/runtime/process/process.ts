@@ -79,19 +79,19 @@ function spawn([program, ...args]: Command, options: SpawnOptions = {}): Child {
   // Without a listener, writing to a child that has ended would end the server.
   child.stdin?.on("error", () => {})
 
-  let force: NodeJS.Timeout | undefined
+  let killTimer: NodeJS.Timeout | undefined
   const end = () => {
     if (!hasGroups) return void stop(child)
     const { kill = "SIGTERM", timeout = 5000 } = options
     child.kill(kill)
-    if (timeout > 0) force = setTimeout(() => child.kill("SIGKILL"), timeout)
+    if (timeout > 0) killTimer = setTimeout(() => child.kill("SIGKILL"), timeout)
   }
   abort?.addEventListener("abort", end, { once: true })
   const exited = new Promise<number>((resolve, reject) => {
     child.once("exit", (code, signal) => resolve(code ?? (signal === null ? 0 : 1))).on("error", reject)
   }).finally(() => {
     abort?.removeEventListener("abort", end)
-    clearTimeout(force)
+    clearTimeout(killTimer)
   })
   // Prevents an unhandled rejection if the caller doesn't use `exited`.
   exited.catch(() => {})

@@ -50,13 +50,13 @@ export interface Shell {
   readonly end: () => void
 }
 
-let parent: Shell | undefined
+let firstShell: Shell | undefined
 let isUsable = process.platform === "linux"
-let latest: Promise<Shell | undefined> = Promise.resolve(undefined)
+let latestLaunch: Promise<Shell | undefined> = Promise.resolve(undefined)
 
 /** Starts the first shell, which starts all others. */
 export function prepareShells() {
-  const bash = isUsable && parent === undefined ? which("bash") : undefined
+  const bash = isUsable && firstShell === undefined ? which("bash") : undefined
   if (bash === undefined) return
   // The shells end when their input is closed, and so also after a crash of the server.
   const child = spawn(bash, ["--norc", "-c", startShells, "bash", runPrograms], {
@@ -67,26 +67,27 @@ export function prepareShells() {
   })
   child.on("error", () => {}).unref()
   if (child.pid === undefined) return
-  parent = shellAt(child.pid, child.stdin as Socket, child.stdout as Socket)
-  parent.keepAlive(false)
+  firstShell = shellAt(child.pid, child.stdin as Socket, child.stdout as Socket)
+  firstShell.keepAlive(false)
 }
 
 /** Returns undefined without a suitable bash, or if the first shell was killed. The next call starts a new one. */
-export const launchShell = () => (latest = latest.then(launch, launch))
+export const launchShell = () => (latestLaunch = latestLaunch.then(launch, launch))
 
 async function launch() {
   prepareShells()
-  if (parent === undefined) return undefined
-  const { pid, send, nextLine, keepAlive, end } = parent
+  if (firstShell === undefined) return undefined
+  const { pid, send, nextLine, keepAlive, end } = firstShell
   keepAlive(true)
   const isReady = (await nextLine()) === "ready"
-  const ends = isReady ? openPipes(pid, ["stdin", "stdout"]) : undefined
-  if (ends !== undefined) send("\n")
-  const child = ends && (await nextLine())
+  const openedPipes = isReady ? openPipes(pid, ["stdin", "stdout"]) : undefined
+  if (openedPipes !== undefined) send("\n")
+  const child = openedPipes && (await nextLine())
   keepAlive(false)
-  if (ends !== undefined && child !== undefined) return shellAt(Number(child), ends.stdin, ends.stdout)
+  if (openedPipes !== undefined && child !== undefined)
+    return shellAt(Number(child), openedPipes.stdin, openedPipes.stdout)
   end()
-  parent = undefined
+  firstShell = undefined
   isUsable = isReady
   return undefined
 }

@@ -4,20 +4,21 @@ import type { Readable } from "node:stream"
 import { NodeStream } from "@effect/platform-node"
 import { Effect, Fiber, PlatformError, Predicate, Sink, Stream } from "effect"
 import { type ChildProcess, ChildProcessSpawner } from "effect/process"
-import { type Program, type Started, startThroughShell } from "#server/runtime/process/starter.ts"
+import { type Program, type StartedProgram, startThroughShell } from "#server/runtime/process/starter.ts"
 import { sendSignal } from "#server/runtime/process/tree.ts"
 
 type Spawn = ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
 
 export const withStarters =
-  (direct: Spawn): Spawn =>
+  (spawnDirectly: Spawn): Spawn =>
   (command) =>
     Effect.uninterruptibleMask(
       Effect.fnUntraced(function* (restore) {
-        if (command._tag !== "StandardCommand") return yield* restore(direct(command))
+        if (command._tag !== "StandardCommand") return yield* restore(spawnDirectly(command))
         const program = plainProgram(command)
-        const started = program && (yield* Effect.tryPromise({ try: () => startThroughShell(program), catch: failure }))
-        return yield* started === undefined ? restore(direct(command)) : handleOf(started, command.options)
+        const started =
+          program && (yield* Effect.tryPromise({ try: () => startThroughShell(program), catch: toSpawnError }))
+        return yield* started === undefined ? restore(spawnDirectly(command)) : handleOf(started, command.options)
       })
     )
 
@@ -30,9 +31,9 @@ function plainProgram({ command, args, options }: ChildProcess.StandardCommand):
 /** Excludes environments with values of type `Redacted`, which the platform also accepts. */
 const isText = (env: object): env is NodeJS.ProcessEnv => !Object.values(env).some(Predicate.isObject)
 
-const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProcess.CommandOptions) {
+const handleOf = Effect.fnUntraced(function* (child: StartedProgram, options: ChildProcess.CommandOptions) {
   const { pid } = child
-  const exit = yield* Effect.forkDetach(Effect.tryPromise({ try: () => child.exited, catch: failure }), {
+  const exit = yield* Effect.forkDetach(Effect.tryPromise({ try: () => child.exited, catch: toSpawnError }), {
     startImmediately: true
   })
   const exitCode = Effect.map(Fiber.join(exit), ChildProcessSpawner.ExitCode)
@@ -58,7 +59,7 @@ const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProc
     return kill(options)
   })
 
-  const own = (value: boolean) => Effect.sync(() => void (isOwned = value))
+  const setOwned = (value: boolean) => Effect.sync(() => void (isOwned = value))
   return ChildProcessSpawner.makeHandle({
     pid: ChildProcessSpawner.ProcessId(pid),
     exitCode,
@@ -71,11 +72,11 @@ const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProc
     all: Stream.merge(stdout, stderr),
     getInputFd: () => Sink.drain,
     getOutputFd: () => Stream.empty,
-    unref: Effect.as(own(false), own(true))
+    unref: Effect.as(setOwned(false), setOwned(true))
   })
 })
 
-const streamOf = (pipe: Readable) => NodeStream.fromReadable({ evaluate: () => pipe, onError: failure })
+const streamOf = (pipe: Readable) => NodeStream.fromReadable({ evaluate: () => pipe, onError: toSpawnError })
 
-const failure = (cause: unknown) =>
+const toSpawnError = (cause: unknown) =>
   PlatformError.systemError({ _tag: "Unknown", module: "ChildProcess", method: "spawn", cause })

@@ -18,7 +18,7 @@ export interface Program {
   readonly input?: string | Uint8Array | undefined
 }
 
-export interface Started {
+export interface StartedProgram {
   /** Also the id of the program's process group. */
   readonly pid: number
   readonly stdout: Readable
@@ -28,18 +28,18 @@ export interface Started {
 }
 
 const maxIdle = 4
-const idle: Promise<Shell | undefined>[] = []
+const idleShells: Promise<Shell | undefined>[] = []
 
 /** Starts two shells in advance, because opening a folder runs two git processes at once. */
 export function prepareStarters() {
-  for (let count = 0; count < 2; count++) idle.push(launch().catch(() => undefined))
+  for (let count = 0; count < 2; count++) idleShells.push(launch().catch(() => undefined))
 }
 
 /** Returns undefined if the caller has to start the program directly. This includes failures, for the usual errors. */
-export async function startThroughShell(program: Program): Promise<Started | undefined> {
-  const line = process.platform === "linux" ? lineFor(program) : undefined
+export async function startThroughShell(program: Program): Promise<StartedProgram | undefined> {
+  const line = process.platform === "linux" ? shellLineFor(program) : undefined
   if (line === undefined || !(await isDirectory(program.cwd))) return undefined
-  const starter = await (idle.shift() ?? launch())
+  const starter = await (idleShells.shift() ?? launch())
   if (starter === undefined) return undefined
   starter.keepAlive(true)
 
@@ -65,10 +65,10 @@ export async function startThroughShell(program: Program): Promise<Started | und
 }
 
 /** Starts a program through a shell if possible, or else directly. Without a terminal, it can't ask for a password. */
-export const startProgram = async (program: Program): Promise<Started> =>
+export const startProgram = async (program: Program): Promise<StartedProgram> =>
   (await startThroughShell(program)) ?? startDirectly(program)
 
-async function startDirectly({ command, args, cwd, env, input }: Program): Promise<Started> {
+async function startDirectly({ command, args, cwd, env, input }: Program): Promise<StartedProgram> {
   const child = spawn(command, args, { cwd, env, detached: hasGroups, windowsHide: true })
   await once(child, "spawn")
   // Ignores errors, because the program may end before it has read everything.
@@ -80,7 +80,7 @@ async function startDirectly({ command, args, cwd, env, input }: Program): Promi
 const starterKilledError = () => new Error("The process that started the program has been killed")
 
 /** Returns undefined if bash would change something: its own variables, unusual names, and its two marker bytes. */
-function lineFor({ command, args, cwd, env, input }: Program) {
+function shellLineFor({ command, args, cwd, env, input }: Program) {
   const path = command.indexOf(sep) > 0 ? undefined : which(command, env)
   const names = Object.keys(env).filter((name) => env[name] !== undefined)
   if (path === undefined || names.some((name) => !/^[A-Za-z_]\w*$/.test(name) || ownVariables.test(name)))
@@ -88,11 +88,11 @@ function lineFor({ command, args, cwd, env, input }: Program) {
   // With the braces, bash parses all lines before an exported locale changes how it reads them.
   const line = [
     "{",
-    `cd -P -- ${quoted(resolve(cwd))} 2>&5 || exit 126`,
+    `cd -P -- ${quote(resolve(cwd))} 2>&5 || exit 126`,
     "export -n PWD OLDPWD",
-    ...names.map((name) => `export ${name}=${quoted(env[name]!)}`),
+    ...names.map((name) => `export ${name}=${quote(env[name]!)}`),
     `exec <${input === undefined ? "/dev/null" : "&3"} >&4 2>&5 3<&- 4>&- 5>&-`,
-    `exec -a ${[command, path, ...args].map(quoted).join(" ")}`,
+    `exec -a ${[command, path, ...args].map(quote).join(" ")}`,
     "}"
   ].join("\n")
   if (Buffer.byteLength(line) > maxLineBytes) return undefined
@@ -106,7 +106,7 @@ const maxLineBytes = 128_000
 const ownVariables =
   /^(BASH\w*|SHELLOPTS|POSIXLY_CORRECT|E?UID|PPID|GROUPS|S?RANDOM|SECONDS|EPOCH\w+|LINENO|OPTIND|HISTCMD|FUNCNAME|DIRSTACK|PIPESTATUS)$/
 
-const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
+const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
 async function launch() {
   const starter = await launchShell()
@@ -116,7 +116,7 @@ async function launch() {
 }
 
 async function reuseStarter(starter: Shell) {
-  if ((await starter.nextLine()) !== "ready" || idle.length >= maxIdle) return starter.end()
+  if ((await starter.nextLine()) !== "ready" || idleShells.length >= maxIdle) return starter.end()
   starter.keepAlive(false)
-  idle.push(Promise.resolve(starter))
+  idleShells.push(Promise.resolve(starter))
 }

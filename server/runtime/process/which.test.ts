@@ -1,6 +1,6 @@
 import { assert, it } from "vitest"
 import { Path } from "#server/runtime/global.ts"
-import { candidates } from "#server/runtime/process/which.ts"
+import { candidatePaths } from "#server/runtime/process/which.ts"
 
 const B = String.raw
 
@@ -10,7 +10,7 @@ it.each<[string, readonly string[]]>([
   [B`E:\R\bin\R`, [B`E:\R\bin\R.exe`, B`E:\R\bin\R.cmd`]]
 ])("tries the extensions of Windows for %s", (command, expected) => {
   const environment = { Path: B`C:\Node;relative;"D:\工具 箱"`, PATHEXT: ".EXE;.CMD;" }
-  const found = candidates(command, environment, "win32")
+  const found = candidatePaths(command, environment, "win32")
   assert.deepStrictEqual(found.slice(0, expected.length), expected)
   assert.isEmpty(found.slice(expected.length).filter((path) => !path.startsWith(Path.bin.replaceAll("/", "\\"))))
 })

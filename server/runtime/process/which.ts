@@ -5,14 +5,15 @@ import { posix, win32 } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
 /** Searches in PATH like a shell, and then among the programs that the server has downloaded. */
-export const which = (command: string, environment = process.env) => candidates(command, environment).find(isProgram)
+export const which = (command: string, environment = process.env) =>
+  candidatePaths(command, environment).find(isProgram)
 
 /** Returns the first path that exists. On Windows, tries all extensions of programs. */
 export const firstProgram = (paths: readonly string[]) =>
-  paths.flatMap((path) => candidates(path, process.env)).find((path) => existsSync(path))
+  paths.flatMap((path) => candidatePaths(path, process.env)).find((path) => existsSync(path))
 
 /** All possible paths in order. On Windows, with each extension of programs. */
-export function candidates(command: string, environment: NodeJS.ProcessEnv, platform = process.platform) {
+export function candidatePaths(command: string, environment: NodeJS.ProcessEnv, platform = process.platform) {
   const isWindows = platform === "win32"
   const { delimiter, isAbsolute, join } = isWindows ? win32 : posix
   const folders = (environment["PATH"] ?? environment["Path"] ?? "")
@@ -22,10 +23,12 @@ export function candidates(command: string, environment: NodeJS.ProcessEnv, plat
     ? [command]
     : [...folders.filter(isAbsolute), Path.bin].map((folder) => join(folder, command))
   if (!isWindows) return paths
-  const endings = (environment["PATHEXT"] || environment["PathExt"] || ".COM;.EXE;.BAT;.CMD").toLowerCase().split(";")
-  const isWhole = endings.some((ending) => ending !== "" && command.toLowerCase().endsWith(ending))
+  const extensions = (environment["PATHEXT"] || environment["PathExt"] || ".COM;.EXE;.BAT;.CMD")
+    .toLowerCase()
+    .split(";")
+  const hasExtension = extensions.some((ending) => ending !== "" && command.toLowerCase().endsWith(ending))
   // The name without an extension is not tried: it is often a script for other systems.
-  return paths.flatMap((path) => (isWhole ? [path] : endings.filter(Boolean).map((ending) => path + ending)))
+  return paths.flatMap((path) => (hasExtension ? [path] : extensions.filter(Boolean).map((ending) => path + ending)))
 }
 
 function isProgram(path: string) {

@@ -20,12 +20,12 @@ export const recordDraft = <Name extends string, Info extends Readonly<Record<Na
   records: Map<string, Info>,
   schema: Schema.Codec<Info, unknown>,
   name: Name,
-  empty: (key: string) => Info
+  makeEmpty: (key: string) => Info
 ): RecordDraft<Info> => ({
   list: () => [...records.values()],
   get: (key) => records.get(key),
   update: (key, change) => {
-    const record = records.get(key) ?? empty(key)
+    const record = records.get(key) ?? makeEmpty(key)
     records.set(key, record)
     change(record as Editable<Info>)
     Object.assign(record, { [name]: key })

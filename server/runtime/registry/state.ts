@@ -43,26 +43,26 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
   let transforms: readonly Contribution<Draft>[] = []
 
   /** If a transform fails, starts again without it, because it may have made half of its changes. */
-  const build: (working: readonly Contribution<Draft>[]) => Effect.Effect<Value> = Effect.fnUntraced(
-    function* (working) {
+  const build: (contributions: readonly Contribution<Draft>[]) => Effect.Effect<Value> = Effect.fnUntraced(
+    function* (contributions) {
       const next = initial()
-      const editing = draft(next)
-      for (const own of working) {
-        const run = Effect.suspend(() => own.update(editing) ?? Effect.void)
+      const editableDraft = draft(next)
+      for (const contribution of contributions) {
+        const run = Effect.suspend(() => contribution.update(editableDraft) ?? Effect.void)
         const exit = yield* Effect.exit(Effect.withSpan(Effect.orDie(run), "State.reload.update"))
-        own.failure = Exit.isFailure(exit) ? exit.cause : undefined
-        if (own.failure === undefined) continue
+        contribution.failure = Exit.isFailure(exit) ? exit.cause : undefined
+        if (contribution.failure === undefined) continue
         // In a rebuild started by another registry's transform, that transform may be the reason, so it gets the error.
         const isNested = (yield* Rebuilding).filter(({ isOver }) => !isOver).length > 1
-        if (isNested || Cause.hasInterrupts(own.failure)) return yield* Effect.failCause(own.failure)
-        yield* Effect.logWarning("what a plugin enters is left out, since it fails", own.failure)
-        return yield* build(working.filter((other) => other !== own))
+        if (isNested || Cause.hasInterrupts(contribution.failure)) return yield* Effect.failCause(contribution.failure)
+        yield* Effect.logWarning("what a plugin enters is left out, since it fails", contribution.failure)
+        return yield* build(contributions.filter((other) => other !== contribution))
       }
       return next
     }
   )
 
-  const materialise = Effect.gen(function* () {
+  const buildAndPublish = Effect.gen(function* () {
     const next = yield* build(transforms)
     yield* Effect.withSpan(finalize?.(draft(next)) ?? Effect.void, "State.commit")
     current = next
@@ -70,23 +70,23 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
   })
 
   const rebuild = Effect.suspend(() => {
-    const turn = { of: permit, isOver: false }
-    return materialise.pipe(
+    const turn = { lock: permit, isOver: false }
+    return buildAndPublish.pipe(
       Effect.updateService(Rebuilding, (outer) => [...outer, turn]),
       Effect.ensuring(Effect.sync(() => void (turn.isOver = true)))
     )
   })
 
   /** Fails for a transform that changes its own registry, which would be a deadlock. */
-  const exclusively = <A>(work: Effect.Effect<A>) =>
+  const runExclusively = <A>(work: Effect.Effect<A>) =>
     Effect.flatMap(Rebuilding, (turns) =>
-      turns.some(({ of, isOver }) => of === permit && !isOver)
+      turns.some(({ lock, isOver }) => lock === permit && !isOver)
         ? Effect.die(new Error("A registry can't be changed or reloaded by one of its own transforms"))
         : permit.withPermit(work)
     )
-  const reload = exclusively(rebuild)
+  const reload = runExclusively(rebuild)
   /** Rebuilds now, or at the end of the current batch. */
-  const follow = (now: Effect.Effect<void>, outcome: Effect.Effect<void> = Effect.void) =>
+  const rebuildNowOrLater = (now: Effect.Effect<void>, outcome: Effect.Effect<void> = Effect.void) =>
     Effect.flatMap(CurrentBatch, (batch) => {
       if (batch?.isOpen !== true) return Effect.andThen(now, outcome)
       batch.rebuilds.add(reload)
@@ -98,17 +98,19 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
     get: () => current,
     transform: (update) =>
       Effect.gen(function* () {
-        const own: Contribution<Draft> = { update }
+        const contribution: Contribution<Draft> = { update }
         const dispose = Effect.suspend(() => {
-          if (!transforms.includes(own)) return Effect.void
-          transforms = transforms.filter((other) => other !== own)
-          return follow(rebuild)
-        }).pipe(exclusively, Effect.uninterruptible)
-        yield* exclusively(Effect.sync(() => void (transforms = [...transforms, own])))
+          if (!transforms.includes(contribution)) return Effect.void
+          transforms = transforms.filter((other) => other !== contribution)
+          return rebuildNowOrLater(rebuild)
+        }).pipe(runExclusively, Effect.uninterruptible)
+        yield* runExclusively(Effect.sync(() => void (transforms = [...transforms, contribution])))
         yield* Effect.addFinalizer(() => dispose)
-        yield* follow(
+        yield* rebuildNowOrLater(
           reload,
-          Effect.suspend(() => (own.failure === undefined ? Effect.void : Effect.failCause(own.failure)))
+          Effect.suspend(() =>
+            contribution.failure === undefined ? Effect.void : Effect.failCause(contribution.failure)
+          )
         )
         return { dispose }
       }).pipe(Effect.uninterruptible, Effect.withSpan("State.transform")),
@@ -130,7 +132,7 @@ interface Batch {
 const CurrentBatch = Context.Reference<Batch | undefined>("@kestrune/registry/Batch", { defaultValue: () => undefined })
 
 /** The rebuilds that the current fiber is part of. */
-const Rebuilding = Context.Reference<readonly { readonly of: Semaphore.Semaphore; readonly isOver: boolean }[]>(
+const Rebuilding = Context.Reference<readonly { readonly lock: Semaphore.Semaphore; readonly isOver: boolean }[]>(
   "@kestrune/registry/Rebuilding",
   { defaultValue: () => [] }
 )
@@ -139,12 +141,12 @@ const Rebuilding = Context.Reference<readonly { readonly of: Semaphore.Semaphore
 export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.flatMap(CurrentBatch, (outer) => {
     if (outer?.isOpen === true) return operation
-    const own: Batch = { isOpen: true, rebuilds: new Set(), outcomes: [], followers: [] }
+    const newBatch: Batch = { isOpen: true, rebuilds: new Set(), outcomes: [], followers: [] }
     return operation.pipe(
-      Effect.provideService(CurrentBatch, own),
-      Effect.ensuring(Effect.sync(() => void (own.isOpen = false))),
-      Effect.tap(() => allOf([...own.rebuilds, ...own.outcomes])),
-      Effect.ensuring(Effect.suspend(() => Effect.forEach(own.followers, (work) => work, { discard: true })))
+      Effect.provideService(CurrentBatch, newBatch),
+      Effect.ensuring(Effect.sync(() => void (newBatch.isOpen = false))),
+      Effect.tap(() => allOf([...newBatch.rebuilds, ...newBatch.outcomes])),
+      Effect.ensuring(Effect.suspend(() => Effect.forEach(newBatch.followers, (work) => work, { discard: true })))
     )
   })
 

@@ -36,7 +36,7 @@ const shareLayout = Effect.fn("Storage.migration.1")(function* (projects: string
       yield* Effect.logInfo("copying", { file, dest })
       const document = yield* fs.readJson(file)
       yield* fs.writeJson(dest, document)
-      if (Schema.is(Identified)(document)) ids.push(document.id)
+      if (Schema.is(WithID)(document)) ids.push(document.id)
     }
     return ids
   })
@@ -67,7 +67,7 @@ const projectOf = Effect.fnUntraced(function* (old: string) {
   let worktree = "/"
   for (const file of yield* fs.glob("message/*/*.json", { cwd: old, absolute: true })) {
     const message = yield* fs.readJson(file)
-    if (!Schema.is(Rooted)(message)) continue
+    if (!Schema.is(WithRootPath)(message)) continue
     worktree = message.path.root
     break
   }
@@ -97,8 +97,8 @@ const separateDiffs = Effect.fn("Storage.migration.2")(function* (root: string) 
   }
 })
 
-const Identified = Schema.Struct({ id: Schema.String })
-const Rooted = Schema.Struct({ path: Schema.Struct({ root: Schema.NonEmptyString }) })
+const WithID = Schema.Struct({ id: Schema.String })
+const WithRootPath = Schema.Struct({ path: Schema.Struct({ root: Schema.NonEmptyString }) })
 const WithDiffs = Schema.Struct({
   id: Schema.String,
   projectID: Schema.String,

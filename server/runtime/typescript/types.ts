@@ -19,12 +19,12 @@ export function withoutTypes(code: string, options: Options) {
     blank,
     put: (at, sign) => (text[at] = sign),
     /** The semicolon keeps the next line from continuing the statement before. */
-    end: (node) => {
+    eraseStatement: (node) => {
       const start = node.start + code.slice(node.start, node.end).search(/\S/)
       blank(node.start, node.end)
       text[start] = ";"
     },
-    close: (node) => {
+    endStatement: (node) => {
       if (text[node.end - 1] !== " ") return
       let last = node.end - 1
       while (/\s/.test(text[last]!)) last--
@@ -40,9 +40,9 @@ interface Eraser {
   readonly blank: (start: number, end: number) => void
   readonly put: (at: number, sign: string) => void
   /** Replaces a statement by a semicolon. */
-  readonly end: (node: Node) => void
+  readonly eraseStatement: (node: Node) => void
   /** Adds a semicolon after a statement that ended with a type. */
-  readonly close: (node: Node) => void
+  readonly endStatement: (node: Node) => void
 }
 
 /** Returns undefined for plain JavaScript that the plugin can't parse, such as `a ? (b) : (c) => d`. */
@@ -67,7 +67,7 @@ type TypedNode = Node & Readonly<Record<string, unknown>>
 
 function visit(node: TypedNode, eraser: Eraser): void {
   const { code, blank } = eraser
-  if (isOnlyType(node)) return eraser.end(node)
+  if (isOnlyType(node)) return eraser.eraseStatement(node)
   const refusal = unsupported[node.type]
   if (refusal !== undefined) throw syntaxError(refusal, node)
 
@@ -116,7 +116,7 @@ function visit(node: TypedNode, eraser: Eraser): void {
       if (key === "specifiers" && isType(child)) {
         blank(child.start, child.end + (/^\s*,/.exec(code.slice(child.end))?.[0].length ?? 0))
       } else if (!(key === "params" && child["name"] === "this")) visit(child, eraser)
-      if (isList && (key === "body" || key === "consequent")) eraser.close(child)
+      if (isList && (key === "body" || key === "consequent")) eraser.endStatement(child)
     }
   }
   if (node.type === "ArrowFunctionExpression") keepTogether(node, eraser)

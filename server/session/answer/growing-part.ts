@@ -20,14 +20,14 @@ export interface GrowingPart {
 export function makeGrowingPart(
   sessions: Session["Service"],
   scope: Scope.Scope,
-  empty: TextPart | ReasoningPart
+  emptyPart: TextPart | ReasoningPart
 ): GrowingPart {
   const lock = Semaphore.makeUnsafe(1)
-  let part = empty
-  let started = false
+  let part = emptyPart
+  let isCreated = false
   let unsent = ""
   let sentAt = 0
-  let waiting = false
+  let isSendDue = false
   let keptAt = 0
   let isKeepDue = false
   let publishedLength = 0
@@ -54,11 +54,11 @@ export function makeGrowingPart(
 
   const send = lock.withPermit(
     Effect.gen(function* () {
-      waiting = false
+      isSendDue = false
       if (unsent === "") return
       const now = yield* Clock.currentTimeMillis
-      if (!started) {
-        started = true
+      if (!isCreated) {
+        isCreated = true
         yield* store(now)
       }
       const delta = unsent
@@ -80,9 +80,9 @@ export function makeGrowingPart(
         const text = part.text + unsent
         unsent = ""
         const isWorthKeeping = text !== "" || (part.type === "reasoning" && change.metadata !== undefined)
-        if (!started && !isWorthKeeping) return
-        started = true
-        part = { ...empty, ...change, text, time: { start: now, ...empty.time, end: part.time?.end ?? now } }
+        if (!isCreated && !isWorthKeeping) return
+        isCreated = true
+        part = { ...emptyPart, ...change, text, time: { start: now, ...emptyPart.time, end: part.time?.end ?? now } }
         yield* store(now)
       })
     )
@@ -91,8 +91,8 @@ export function makeGrowingPart(
     append: (text) =>
       Effect.flatMap(Clock.currentTimeMillis, (now) => {
         unsent += text
-        if (waiting) return Effect.void
-        waiting = true
+        if (isSendDue) return Effect.void
+        isSendDue = true
         const wait = sentAt + joinMs - now
         return wait <= 0 ? send : Effect.forkIn(Effect.delay(send, wait), scope)
       }),

@@ -15,24 +15,24 @@ import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 type Kind = "text" | "reasoning"
 
-interface Surroundings {
+interface PartsContext {
   readonly sessions: Session["Service"]
   readonly scope: Scope.Scope
 }
 
 export function makeAnswerParts(
-  { sessions, scope }: Surroundings,
+  { sessions, scope }: PartsContext,
   { sessionID, id: messageID }: AssistantMessage,
   model: ProviderModel
 ) {
   const ids = { sessionID, messageID }
   const calls = makeToolCalls(sessions, scope, ids)
-  const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
+  const openParts = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
   /** All text and reasoning parts of this attempt, open or finished. */
   const allParts: GrowingPart[] = []
   let hasStarted = false
   let hasWords = false
-  let end: (StepUsage & { readonly finish: string }) | undefined
+  let stepEnd: (StepUsage & { readonly finish: string }) | undefined
 
   const write = (event: LLMEvent): Effect.Effect<unknown> => {
     if (!hasStarted) return Effect.andThen(startStep(), () => write(event))
@@ -48,7 +48,7 @@ export function makeAnswerParts(
       case "text-end":
       case "reasoning-end":
         return Effect.flatMap(findOrCreatePart(kindOf(event.type), event.id), (part) =>
-          Effect.map(part.finish(event.providerMetadata), () => open[kindOf(event.type)].delete(event.id))
+          Effect.map(part.finish(event.providerMetadata), () => openParts[kindOf(event.type)].delete(event.id))
         )
       case "tool-input-start":
         return calls.open(event)
@@ -74,30 +74,30 @@ export function makeAnswerParts(
   }
 
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
-    open[type].get(id)?.append(text) ?? Effect.flatMap(findOrCreatePart(type, id), (part) => part.append(text))
+    openParts[type].get(id)?.append(text) ?? Effect.flatMap(findOrCreatePart(type, id), (part) => part.append(text))
 
   /** Returns the part that an event belongs to, and creates it if necessary. */
   const findOrCreatePart = (type: Kind, id: string) =>
     Effect.map(Clock.currentTimeMillis, (start) => {
-      const known = open[type].get(id)
+      const known = openParts[type].get(id)
       if (known !== undefined) return known
       const part = makeGrowingPart(sessions, scope, { ...ids, id: generateID("part"), type, text: "", time: { start } })
-      open[type].set(id, part)
+      openParts[type].set(id, part)
       allParts.push(part)
       return part
     })
 
   const finishStep = Effect.fnUntraced(function* ({ reason, usage = {}, providerMetadata }: EventOf<"step-finish">) {
-    const used = getUsage({ usage, model, ...(providerMetadata !== undefined && { metadata: providerMetadata }) })
+    const stepUsage = getUsage({ usage, model, ...(providerMetadata !== undefined && { metadata: providerMetadata }) })
     const part = { ...ids, id: generateID("part"), type: "step-finish", reason } as const
-    yield* sessions.updatePart({ ...part, ...used })
-    end = { ...used, finish: reason }
+    yield* sessions.updatePart({ ...part, ...stepUsage })
+    stepEnd = { ...stepUsage, finish: reason }
   })
 
-  const takeOpen = () => {
-    const parts = [...open.reasoning.values(), ...open.text.values()]
-    open.reasoning.clear()
-    open.text.clear()
+  const takeOpenParts = () => {
+    const parts = [...openParts.reasoning.values(), ...openParts.text.values()]
+    openParts.reasoning.clear()
+    openParts.text.clear()
     return parts
   }
 
@@ -106,19 +106,19 @@ export function makeAnswerParts(
     write,
     /** Ends all open parts and calls. */
     finish: Effect.gen(function* () {
-      for (const part of takeOpen()) yield* part.finish()
+      for (const part of takeOpenParts()) yield* part.finish()
       yield* calls.finish
     }).pipe(Effect.uninterruptible),
     /** Discards a failed attempt before the request is repeated. */
     abandon: Effect.gen(function* () {
-      takeOpen()
+      takeOpenParts()
       hasWords = false
       for (const part of allParts.splice(0)) yield* part.abandon
-      yield* calls.abandon
+      yield* calls.removeAll
     }).pipe(Effect.uninterruptible),
     hasWords: () => hasWords,
     /** Why the answer ended and what it used; undefined until the model has reported it. */
-    end: () => end
+    end: () => stepEnd
   }
 }
 

@@ -47,7 +47,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const { text, trustedMentions } = yield* expand({
       sessionID,
       source: command.source,
-      isHeld: yield* config.isHeldCommand(name),
+      isUntrusted: yield* config.isHeldCommand(name),
       ask: (request) => permission.ask({ ...request, sessionID, ruleset: agent.permission }),
       template,
       typed: input.arguments
@@ -62,9 +62,9 @@ export const makeCommandPrompt = Effect.gen(function* () {
       ? { agent: (yield* lookUpAgent(input.agent)).name, model: yield* usersModel }
       : { agent: agent.name, model }
 
-    const about = { command: name, sessionID, arguments: input.arguments }
-    const changed = yield* plugins.trigger("command.execute.before", about, { parts })
-    const prompt: PromptInput = { sessionID, ...withoutAbsent({ messageID, variant }), ...answerer, ...changed }
+    const hookInput = { command: name, sessionID, arguments: input.arguments }
+    const hookOutput = yield* plugins.trigger("command.execute.before", hookInput, { parts })
+    const prompt: PromptInput = { sessionID, ...withoutAbsent({ messageID, variant }), ...answerer, ...hookOutput }
     return prompt
   })
 

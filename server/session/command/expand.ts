@@ -30,7 +30,7 @@ interface Expansion {
   readonly sessionID: string
   readonly source: CommandInfo["source"]
   /** The command comes from a project whose settings the user hasn't trusted. */
-  readonly isHeld?: boolean
+  readonly isUntrusted?: boolean
   /** Asks the user for permission in the session. */
   readonly ask: (request: ToolAsk) => Effect.Effect<void, Error>
   readonly template: string
@@ -44,21 +44,24 @@ export const makeExpand = Effect.gen(function* () {
 
   /** Returns the text, and those of its "@" mentions that the user or the command's author wrote. */
   const expand = Effect.fnUntraced(function* (expansion: Expansion) {
-    const { source, isHeld = false, template, typed } = expansion
+    const { source, isUntrusted = false, template, typed } = expansion
     const valueOf = valuesFor(template, typed)
     // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
     // could read.
     const isOwn = source === "command"
     const { texts, commands } = isOwn ? splitTemplate(template) : { texts: [template], commands: [] }
-    const filled = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
+    const filledTexts = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
     const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, expansion), {
       concurrency: "unbounded"
     })
     const appended = template.search(placeholder) < 0 && typed.trim() !== "" ? `\n\n${typed}` : ""
-    const written = isOwn ? mentionsIn(filled.join("\n")) : []
+    const templateMentions = isOwn ? mentionsIn(filledTexts.join("\n")) : []
     return {
-      text: (filled.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
-      trustedMentions: [...(isHeld ? yield* Effect.filter(written, staysInProject) : written), ...mentionsIn(typed)]
+      text: (filledTexts.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
+      trustedMentions: [
+        ...(isUntrusted ? yield* Effect.filter(templateMentions, staysInProject) : templateMentions),
+        ...mentionsIn(typed)
+      ]
     }
   })
 
@@ -70,9 +73,9 @@ export const makeExpand = Effect.gen(function* () {
   ) {
     const instance = yield* currentInstance
     const cwd = instance.directory
-    const chosen = Shell.preferred((yield* config.get()).shell)
+    const preferredShell = Shell.preferred((yield* config.get()).shell)
     // Cmd.exe would parse the values of variables as commands.
-    const shell = Shell.toKind(chosen) === "cmd" ? Shell.preferred("powershell") : chosen
+    const shell = Shell.toKind(preferredShell) === "cmd" ? Shell.preferred("powershell") : preferredShell
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
     const env = { ...readableGitEnvironment, ...commandEnvironment(), ...environment }
     const work = Effect.gen(function* () {

@@ -18,10 +18,10 @@ const operand = new RegExp(String.raw`(?<=${comparison}["']?)|\$\w+["']?${compar
 
 export function shellLine(written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine {
   const environment: Record<string, string> = {}
-  const open: Enclosure[] = []
+  const enclosures: Enclosure[] = []
   let escapedAt = -1
 
-  const variable = (value: string) => {
+  const addVariable = (value: string) => {
     const name = `KESTRUNE_ARGUMENT_${Object.keys(environment).length + 1}`
     environment[name] = value
     return isPowerShell ? `\${env:${name}}` : `$${name}`
@@ -32,29 +32,29 @@ export function shellLine(written: string, valueOf: (name: string) => Value, isP
     // safe there.
     operand.lastIndex = at
     const isCompared = written.lastIndexOf("[[", at) > written.lastIndexOf("]]", at) && operand.test(written)
-    if (open.includes("((") || isCompared) return /^-?\d+$/.test(text) ? text : ""
-    if (open.at(-1) === "'") return `'"${variable(text)}"'`
+    if (enclosures.includes("((") || isCompared) return /^-?\d+$/.test(text) ? text : ""
+    if (enclosures.at(-1) === "'") return `'"${addVariable(text)}"'`
     // The empty quotes separate the variable's name from the text that follows.
-    if (open.at(-1) === '"') return variable(text) + (isPowerShell ? "" : '""')
-    return words.map((word) => `"${variable(word)}"`).join(" ")
+    if (enclosures.at(-1) === '"') return addVariable(text) + (isPowerShell ? "" : '""')
+    return words.map((word) => `"${addVariable(word)}"`).join(" ")
   }
 
   const line = written.replace(token, (found, at: number) => {
     if (/^\$\w/.test(found)) return fill(valueOf(found), at)
     // Within single quotes, a backslash escapes nothing, not even the closing quote.
-    if (found === "\\" && open.at(-1) !== "'") escapedAt = at + 1
-    else if (at !== escapedAt) follow(open, found)
+    if (found === "\\" && enclosures.at(-1) !== "'") escapedAt = at + 1
+    else if (at !== escapedAt) trackEnclosure(enclosures, found)
     return found
   })
   return { line, environment }
 }
 
-function follow(open: Enclosure[], sign: string) {
-  const inner = open.at(-1)
-  if (sign === inner && (sign === "'" || sign === '"')) return void open.pop()
+function trackEnclosure(enclosures: Enclosure[], sign: string) {
+  const inner = enclosures.at(-1)
+  if (sign === inner && (sign === "'" || sign === '"')) return void enclosures.pop()
   if (inner === "'" || (inner === '"' && !sign.startsWith("$"))) return
-  if (sign === "'" || sign === '"') open.push(sign)
-  else if (sign.endsWith("((")) open.push("((", "((")
-  else if (sign.endsWith("(")) open.push("(")
-  else if (sign === ")") open.pop()
+  if (sign === "'" || sign === '"') enclosures.push(sign)
+  else if (sign.endsWith("((")) enclosures.push("((", "((")
+  else if (sign.endsWith("(")) enclosures.push("(")
+  else if (sign === ")") enclosures.pop()
 }

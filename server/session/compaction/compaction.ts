@@ -23,7 +23,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import { noteAfterSummary } from "#server/session/compaction/note.ts"
-import { estimate, estimateTokens, partTokens, select } from "#server/session/compaction/select.ts"
+import { estimateMessage, estimateTokens, partTokens, select } from "#server/session/compaction/select.ts"
 import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
@@ -39,7 +39,7 @@ const unknownWindow = 100_000
  * cache.
  */
 const protectedTokens = 40_000
-const worthwhileTokens = 20_000
+const minClearedTokens = 20_000
 /** Cutting a shorter text gains nothing: it is never why a conversation is too long for its model. */
 const shortTokens = 1000
 /** The output of these tools stays relevant for the whole conversation. */
@@ -150,20 +150,27 @@ function* make() {
       if (agent === undefined) return yield* Effect.die(new Error('the agent "compaction" is missing'))
       const { providerID, modelID } = request.model
       const sessionModel = yield* providers.getModel(providerID, modelID)
-      const own = agent.model && providers.getModel(agent.model.providerID, agent.model.modelID)
-      const model = own === undefined ? sessionModel : yield* Effect.orElseSucceed(own, () => sessionModel)
+      const agentModel = agent.model && providers.getModel(agent.model.providerID, agent.model.modelID)
+      const model =
+        agentModel === undefined ? sessionModel : yield* Effect.orElseSucceed(agentModel, () => sessionModel)
 
       const cfg = yield* config.get()
-      const room = (model: ProviderModel) => usable({ cfg, model, outputTokenMax }) || unknownWindow
+      const usableTokensOf = (model: ProviderModel) => usable({ cfg, model, outputTokenMax }) || unknownWindow
       // A prompt may have arrived after the request.
-      const before = messages.filter(({ info }) => isNewer(request, info))
+      const earlierMessages = messages.filter(({ info }) => isNewer(request, info))
       // The window may be smaller than the settings say, so what a model has refused is measured by its own length. Each
       // further refusal leaves a quarter of the rest.
-      const isRefused = task.overflow === true || ContextOverflowError.isInstance(latest(before).assistant?.error)
-      const refused = isRefused ? before.reduce((sum, message) => sum + estimate(message), 0) : Infinity
-      const readable = Math.min(room(sessionModel), refused)
-      const { head, tail_start_id } = select(before, {
-        budget: Math.min(cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, readable / 4), refused / 4),
+      const isRefused =
+        task.overflow === true || ContextOverflowError.isInstance(latest(earlierMessages).assistant?.error)
+      const refusedTokens = isRefused
+        ? earlierMessages.reduce((sum, message) => sum + estimateMessage(message), 0)
+        : Infinity
+      const readableTokens = Math.min(usableTokensOf(sessionModel), refusedTokens)
+      const { head, tail_start_id } = select(earlierMessages, {
+        budget: Math.min(
+          cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, readableTokens / 4),
+          refusedTokens / 4
+        ),
         ...(cfg.compaction?.tail_turns !== undefined && { tailTurns: cfg.compaction.tail_turns })
       })
       if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
@@ -173,7 +180,7 @@ function* make() {
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
-      const maxBytes = (Math.min(room(model), refused) * 2) / 2 ** refusals.length
+      const maxBytes = (Math.min(usableTokensOf(model), refusedTokens) * 2) / 2 ** refusals.length
       const content = summaryRequest(head, Math.max(maxBytes, shortTokens * 4))
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       const processor = yield* processors.create({ assistantMessage, sessionID, model })
@@ -187,7 +194,7 @@ function* make() {
         messages: [{ role: "user", content }]
       })
       if (outcome !== "continue") return "stop"
-      yield* storeNote(task, tail_start_id ?? parentID, Math.min(wordsLength, readable / 8))
+      yield* storeNote(task, tail_start_id ?? parentID, Math.min(wordsLength, readableTokens / 8))
       return "continue"
     }, Effect.scoped),
 
@@ -209,7 +216,7 @@ function* make() {
       const old = clearable(messages)
       const pruned = old.reduce((sum, { state }) => sum + estimateTokens(state.output), 0)
       yield* Effect.logInfo("found", { pruned })
-      if (pruned <= worthwhileTokens) return
+      if (pruned <= minClearedTokens) return
       const compacted = yield* Clock.currentTimeMillis
       for (const { part, state } of old) {
         yield* sessions.updatePart({ ...part, state: { ...state, time: { ...state.time, compacted } } })
@@ -231,7 +238,7 @@ function tooLongResults(messages: readonly StoredMessage[]): readonly Output[] {
   )
   const sizes = results.map(({ part }) => partTokens(part))
   const all = sizes.reduce((sum, size) => sum + size, 0)
-  if (all < Math.max(shortTokens, messages.reduce((sum, message) => sum + estimate(message), 0) / 3)) return []
+  if (all < Math.max(shortTokens, messages.reduce((sum, message) => sum + estimateMessage(message), 0) / 3)) return []
   // Short results stay. They may say that a file was changed.
   return results.filter((_, index) => sizes[index]! > all / results.length / 4)
 }

@@ -28,7 +28,7 @@ export const attachmentTokens = (mime: string, length: number) =>
   mime === PDF_MIME ? pageTokens * Math.ceil(length / pageLength) : pageTokens
 
 /** Estimates part by part: as encoded text, a picture would count a hundred times too much. */
-export const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
+export const estimateMessage = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
 export function partTokens(part: Part): number {
   if (part.type === "text" || part.type === "reasoning") return part.ignored ? 0 : estimateTokens(part.text)
@@ -52,7 +52,7 @@ export function canShorten(messages: readonly StoredMessage[]) {
       message !== prompt &&
       !isSummaryRequest(message) &&
       !(message.info.role === "assistant" && message.info.summary) &&
-      estimate(message) > 0
+      estimateMessage(message) > 0
   )
 }
 
@@ -73,7 +73,7 @@ export function select(
   messages: readonly StoredMessage[],
   { budget, tailTurns }: { budget: number; tailTurns?: number }
 ): Selection {
-  const sizes = messages.map(estimate)
+  const sizes = messages.map(estimateMessage)
   const all = turns(messages)
   const candidates = all.slice(Math.max(all.length - (tailTurns ?? all.length), 0))
 

@@ -9,22 +9,22 @@ import { isSummaryRequest } from "#server/session/compaction/select.ts"
 interface Lengths {
   readonly text: number
   /** Reasoning, and the arguments of tool calls. */
-  readonly aside: number
+  readonly detail: number
   readonly result: number
 }
 /** The longest result that a tool returns. What the agent has read is lost with the summary, unless it is in there. */
 const maxResultLength = 50_000
 /** Shorter lines stay whole, such as headings and the rows of a table. */
 const shortLine = 100
-const whole: Lengths = { text: Infinity, aside: Infinity, result: maxResultLength }
+const fullLengths: Lengths = { text: Infinity, detail: Infinity, result: maxResultLength }
 
 /**
  * Returns the request for a summary, in about `maxBytes`. An earlier summary stays complete, because nothing else is
  * left of what it covers.
  */
 export function summaryRequest(messages: readonly StoredMessage[], maxBytes: number) {
-  const earlier = completedCompactions(messages).at(-1)
-  const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
+  const earlierSummary = completedCompactions(messages).at(-1)
+  const start = earlierSummary === undefined ? "" : `[Summary of what came before]: ${earlierSummary}\n\n`
   const conversation = messages.filter(
     (message) => !isSummaryRequest(message) && !(message.info.role === "assistant" && message.info.summary === true)
   )
@@ -68,7 +68,7 @@ Write in the language of the conversation.`
 
 /** Includes every message, but shortens them until all fit into `maxBytes`. */
 function shortenToFit(messages: readonly StoredMessage[], maxBytes: number) {
-  for (let lengths = whole; ; lengths = shorter(lengths)) {
+  for (let lengths = fullLengths; ; lengths = shorterLengths(lengths)) {
     const text = messages
       .map((message) => serialize(message, lengths))
       .filter((line) => line !== "")
@@ -79,17 +79,17 @@ function shortenToFit(messages: readonly StoredMessage[], maxBytes: number) {
 }
 
 /** Results are shortened first: they are the longest, and can be read again. */
-function shorter({ result }: Lengths): Lengths {
+function shorterLengths({ result }: Lengths): Lengths {
   const isLong = result > 4000
-  return { text: isLong ? Infinity : result * 5, aside: isLong ? Infinity : result / 2, result: result * 0.7 }
+  return { text: isLong ? Infinity : result * 5, detail: isLong ? Infinity : result / 2, result: result * 0.7 }
 }
 
-export function serialize({ info, parts }: StoredMessage, lengths = whole) {
+export function serialize({ info, parts }: StoredMessage, lengths = fullLengths) {
   if (info.role === "assistant") return parts.flatMap((part) => answerLines(part, lengths)).join("\n")
   const text = textOf(parts)
   return [
     ...(text === "" ? [] : [`[User]: ${shorten(text, lengths.text)}`]),
-    ...parts.flatMap((part) => (part.type === "file" ? [attached(part)] : []))
+    ...parts.flatMap((part) => (part.type === "file" ? [attachmentNote(part)] : []))
   ].join("\n")
 }
 
@@ -101,20 +101,20 @@ const textOf = (parts: readonly Part[]) =>
 function answerLines(part: Part, lengths: Lengths): readonly string[] {
   if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
   if (part.type === "reasoning" && !part.ignored && part.text !== "") {
-    return [`[Assistant reasoning]: ${shorten(part.text, lengths.aside)}`]
+    return [`[Assistant reasoning]: ${shorten(part.text, lengths.detail)}`]
   }
   if (part.type !== "tool") return []
   const { state } = part
-  const call = `[Assistant tool call]: ${part.tool}(${shorten(JSON.stringify(state.input), lengths.aside)})`
+  const call = `[Assistant tool call]: ${part.tool}(${shorten(JSON.stringify(state.input), lengths.detail)})`
   if (state.status === "error") return [call, `[Tool error]: ${shorten(state.error, lengths.result)}`]
   if (state.status !== "completed") return [call]
   const output =
     clearedOutput(state) ??
-    condense([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
+    condense([state.output, ...(state.attachments ?? []).map(attachmentNote)].join("\n"), lengths.result)
   return [call, `[Tool result]: ${output}`]
 }
 
-const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
+const attachmentNote = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
 
 /** Shortens long paragraphs before it cuts out the middle, which is where a paper has its results. */
 function condense(text: string, length: number) {

@@ -24,7 +24,7 @@ export function finalAnswer(
   const answers = history.flatMap(({ info, parts }) =>
     info.role === "assistant" && info.parentID === user.id ? [{ ...info, parts }] : []
   )
-  return isAskedAgain(answers) ? undefined : { info: assistant, parts }
+  return shouldAskAgain(answers) ? undefined : { info: assistant, parts }
 }
 
 /** An answer of either runtime. */
@@ -35,7 +35,7 @@ interface Answer {
 }
 
 /** Some models stop after their reasoning. They are asked once more for each prompt, unless they had said it all. */
-export function isAskedAgain(answers: readonly Answer[]) {
+export function shouldAskAgain(answers: readonly Answer[]) {
   const silent = answers.filter(isSilent)
   return silent.length === 1 && silent[0] === answers.at(-1) && !isClosingAnswer(answers.at(-2)?.parts ?? [])
 }

@@ -111,19 +111,19 @@ export const makeLoop = Effect.gen(function* () {
       })
       // The turn continues only if the model has got something done, which can include changes of the last step.
       if (end.outcome === "compact") yield* changes.waitUntilStored(sessionID)
-      const newest = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
-      progress = afterStep(progress, { ...end, history: newest })
+      const newestHistory = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
+      progress = afterStep(progress, { ...end, history: newestHistory })
       const isRefused = end.outcome === "compact" && end.message.finish === undefined
-      const isWithheld = isRefused && (yield* compaction.withholdResults(newest))
-      if (progress.deadEnd !== undefined) {
-        yield* giveUp(end.message, progress.deadEnd)
+      const isWithheld = isRefused && (yield* compaction.withholdResults(newestHistory))
+      if (progress.stopError !== undefined) {
+        yield* endWithError(end.message, progress.stopError)
         break
       }
       if (end.outcome === "stop") break
       if (isWithheld) continue
       if (end.outcome === "compact") {
         // The turn continues with the settings of this request. A prompt may have changed them during the step.
-        yield* compaction.create({ ...(latest(newest).user ?? user), auto: true, overflow: isRefused })
+        yield* compaction.create({ ...(latest(newestHistory).user ?? user), auto: true, overflow: isRefused })
       }
     }
 
@@ -131,7 +131,7 @@ export const makeLoop = Effect.gen(function* () {
   }, Effect.scoped)
 
   /** Ends the turn with an error that stays on its last answer. */
-  const giveUp = Effect.fnUntraced(function* (message: AssistantMessage, error: StoredError) {
+  const endWithError = Effect.fnUntraced(function* (message: AssistantMessage, error: StoredError) {
     yield* sessions.updateMessage({ ...message, error })
     yield* events.publish(Event.SessionError, { sessionID: message.sessionID, error })
   })
@@ -157,11 +157,11 @@ const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>
   )
 
 const logExit = Effect.fnUntraced(function* ({ info, parts }: StoredMessage) {
-  const about = { "session.id": info.sessionID, messageID: info.id }
+  const logFields = { "session.id": info.sessionID, messageID: info.id }
   const orphan = parts.find(isOrphanedInterruptedTool)
   if (orphan !== undefined) {
     const { tool, callID } = orphan
-    yield* Effect.logWarning("loop exit with orphaned interrupted tool", { ...about, tool, callID })
+    yield* Effect.logWarning("loop exit with orphaned interrupted tool", { ...logFields, tool, callID })
   }
-  yield* Effect.logInfo("exiting loop", about)
+  yield* Effect.logInfo("exiting loop", logFields)
 })

@@ -24,7 +24,7 @@ interface Progress {
   readonly stepsWithoutReason: number
   readonly failedSteps: number
   /** Why the turn must not go on. */
-  readonly deadEnd?: StoredError
+  readonly stopError?: StoredError
 }
 
 interface StepEnd {
@@ -47,14 +47,14 @@ export function afterOverflow(progress: Progress, history: readonly StoredMessag
 
 export function afterStep(progress: Progress, { outcome, message, calls, history }: StepEnd): Progress {
   const { finish, error } = message
-  if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filteredError }
+  if (finish === "content-filter" && error === undefined) return { ...progress, stopError: filteredError }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
     // Only the prompt itself could be summarised, and the answer to its summary would be taken for the answer to the
     // prompt.
-    if (finish === undefined && !canShorten(history)) return { ...progress, deadEnd: questionTooLongError }
+    if (finish === undefined && !canShorten(history)) return { ...progress, stopError: questionTooLongError }
     const next = afterOverflow(progress, history)
-    return next.overflows < 3 ? next : { ...next, deadEnd: tooLongError.toObject() }
+    return next.overflows < 3 ? next : { ...next, stopError: tooLongError.toObject() }
   }
   const next = {
     ...progress,
@@ -63,8 +63,8 @@ export function afterStep(progress: Progress, { outcome, message, calls, history
     // Nor would it end with a model that learns nothing from the errors of its calls.
     failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
   }
-  if (next.stepsWithoutReason === 3) return { ...next, deadEnd: noFinishReasonError }
-  return next.failedSteps === maxFailedSteps ? { ...next, deadEnd: onlyFailuresError.toObject() } : next
+  if (next.stepsWithoutReason === 3) return { ...next, stopError: noFinishReasonError }
+  return next.failedSteps === maxFailedSteps ? { ...next, stopError: onlyFailuresError.toObject() } : next
 }
 
 /** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */

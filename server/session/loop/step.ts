@@ -47,17 +47,27 @@ export const makeStep = Effect.gen(function* () {
       const { session, user, agent, model, history, isLast, ops } = input
       const { id: sessionID, permission } = session
       // Read the instruction files while the database works.
-      const instructed = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
+      const instructionFiber = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
       const assistantMessage = yield* emptyAnswer(user, agent, model)
       const processor = yield* processors.create({ assistantMessage, sessionID, model })
       yield* Effect.addFinalizer(() => instructions.clear(assistantMessage.id))
 
       let structured: unknown
       const schema = user.format?.type === "json_schema" ? user.format.schema : undefined
-      const own = schema && [yield* createStructuredOutputTool({ schema, onSuccess: (value) => (structured = value) })]
+      const outputTool = schema && [
+        yield* createStructuredOutputTool({ schema, onSuccess: (value) => (structured = value) })
+      ]
       const promptParts = history.findLast(({ info }) => info.id === user.id)?.parts ?? []
       const extra = { promptOps: ops, bypassAgentCheck: promptParts.some(({ type }) => type === "agent") }
-      const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra, own: own ?? [] })
+      const tools = yield* resolveTools({
+        agent,
+        session,
+        model,
+        processor,
+        messages: history,
+        extra,
+        additionalTools: outputTool ?? []
+      })
 
       const transformed = yield* plugins.trigger("experimental.chat.messages.transform", {}, { messages: history })
       const requestOf = (conversation: readonly StoredMessage[]) => {
@@ -65,18 +75,18 @@ export const makeStep = Effect.gen(function* () {
         return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
       }
       const withoutNewFiles = (reason: string) => {
-        const refused = partsWithNewFiles(transformed.messages, model)
-        if (refused.size === 0) return undefined
-        const mark = (part: Part) => (refused.has(part.id) ? withRefusal(part, model, reason) : part)
+        const newFileIDs = partsWithNewFiles(transformed.messages, model)
+        if (newFileIDs.size === 0) return undefined
+        const mark = (part: Part) => (newFileIDs.has(part.id) ? withRefusal(part, model, reason) : part)
         const marked = transformed.messages.map(({ info, parts }) => ({ info, parts: parts.map(mark) }))
         // Stores the original parts, because a plugin may have changed the others.
-        const originals = history.flatMap(({ parts }) => parts.filter(({ id }) => refused.has(id)))
+        const originals = history.flatMap(({ parts }) => parts.filter(({ id }) => newFileIDs.has(id)))
         const store = Effect.forEach(originals, (part) => sessions.updatePart(mark(part)))
         return { messages: requestOf(marked), store }
       }
       const system = [
         ...(yield* systemPrompt.environment(model)),
-        ...(yield* Fiber.join(instructed)),
+        ...(yield* Fiber.join(instructionFiber)),
         yield* systemPrompt.mcp(agent, permission),
         yield* systemPrompt.skills(agent, permission),
         schema && STRUCTURED_OUTPUT_SYSTEM_PROMPT
@@ -96,9 +106,9 @@ export const makeStep = Effect.gen(function* () {
         ...(schema !== undefined && { toolChoice: "required" })
       })
       const calls = processor.calls()
-      const last = schema && withStructuredOutput(processor.message, structured)
-      if (last === undefined) return { outcome, message: processor.message, calls }
-      return { outcome: "stop" as const, message: yield* sessions.updateMessage(last), calls }
+      const finalMessage = schema && withStructuredOutput(processor.message, structured)
+      if (finalMessage === undefined) return { outcome, message: processor.message, calls }
+      return { outcome: "stop" as const, message: yield* sessions.updateMessage(finalMessage), calls }
     },
     Effect.scoped,
     Effect.provideService(Truncate, truncate)

@@ -24,8 +24,8 @@ export function pendingSubtask(history: readonly StoredMessage[]): Subtask | und
   for (const { info: user, parts } of history) {
     if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
     if (history.some((message) => stoppedAt(message) >= user.time.created)) continue
-    const begun = history.filter(({ info }) => info.role === "assistant" && info.parentID === user.id).length
-    const part = parts.filter((part) => part.type === "subtask")[begun]
+    const startedCount = history.filter(({ info }) => info.role === "assistant" && info.parentID === user.id).length
+    const part = parts.filter((part) => part.type === "subtask")[startedCount]
     if (part !== undefined) return { part, user }
   }
   return undefined

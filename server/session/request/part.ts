@@ -47,7 +47,7 @@ export const makePartResolver = Effect.gen(function* () {
     if (part.type === "agent") return Effect.succeed([part, note(subagentInstruction(part.name))])
     if (part.type !== "file") return Effect.succeed([part])
     // A broken attachment must not make the whole prompt fail.
-    return orElse(resolveFile(part, reader), (reason) =>
+    return withFallback(resolveFile(part, reader), (reason) =>
       Effect.succeed([note(`The attached file ${nameOf(part)} could not be read: ${reason}`), part])
     )
   })
@@ -58,8 +58,8 @@ export const makePartResolver = Effect.gen(function* () {
    * because providers would reject the whole prompt.
    */
   const resolveForeign = (part: FileRequest, reader: Reader) => {
-    const parts = read(part, { ...reader, extra: {}, ask: (request) => requireAllowed(request, reader) })
-    return orElse(
+    const parts = readFilePart(part, { ...reader, extra: {}, ask: (request) => requireAllowed(request, reader) })
+    return withFallback(
       Effect.flatMap(parts, (parts) => withFittingPictures(images, parts)),
       (reason) => Effect.as(Effect.logInfo("a mentioned file stays text", { name: part.filename, reason }), [])
     )
@@ -68,13 +68,13 @@ export const makePartResolver = Effect.gen(function* () {
   const resolveFile = Effect.fnUntraced(function* (part: FileRequest, reader: Reader) {
     if (part.source?.type === "resource") return yield* readResource(part, part.source, reader)
     // The user chose this file, so it is read without asking, wherever it is.
-    const freePass = { ...reader, rules: [], extra: { bypassCwdCheck: true }, ask: () => Effect.void }
-    if (part.url.startsWith("file:")) return yield* read(part, freePass)
+    const fullAccess = { ...reader, rules: [], extra: { bypassCwdCheck: true }, ask: () => Effect.void }
+    if (part.url.startsWith("file:")) return yield* readFilePart(part, fullAccess)
     if (!part.url.startsWith("data:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
     if (isVisualMedia(part.mime)) return [part]
     const document = documentType(part.filename ?? "")
-    if (document && !isText(part.mime)) return yield* readDocument(part, document.format, freePass)
+    if (document && !isText(part.mime)) return yield* readDocument(part, document.format, fullAccess)
     if (!isText(part.mime)) {
       return [note(`The user attached ${nameOf(part)} (${part.mime}). Its content cannot be read here.`), part]
     }
@@ -84,7 +84,7 @@ export const makePartResolver = Effect.gen(function* () {
     // The model gets the beginning, and can read the rest in a copy.
     const filePath = join(Path.toolOutput, generateID("tool"))
     yield* fs.writeWithDirs(filePath, bytes, { mode: 0o600 })
-    const { output } = yield* execRead({ filePath }, freePass)
+    const { output } = yield* execRead({ filePath }, fullAccess)
     return [
       note(`The user attached ${nameOf(part)}. All of it is saved as ${filePath}. It begins:\n\n${output}`),
       bytes.length <= maxKeptBytes ? part : { ...part, url: pathToFileURL(filePath).href }
@@ -109,7 +109,7 @@ export const makePartResolver = Effect.gen(function* () {
     return [note(`The user attached ${nameOf(part)} from ${clientName}:\n\n${content}`), ...attachments, part]
   })
 
-  const read = Effect.fnUntraced(function* (part: FileRequest, access: Access) {
+  const readFilePart = Effect.fnUntraced(function* (part: FileRequest, access: Access) {
     const args = readArguments(part.url)
     const result = yield* execRead(args, access)
     return [...textOfRead(args, result), ...picturesOf(part, result)]
@@ -138,7 +138,7 @@ export const withFittingPictures = <P extends RequestPart | Part>(images: Image[
 
 type Access = Reader & Pick<ToolContext, "extra" | "ask">
 
-const orElse = <E>(parts: Effect.Effect<Parts, E>, fallback: (reason: string) => Effect.Effect<Parts>) =>
+const withFallback = <E>(parts: Effect.Effect<Parts, E>, fallback: (reason: string) => Effect.Effect<Parts>) =>
   Effect.catchCause(parts, (cause) =>
     Cause.hasInterruptsOnly(cause) ? Effect.interrupt : fallback(errorMessage(Cause.squash(cause)))
   )
@@ -159,8 +159,8 @@ const subagentInstruction = (agent: string) =>
 export function readArguments(url: string): { filePath: string; offset?: number; limit?: number } {
   const [, address = url, query = ""] = /^(.*?)(?:\?((?:start|end)=.*))?$/s.exec(url) ?? []
   // Some clients don't encode these characters.
-  const written = address.replace(/%(?![\da-f]{2})|[?#]/gi, encodeURIComponent)
-  const filePath = fileURLToPath(written)
+  const encodedAddress = address.replace(/%(?![\da-f]{2})|[?#]/gi, encodeURIComponent)
+  const filePath = fileURLToPath(encodedAddress)
   const selection = new URLSearchParams(query)
   const [start, end] = ["start", "end"].map((name) => Number.parseInt(selection.get(name) ?? "", 10))
   if (!start || start < 1) return { filePath }

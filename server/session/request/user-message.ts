@@ -58,20 +58,22 @@ export const makeUserMessage = Effect.gen(function* () {
 
     const ids = { sessionID, messageID: message.id }
     const reader = { ...ids, agent: agent.name, rules: merge(agent.permission, session.permission ?? []) }
-    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, reader), {
+    const resolvedParts = yield* Effect.forEach(input.parts, (part) => resolvePart(part, reader), {
       concurrency: "unbounded"
     }).pipe(Effect.ensuring(instructions.clear(message.id)))
-    const named = resolved.flat().map((part): Part => ({ ...part, ...ids, id: part.id ?? generateID("part") }))
+    const partsWithIDs = resolvedParts
+      .flat()
+      .map((part): Part => ({ ...part, ...ids, id: part.id ?? generateID("part") }))
     const hookInput = Struct.pick(input, ["sessionID", "agent", "model", "messageID", "variant"])
-    const changed = yield* plugins.trigger("chat.message", hookInput, { message, parts: named })
-    const parts = yield* withFittingPictures(images, changed.parts)
+    const hookOutput = yield* plugins.trigger("chat.message", hookInput, { message, parts: partsWithIDs })
+    const parts = yield* withFittingPictures(images, hookOutput.parts)
 
     // Each step takes long for a scan, so other requests get their turn in between.
     yield* Effect.yieldNow
-    yield* logIssues({ info: changed.message, parts })
+    yield* logIssues({ info: hookOutput.message, parts })
     yield* Effect.yieldNow
     // In one transaction, so that a prompt that can't be stored doesn't make a pending revert final.
-    const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts }))
+    const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: hookOutput.message, parts }))
     const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)
     // The user continues an archived conversation, and would look for it in the list.
     if (session.time.archived !== undefined) yield* sessions.setArchived({ sessionID })
@@ -81,11 +83,11 @@ export const makeUserMessage = Effect.gen(function* () {
 
 /** Logs validation errors. An invalid message is stored anyway. */
 const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<UserMessage>) {
-  const about = { "session.id": info.sessionID, messageID: info.id }
+  const logFields = { "session.id": info.sessionID, messageID: info.id }
   const issues = issuesOf(UserMessage, info)
   if (issues !== undefined) {
     yield* Effect.logError("invalid user message before save", {
-      ...about,
+      ...logFields,
       agent: info.agent,
       model: info.model,
       issues
@@ -94,7 +96,7 @@ const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<Us
   for (const [index, part] of parts.entries()) {
     const issues = issuesOf(Part, part)
     if (issues === undefined) continue
-    yield* Effect.logError("invalid user part before save", { ...about, index, issues, part })
+    yield* Effect.logError("invalid user part before save", { ...logFields, index, issues, part })
   }
 })
 

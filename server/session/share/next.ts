@@ -68,14 +68,14 @@ function* make() {
   const shares = new Map(rows.map(({ session_id, ...share }): [string, Share] => [session_id, share]))
   const queues = new Map<string, Map<string, ShareItem>>()
   /** Sessions whose copy lacks only the queued changes. For all others, the whole conversation is sent. */
-  const complete = new Set<string>()
+  const completeCopies = new Set<string>()
 
   /** Sends one update at a time, so that an older state never arrives last. */
   const withSessionLock =
     (sessionID: string) =>
     <A, E>(sending: Effect.Effect<A, E>) =>
       sending.pipe(
-        Effect.tapCause(() => Effect.sync(() => complete.delete(sessionID))),
+        Effect.tapCause(() => Effect.sync(() => completeCopies.delete(sessionID))),
         mutex.withLock(sessionID)
       )
 
@@ -83,7 +83,7 @@ function* make() {
     Effect.gen(function* () {
       const known = shares.get(sessionID)
       if (known !== undefined) {
-        if (!complete.has(sessionID)) yield* sendWhole(sessionID, known)
+        if (!completeCopies.has(sessionID)) yield* sendWhole(sessionID, known)
         return known
       }
       yield* sessions.get(sessionID)
@@ -113,10 +113,10 @@ function* make() {
   })
 
   const sendWhole = Effect.fnUntraced(function* (sessionID: string, share: Share) {
-    complete.add(sessionID)
+    completeCopies.add(sessionID)
     const session = yield* sessions.get(sessionID)
-    const stored = storage.read<readonly FileDiff[]>(["session_diff", sessionID])
-    const diffs = session.revert === undefined ? [] : yield* Effect.orElseSucceed(stored, () => [])
+    const storedDiffs = storage.read<readonly FileDiff[]>(["session_diff", sessionID])
+    const diffs = session.revert === undefined ? [] : yield* Effect.orElseSucceed(storedDiffs, () => [])
     const items = itemsOf(session, yield* history.all(sessionID), diffs)
     yield* ShareService.replace(share, yield* withModel(items))
   })
@@ -127,7 +127,7 @@ function* make() {
     queues.delete(sessionID)
     const share = shares.get(sessionID)
     if (share === undefined) return
-    if (!complete.has(sessionID)) return yield* sendWhole(sessionID, share)
+    if (!completeCopies.has(sessionID)) return yield* sendWhole(sessionID, share)
     if (changes.length > 0) yield* ShareService.update(share, yield* withModel(changes))
   })
 
@@ -140,8 +140,8 @@ function* make() {
   })
 
   const sync = Effect.fn("ShareNext.sync")(function* (sessionID: string, items: readonly ShareItem[]) {
-    const isOff = (yield* config.get()).share === "disabled"
-    if (isOff || !shares.has(sessionID)) return
+    const isDisabled = (yield* config.get()).share === "disabled"
+    if (isDisabled || !shares.has(sessionID)) return
     const known = queues.get(sessionID)
     const queue = known ?? new Map<string, ShareItem>()
     for (const item of items) queue.set(keyOf(item), item)
@@ -188,14 +188,14 @@ function* make() {
     ),
     init: Effect.fn("ShareNext.init")(function* () {
       const instance = yield* currentInstance
-      const follow = listen((sessionID, _, event) => {
+      const followChanges = listen((sessionID, _, event) => {
         const change = event.location?.directory === instance.directory ? changeOf(event) : undefined
         if (change === undefined) return Effect.void
-        if (change === "removal") complete.delete(sessionID)
+        if (change === "removal") completeCopies.delete(sessionID)
         const changes = sync(sessionID, change === "removal" ? [] : [change])
         return Effect.provideService(changes, InstanceRef, instance)
       })
-      yield* Scope.provide(follow, instance.scope)
+      yield* Scope.provide(followChanges, instance.scope)
     }),
     sync
   })

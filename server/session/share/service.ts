@@ -9,7 +9,7 @@
 
 import { Effect, Schema } from "effect"
 import { isWebAddress } from "#server/config/download.ts"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import type { ShareItem } from "#server/session/share/item.ts"
 
@@ -30,12 +30,12 @@ export interface Share {
   readonly url: string
 }
 
-const Created = Schema.Struct({ id: text, secret: text, url: text.check(Schema.makeFilter(isWebAddress)) })
+const CreatedShare = Schema.Struct({ id: text, secret: text, url: text.check(Schema.makeFilter(isWebAddress)) })
 
 /** Long enough for a conversation with many pictures. */
 const timeoutMs = 120_000
 
-const ask = (method: string, url: string, secret?: string, items?: readonly ShareItem[]) =>
+const sendRequest = (method: string, url: string, secret?: string, items?: readonly ShareItem[]) =>
   Effect.tryPromise({
     try: (signal) =>
       fetchWithoutTimeout(url, {
@@ -49,7 +49,7 @@ const ask = (method: string, url: string, secret?: string, items?: readonly Shar
         ...(items !== undefined && { body: JSON.stringify({ items }) })
       }),
     catch: (cause) => {
-      const reason = cause instanceof Error ? errorMessage(innermost(cause)) : String(cause)
+      const reason = cause instanceof Error ? errorMessage(rootCause(cause)) : String(cause)
       return new ShareServiceError({ message: `Could not reach the share service: ${reason}`, cause })
     }
   }).pipe(
@@ -63,19 +63,21 @@ const ask = (method: string, url: string, secret?: string, items?: readonly Shar
 export const ShareService = {
   create: Effect.fnUntraced(function* (service: string) {
     const shares = `${service.replace(/\/+$/, "")}/share`
-    const response = yield* ask("POST", shares)
+    const response = yield* sendRequest("POST", shares)
     const { id, secret, url } = yield* Effect.tryPromise(() => response.json()).pipe(
-      Effect.flatMap(Schema.decodeUnknownEffect(Created)),
+      Effect.flatMap(Schema.decodeUnknownEffect(CreatedShare)),
       // The decoder's error message could quote the secret.
       Effect.mapError(() => new ShareServiceError({ message: "The share service gave an unreadable answer" }))
     )
     return { address: `${shares}/${encodeURIComponent(id)}`, secret, url } satisfies Share
   }),
-  replace: ({ address, secret }: Share, items: readonly ShareItem[]) => tell("PUT", address, secret, items),
-  update: ({ address, secret }: Share, items: readonly ShareItem[]) => tell("PATCH", address, secret, items),
-  remove: ({ address, secret }: Share) => tell("DELETE", address, secret)
+  replace: ({ address, secret }: Share, items: readonly ShareItem[]) =>
+    sendWithoutAnswer("PUT", address, secret, items),
+  update: ({ address, secret }: Share, items: readonly ShareItem[]) =>
+    sendWithoutAnswer("PATCH", address, secret, items),
+  remove: ({ address, secret }: Share) => sendWithoutAnswer("DELETE", address, secret)
 }
 
 /** Cancels the body of the response. Unread, it would keep the connection open. */
-const tell = (...question: Parameters<typeof ask>) =>
-  Effect.flatMap(ask(...question), ({ body }) => Effect.ignore(Effect.tryPromise(async () => body?.cancel())))
+const sendWithoutAnswer = (...request: Parameters<typeof sendRequest>) =>
+  Effect.flatMap(sendRequest(...request), ({ body }) => Effect.ignore(Effect.tryPromise(async () => body?.cancel())))

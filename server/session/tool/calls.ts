@@ -21,7 +21,7 @@ interface Call {
   end: "open" | "aborted" | "settled"
   readonly settled: Deferred.Deferred<void>
   readonly lock: Semaphore.Semaphore
-  progress: { waiting: boolean; storedAt: number }
+  progress: { isScheduled: boolean; storedAt: number }
 }
 
 interface CallHeader {
@@ -39,14 +39,14 @@ export function makeToolCalls(
   { sessionID, messageID }: { readonly sessionID: string; readonly messageID: string }
 ) {
   const calls = new Map<string, Call>()
-  let started = false
-  let rejected = false
-  let corrected = false
+  let hasStartedTool = false
+  let hasRejection = false
+  let hasCorrection = false
 
   /** Always stores the newest state, so that writes from several fibers can't end in the wrong order. */
   const store = (call: Call) => call.lock.withPermit(Effect.suspend(() => sessions.updatePart(call.part)))
 
-  const set = (call: Call, state: ToolState) => {
+  const setState = (call: Call, state: ToolState) => {
     call.part = { ...call.part, state }
   }
 
@@ -56,12 +56,12 @@ export function makeToolCalls(
     const metadata = {
       ...known?.part.metadata,
       ...header.providerMetadata,
-      ...(header.providerExecuted && executed),
+      ...(header.providerExecuted && executedByProvider),
       ...(header.userExecuted && { userExecuted: true })
     }
-    const marked = Object.keys(metadata).length > 0 && { metadata }
+    const metadataField = Object.keys(metadata).length > 0 && { metadata }
     if (known !== undefined) {
-      known.part = { ...known.part, tool: header.name, ...marked }
+      known.part = { ...known.part, tool: header.name, ...metadataField }
       return known
     }
     const call: Call = {
@@ -73,12 +73,12 @@ export function makeToolCalls(
         tool: header.name,
         callID: header.id,
         state: { status: "pending", input: {}, raw: "" },
-        ...marked
+        ...metadataField
       },
       end: "open",
       settled: Deferred.makeUnsafe(),
       lock: Semaphore.makeUnsafe(1),
-      progress: { waiting: false, storedAt: 0 }
+      progress: { isScheduled: false, storedAt: 0 }
     }
     calls.set(header.id, call)
     yield* store(call)
@@ -89,28 +89,28 @@ export function makeToolCalls(
   const run = Effect.fnUntraced(function* (header: CallHeader & { readonly input: unknown }) {
     const call = yield* open(header)
     if (call.end !== "open") return
-    started ||= header.providerExecuted !== true
+    hasStartedTool ||= header.providerExecuted !== true
     const input = isRecord(header.input) ? header.input : {}
-    set(call, { status: "running", input, time: { start: yield* Clock.currentTimeMillis } })
+    setState(call, { status: "running", input, time: { start: yield* Clock.currentTimeMillis } })
     yield* store(call)
   })
 
   /** Updates a running call. Publishes it less and less often, because each time costs a write and a message. */
-  const progress = (callID: string, update: { readonly title?: string; readonly metadata?: JsonRecord }) =>
+  const updateProgress = (callID: string, update: { readonly title?: string; readonly metadata?: JsonRecord }) =>
     Effect.gen(function* () {
       const call = calls.get(callID)
       if (call?.part.state.status !== "running") return
       const { state } = call.part
-      set(call, { ...state, ...update })
-      if (call.progress.waiting) return
+      setState(call, { ...state, ...update })
+      if (call.progress.isScheduled) return
       const now = yield* Clock.currentTimeMillis
       const pauseMs = Math.min(Math.max((now - state.time.start) / 10, 100), 5000)
-      call.progress.waiting = true
-      const show = Effect.suspend(() => {
-        call.progress = { waiting: false, storedAt: Date.now() }
+      call.progress.isScheduled = true
+      const storeProgress = Effect.suspend(() => {
+        call.progress = { isScheduled: false, storedAt: Date.now() }
         return call.part.state.status === "running" ? store(call) : Effect.void
       })
-      yield* Effect.forkIn(Effect.delay(show, Math.max(call.progress.storedAt + pauseMs - now, 0)), scope)
+      yield* Effect.forkIn(Effect.delay(storeProgress, Math.max(call.progress.storedAt + pauseMs - now, 0)), scope)
     })
 
   /** Notes whether a call changes no files, so that a revert can ignore it. */
@@ -121,7 +121,7 @@ export function makeToolCalls(
       if (call === undefined || isHarmless === (changesFiles === false)) return Effect.void
       call.part = { ...call.part, metadata: { ...metadata, ...(isHarmless && { changesFiles: false }) } }
       // Store this now, because the server may die before the call ends.
-      return progress(callID, {})
+      return updateProgress(callID, {})
     })
 
   /** Shows that a call waits for the snapshot before it, or that its changes can't be undone without one. */
@@ -146,7 +146,7 @@ export function makeToolCalls(
     if (Exit.isSuccess(exit)) {
       const { title, output, metadata, attachments } = exit.value
       const files = attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
-      set(call, {
+      setState(call, {
         status: "completed",
         input,
         title,
@@ -156,42 +156,47 @@ export function makeToolCalls(
         time
       })
     } else if (Cause.hasInterruptsOnly(exit.cause)) {
-      set(call, abortedCallState(call.part.state, end))
+      setState(call, abortedCallState(call.part.state, end))
     } else {
       const error = Cause.squash(exit.cause)
       const tag = isRecord(error) ? error["_tag"] : undefined
-      rejected ||= tag === "PermissionRejectedError" || tag === "QuestionRejectedError"
-      corrected ||= tag === "PermissionCorrectedError"
+      hasRejection ||= tag === "PermissionRejectedError" || tag === "QuestionRejectedError"
+      hasCorrection ||= tag === "PermissionCorrectedError"
       // Keep what the running call has reported, such as the session of its subagent.
       const { metadata } = call.part.state.status === "running" ? call.part.state : {}
-      set(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
+      setState(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
     }
     // If the disk has no room for the result, store an error, which is shorter. Otherwise the call would seem to run
     // forever.
     yield* Effect.catchDefect(store(call), (error) => {
       const reason = diskFullMessage(error) ?? errorMessage(error)
-      set(call, { status: "error", input, error: `The tool ran, but its result could not be stored. ${reason}`, time })
+      setState(call, {
+        status: "error",
+        input,
+        error: `The tool ran, but its result could not be stored. ${reason}`,
+        time
+      })
       return store(call)
     })
     yield* Deferred.succeed(call.settled, undefined)
   }, Effect.uninterruptible)
 
   /** Removes the calls of a failed attempt before the request is repeated. None of our tools has started. */
-  const abandon = Effect.gen(function* () {
+  const removeAll = Effect.gen(function* () {
     for (const { part } of calls.values()) yield* sessions.removePart({ sessionID, messageID, partID: part.id })
     calls.clear()
   })
 
   /** Waits briefly for running tools, and then marks the remaining calls as aborted. */
   const finish = Effect.gen(function* () {
-    const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
-    const ends = running.map((call) => Deferred.await(call.settled))
+    const runningCalls = [...calls.values()].filter(({ part }) => part.state.status === "running")
+    const ends = runningCalls.map((call) => Deferred.await(call.settled))
     yield* Effect.timeoutOption(Effect.all(ends, { concurrency: "unbounded", discard: true }), graceMs)
     const now = yield* Clock.currentTimeMillis
     for (const call of calls.values()) {
       if (call.end !== "open") continue
       call.end = "aborted"
-      set(call, abortedCallState(call.part.state, now))
+      setState(call, abortedCallState(call.part.state, now))
       yield* store(call)
     }
   })
@@ -199,22 +204,22 @@ export function makeToolCalls(
   return {
     open,
     run,
-    progress,
+    updateProgress,
     markHarmless,
     noteSnapshot,
     settle,
     finish,
-    abandon,
+    removeAll,
     /** Whether one of our tools has started. Repeating the request would run it again. */
-    hasStarted: () => started,
+    hasStarted: () => hasStartedTool,
     /** How the calls of our own tools have ended. */
     outcome: (): "none" | "all failed" | "some succeeded" => {
-      if (!started) return "none"
+      if (!hasStartedTool) return "none"
       const hasFailed = ({ part }: Call) => part.tool === "invalid" || part.state.status === "error"
       return [...calls.values()].every(hasFailed) ? "all failed" : "some succeeded"
     },
     /** Whether the user refused a call without telling the model what to do instead. */
-    isRefused: () => rejected && !corrected
+    isRefused: () => hasRejection && !hasCorrection
   }
 }
 
@@ -227,6 +232,6 @@ export const attachedTo = (ids: Pick<FilePart, "sessionID" | "messageID">, file:
   ...ids
 })
 
-const executed = { providerExecuted: true }
+const executedByProvider = { providerExecuted: true }
 
 const startOf = (state: ToolState) => ("time" in state ? state.time.start : undefined)

@@ -28,16 +28,16 @@ export const withToolResults = <E, R>(
       const callIDs = new Set<string>()
       const readyCalls: Call[] = []
       const delayedCalls: Call[] = []
-      const running: Fiber.Fiber<Settlement>[] = []
-      const ends: LLMEvent[] = []
-      let end: Exit.Exit<void, unknown> = Exit.void
+      const toolFibers: Fiber.Fiber<Settlement>[] = []
+      const endEvents: LLMEvent[] = []
+      let answerExit: Exit.Exit<void, unknown> = Exit.void
 
       /** Returns the events to pass on now. */
-      const sort = (event: LLMEvent): readonly LLMEvent[] => {
+      const sortEvent = (event: LLMEvent): readonly LLMEvent[] => {
         if (event.type === "tool-call" && event.providerExecuted !== true) return sortCall(event)
         if (event.type === "step-finish") onStepFinish?.(event)
-        if (event.type === "step-finish" || event.type === "finish") ends.push(event)
-        else if (event.type === "provider-error") end = Exit.fail(fromProviderError(event))
+        if (event.type === "step-finish" || event.type === "finish") endEvents.push(event)
+        else if (event.type === "provider-error") answerExit = Exit.fail(fromProviderError(event))
         else return [event]
         return []
       }
@@ -59,7 +59,7 @@ export const withToolResults = <E, R>(
         if (readyCalls.length === 0) return Effect.void
         return Effect.forEach(readyCalls.splice(0), (call) =>
           Effect.forkIn(ToolRuntime.dispatch(nativeTools(tools), call), scope, { startImmediately: true }).pipe(
-            Effect.map((fiber) => running.push(fiber))
+            Effect.map((fiber) => toolFibers.push(fiber))
           )
         )
       })
@@ -73,29 +73,31 @@ export const withToolResults = <E, R>(
         return event
       }
 
-      const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), register)
+      const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sortEvent)), register)
       // The consumer pulls again only after it has handled all previous events.
       const answerEvents = Stream.transformPull(sorted, (pull) =>
         Effect.succeed(Effect.andThen(startReadyCalls, pull))
       ).pipe(
         Stream.catch((error) => {
-          end = Exit.fail(error)
+          answerExit = Exit.fail(error)
           return Stream.empty
         })
       )
       const lastCalls = Stream.suspend(() => {
-        const isCut = ends.some((event) => event.type === "step-finish" && event.reason === "length")
-        const calls = Exit.isSuccess(end) ? delayedCalls.map((call) => redirectInvalidCall(call, tools, isCut)) : []
+        const isCut = endEvents.some((event) => event.type === "step-finish" && event.reason === "length")
+        const calls = Exit.isSuccess(answerExit)
+          ? delayedCalls.map((call) => redirectInvalidCall(call, tools, isCut))
+          : []
         readyCalls.push(...calls)
         return Stream.fromArray(calls)
       })
       const results = Stream.fromIterableEffect(
         Effect.andThen(startReadyCalls, () =>
-          Effect.map(Fiber.joinAll(running), (settled) => settled.flatMap(({ events }) => events))
+          Effect.map(Fiber.joinAll(toolFibers), (settled) => settled.flatMap(({ events }) => events))
         )
       )
-      const last = Stream.fromIterableEffect(Effect.suspend(() => Effect.as(end, ends)))
-      return answerEvents.pipe(Stream.concat(lastCalls), Stream.concat(results), Stream.concat(last))
+      const endOfAnswer = Stream.fromIterableEffect(Effect.suspend(() => Effect.as(answerExit, endEvents)))
+      return answerEvents.pipe(Stream.concat(lastCalls), Stream.concat(results), Stream.concat(endOfAnswer))
     })
   )
 
@@ -104,9 +106,9 @@ export const withToolResults = <E, R>(
  * part.
  */
 export function uniqueID(id: string, used: Set<string>) {
-  const free = used.has(id) ? `${id}_${used.size}` : id
-  used.add(free)
-  return free
+  const unusedID = used.has(id) ? `${id}_${used.size}` : id
+  used.add(unusedID)
+  return unusedID
 }
 
 /** Redirects an invalid call to the tool "invalid", which returns the error to the model. */

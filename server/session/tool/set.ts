@@ -30,7 +30,7 @@ interface ToolSetInput {
   readonly messages: readonly StoredMessage[]
   readonly extra?: ToolExtra
   /** Additional tools for this step. Each replaces another tool with the same name. */
-  readonly own?: readonly Tool[]
+  readonly additionalTools?: readonly Tool[]
 }
 
 export const makeToolSet = Effect.gen(function* () {
@@ -68,7 +68,7 @@ export const makeToolSet = Effect.gen(function* () {
     // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
-    const inOrder = afterEarlierEdits()
+    const waitForEdits = afterEarlierEdits()
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
       const context: ToolContext = {
         sessionID,
@@ -85,27 +85,31 @@ export const makeToolSet = Effect.gen(function* () {
           return Effect.raceFirst(decision, interruptAfter(processor.signal, 0))
         }
       }
-      const about = { tool: tool.id, sessionID, callID }
+      const callInfo = { tool: tool.id, sessionID, callID }
       const work = Effect.gen(function* () {
-        const repeated = { tool: tool.id, input: args }
-        if (isStuck(finishedCalls(input.messages), repeated)) {
-          const metadata = { ...repeated, ...(tool.writtenName && { toolName: tool.writtenName }) }
+        const newCall = { tool: tool.id, input: args }
+        if (isStuck(finishedCalls(input.messages), newCall)) {
+          const metadata = { ...newCall, ...(tool.writtenName && { toolName: tool.writtenName }) }
           yield* context.ask({ permission: "doom_loop", patterns: [tool.id], always: [tool.id], metadata })
         }
-        const changed = yield* plugins.trigger("tool.execute.before", about, { args })
-        const after = { ...about, args: changed.args }
+        const hookOutput = yield* plugins.trigger("tool.execute.before", callInfo, { args })
+        const afterInput = { ...callInfo, args: hookOutput.args }
         if ("convert" in tool) {
-          const answer = yield* plugins.trigger("tool.execute.after", after, yield* tool.execute(changed.args, context))
+          const answer = yield* plugins.trigger(
+            "tool.execute.after",
+            afterInput,
+            yield* tool.execute(hookOutput.args, context)
+          )
           return yield* tool.convert(answer, context)
         }
-        const result = yield* tool.execute(changed.args, context)
+        const result = yield* tool.execute(hookOutput.args, context)
         const attachments = result.attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
         const output = { ...result, ...(attachments !== undefined && { attachments }) }
-        return yield* plugins.trigger("tool.execute.after", after, output)
+        return yield* plugins.trigger("tool.execute.after", afterInput, output)
       })
       return work.pipe(
         processor.watchFiles(tool, args, callID),
-        inOrder(tool.id),
+        waitForEdits(tool.id),
         Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.onExit((exit) => processor.completeToolCall(callID, exit))
@@ -120,7 +124,7 @@ export const makeToolSet = Effect.gen(function* () {
       switches: latest(input.messages).user?.tools
     }
     const tools: Record<string, LocalTool> = {}
-    for (const tool of [...(yield* mcpTools), ...(yield* registry.tools(caller)), ...(input.own ?? [])]) {
+    for (const tool of [...(yield* mcpTools), ...(yield* registry.tools(caller)), ...(input.additionalTools ?? [])]) {
       tools[tool.id] = {
         description: tool.description,
         inputSchema: fromTool(tool),

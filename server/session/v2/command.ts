@@ -19,7 +19,7 @@ export class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundErro
   available: Schema.Array(Schema.String)
 }) {}
 
-interface Expanded {
+interface ExpandedCommand {
   readonly text: string
   /** The command's own agent and model take precedence over those that the user has chosen. */
   readonly agent?: string
@@ -35,7 +35,7 @@ export class SessionCommandV2 extends Context.Service<
       readonly command: string
       /** The text that was typed after the name. */
       readonly arguments: string
-    }) => Effect.Effect<Expanded, CommandNotFoundError | InstanceType<typeof NamedError.Unknown>>
+    }) => Effect.Effect<ExpandedCommand, CommandNotFoundError | InstanceType<typeof NamedError.Unknown>>
   }
 >()("@kestrune/v2/SessionCommand") {
   static readonly layer = Layer.effect(SessionCommandV2, Effect.gen(make))

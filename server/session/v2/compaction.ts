@@ -5,8 +5,8 @@ import { generateID } from "#common/identifier.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
-import { type ConfigV2, documents } from "#server/config/location/config.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
+import { type ConfigV2, settingsOf } from "#server/config/location/config.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import type { ContentPart } from "#server/llm/message.ts"
@@ -14,7 +14,7 @@ import type { LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
-import { ask } from "#server/session/v2/ask.ts"
+import { streamAnswer } from "#server/session/v2/stream-answer.ts"
 
 /** In tokens. Reduced for a small context window, in which every step would otherwise begin with another summary. */
 const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
@@ -23,7 +23,7 @@ const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
 const minRoom = 500
 
 interface CompactionInput {
-  readonly announce: ReturnType<typeof announceIn>
+  readonly announce: ReturnType<typeof makeSessionPublisher>
   /** The request of the next step. */
   readonly request: LLMRequest
   readonly info: ModelV2
@@ -36,11 +36,11 @@ interface CompactionInput {
 
 export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Service"]) {
   const client = yield* LLMClient
-  const set = documents(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
+  const compactionSettings = settingsOf(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
   const settings = {
-    auto: set.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
-    buffer: set.findLast(({ buffer }) => buffer !== undefined)?.buffer,
-    keep: set.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens
+    auto: compactionSettings.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
+    buffer: compactionSettings.findLast(({ buffer }) => buffer !== undefined)?.buffer,
+    keep: compactionSettings.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens
   }
 
   /** Returns how many tokens a conversation may have. */
@@ -59,8 +59,8 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     const selection = reason === "manual" && fitting?.head === "" ? select(messages, 0) : fitting
     if (selection === undefined || (selection.head === "" && previous === undefined)) return false
 
-    const longest = Math.min(defaults.summary, Math.floor(window.context / 4))
-    const maxTokens = Math.min(window.reply || longest, longest)
+    const maxSummaryTokens = Math.min(defaults.summary, Math.floor(window.context / 4))
+    const maxTokens = Math.min(window.reply || maxSummaryTokens, maxSummaryTokens)
     const promptFor = (head: string) =>
       buildPrompt(
         [previous?.recent ?? "", head].filter((text) => text !== ""),
@@ -72,10 +72,14 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     const summarize = Effect.fnUntraced(function* (room: number): Effect.fn.Return<string> {
       const { model, http } = request
       const prompt = promptFor(shortenToFit(selection.head, room))
-      const answer = ask(client, LLM.request({ model, http, prompt, generation: { maxTokens }, retries: 2 }), info)
+      const answer = streamAnswer(
+        client,
+        LLM.request({ model, http, prompt, generation: { maxTokens }, retries: 2 }),
+        info
+      )
       let summary = ""
       let failure: { readonly message: string; readonly classification?: string } | undefined
-      const read = yield* Effect.result(
+      const outcome = yield* Effect.result(
         Stream.runForEach(answer, (event) => {
           if (event.type === "provider-error") failure = event
           if (event.type === "finish" && event.reason === "content-filter") failure = filteredError.data
@@ -84,7 +88,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
           return announce(SessionEvent.CompactionDelta, { text: event.text })
         })
       )
-      if (Result.isFailure(read)) failure = read.failure.reason
+      if (Result.isFailure(outcome)) failure = outcome.failure.reason
       if (failure === undefined) return summary
       yield* Effect.logWarning("no summary was written", { reason: failure.message })
       // Tables of numbers have more tokens than estimated from their size.
@@ -214,9 +218,9 @@ export function select(messages: readonly SessionMessage[], budget: number): Sel
   const texts = messages.map(serialize).filter((text) => text !== "")
   if (texts.length === 0) return undefined
   let headLength = texts.length
-  for (let left = budget; headLength > 0; headLength--) {
-    left -= estimateTokens(texts[headLength - 1]!)
-    if (left < 0) break
+  for (let remainingTokens = budget; headLength > 0; headLength--) {
+    remainingTokens -= estimateTokens(texts[headLength - 1]!)
+    if (remainingTokens < 0) break
   }
   return { head: texts.slice(0, headLength).join("\n\n"), recent: texts.slice(headLength).join("\n\n") }
 }

@@ -3,7 +3,7 @@
 import { Cause, Context, Effect, Latch, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
@@ -43,15 +43,15 @@ function* make() {
   const locations = yield* LocationServiceMap
   const sessions = yield* SessionStore
   /** Runs that may still be starting, for example while the services of their location are created. */
-  const beginnings = new Map<string, Latch.Latch>()
+  const startLatches = new Map<string, Latch.Latch>()
 
   const drain = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
-    const beginning = Latch.makeUnsafe()
-    beginnings.set(sessionID, beginning)
+    const startLatch = Latch.makeUnsafe()
+    startLatches.set(sessionID, startLatch)
     yield* Effect.addFinalizer(() =>
       Effect.andThen(
-        beginning.open,
-        Effect.sync(() => beginnings.delete(sessionID))
+        startLatch.open,
+        Effect.sync(() => startLatches.delete(sessionID))
       )
     )
     const session = yield* sessions.get(sessionID)
@@ -60,19 +60,22 @@ function* make() {
     const services = yield* Effect.onError(locations.runtime(location), (cause) =>
       Cause.hasInterruptsOnly(cause)
         ? Effect.void
-        : announceIn(events, session)(SessionEvent.ExecutionFailed, { error: failureOf(cause) })
+        : makeSessionPublisher(events, session)(SessionEvent.ExecutionFailed, { error: failureOf(cause) })
     )
     const runner = Context.getUnsafe(services, SessionRunner)
     // Changed settings replace the services of the location, which stops the runs that use the old ones.
-    const end = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
-    const run = Effect.raceFirst(runner.run({ sessionID, force, begun: Effect.asVoid(beginning.open) }), end)
+    const stopWhenReplaced = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
+    const run = Effect.raceFirst(
+      runner.run({ sessionID, force, onBegin: Effect.asVoid(startLatch.open) }),
+      stopWhenReplaced
+    )
     // Snapshots, MCP tools and the like belong to the folder's instance, which both runtimes use. It can't be opened if
     // the folder's settings are invalid.
     const instance = Effect.tapCause(instances.load(location), (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : runner.refuse(sessionID, cause)
     )
-    const runInside = Effect.flatMap(instance, (instance) => Effect.provideService(run, InstanceRef, instance))
-    yield* Effect.tapCause(runInside, (cause) =>
+    const runInInstance = Effect.flatMap(instance, (instance) => Effect.provideService(run, InstanceRef, instance))
+    yield* Effect.tapCause(runInInstance, (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
     ).pipe(Effect.annotateLogs({ "session.id": sessionID }))
   }, Effect.scoped)
@@ -80,9 +83,9 @@ function* make() {
   const { run, wake, interrupt: stop, active } = yield* makeRunCoordinator(drain)
   const interrupt = (sessionID: string) =>
     Effect.suspend(() => {
-      const begun = beginnings.get(sessionID)?.await ?? Effect.void
+      const untilStarted = startLatches.get(sessionID)?.await ?? Effect.void
       // A run that hangs while it starts must end too.
-      return Effect.andThen(Effect.timeoutOption(begun, "10 seconds"), stop(sessionID))
+      return Effect.andThen(Effect.timeoutOption(untilStarted, "10 seconds"), stop(sessionID))
     })
   // A deleted session is stopped at once: its waiting prompts don't have to be shown any more.
   const stopDeleted = events.listen(({ type, data }) =>

@@ -3,7 +3,7 @@
 import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import { SessionEvent } from "#common/v2/event.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Git } from "#server/project/git/git.ts"
 import { ProjectIdentity } from "#server/project/identity/identity.ts"
@@ -114,7 +114,7 @@ function* make() {
     return Option.exists(target, ({ type }) => type === "remote")
   })
 
-  const capture = Effect.fnUntraced(function* (path: string) {
+  const captureChanges = Effect.fnUntraced(function* (path: string) {
     const repository = yield* repo.discover(path)
     if (repository === undefined) return yield* new CaptureChangesError(notGit("Source"))
     return yield* Effect.mapError(
@@ -123,7 +123,7 @@ function* make() {
     )
   })
 
-  const apply = Effect.fnUntraced(function* (path: string, changes: string) {
+  const applyChanges = Effect.fnUntraced(function* (path: string, changes: string) {
     const repository = yield* repo.discover(path)
     if (repository === undefined) return yield* new ApplyChangesError(notGit("Destination"))
     yield* Effect.mapError(
@@ -134,17 +134,17 @@ function* make() {
 
   /** Deletes the moved changes from their old place, but only what has arrived at the new one. */
   const removeFromSource = Effect.fnUntraced(function* (directory: string, to: string, changes: string) {
-    const failed = (reason: { readonly message: string; readonly cause?: unknown }) =>
+    const resetError = (reason: { readonly message: string; readonly cause?: unknown }) =>
       new ResetSourceChangesError({ directory, ...reason })
     const repository = yield* repo.discover(directory)
-    if (repository === undefined) return yield* failed(notGit("Source"))
+    if (repository === undefined) return yield* resetError(notGit("Source"))
     const leftBehind = yield* Effect.mapError(
-      change.takeOut({ repository, path: directory, to, changes }),
-      ({ message, cause }) => failed({ message, cause })
+      change.removeCopied({ repository, path: directory, to, changes }),
+      ({ message, cause }) => resetError({ message, cause })
     )
     if (leftBehind.length === 0) return
     const names = leftBehind.length > 5 ? [...leftBehind.slice(0, 5), `${leftBehind.length - 5} more`] : leftBehind
-    yield* failed({
+    yield* resetError({
       message: `The session has moved, but these files stay in ${repository.worktree} too, as they were written to meanwhile or can't be copied whole: ${names.join(", ")}`
     })
   })
@@ -169,10 +169,10 @@ function* make() {
       return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
     }
     const move = Effect.gen(function* () {
-      const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : ""
-      if (changes !== "") yield* apply(directory, changes)
+      const changes = moveChanges && from.directory !== to.directory ? yield* captureChanges(source) : ""
+      if (changes !== "") yield* applyChanges(directory, changes)
       const subdirectory = withSlashes(relative(to.directory, directory))
-      const announce = announceIn(events, { id: sessionID, location: { directory } })
+      const announce = makeSessionPublisher(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
       if (changes !== "") yield* removeFromSource(source, to.directory, changes)
       // Uninterruptible: a client that disconnects must not leave the conversation in one place and its files in

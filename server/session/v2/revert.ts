@@ -9,7 +9,7 @@ import { SessionEvent } from "#common/v2/event.ts"
 import type { AssistantItem, AssistantMessage } from "#common/v2/message.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import { Session } from "#server/history/session/session.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { revertState } from "#server/history/v2/info.ts"
 import type { SessionNotFoundError } from "#server/history/v2/store.ts"
@@ -75,63 +75,70 @@ function* make() {
   const { directory } = yield* Location
 
   /** Returns the answers after the message, whose changes in files are reverted. */
-  const plan = Effect.fn("SessionRevert.plan")(function* (sessionID: string, messageID: string) {
+  const answersAfter = Effect.fn("SessionRevert.plan")(function* (sessionID: string, messageID: string) {
     const [boundary, ...later] = yield* SessionHistory.since(db, sessionID, messageID)
     if (boundary?.id !== messageID) return yield* new MessageNotFoundError({ sessionID, messageID })
     return later.filter((message) => message.type === "assistant")
   })
 
-  const absolute = (names: readonly string[]) => names.map((name) => join(snapshots.root, name))
+  const absolutePaths = (names: readonly string[]) => names.map((name) => join(snapshots.root, name))
   const patchesOf = ({ snapshot }: AssistantMessage): readonly Patch[] => {
     const { start: hash, end: after, files, changes } = snapshot ?? {}
     if (hash === undefined || !files?.length) return []
     // Older conversations contain only the changes of whole steps.
-    if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolute(files) }]
+    if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolutePaths(files) }]
     return changes.map(({ start, end, files, doubtful, large, beyond }) => ({
       hash: start,
       after: end,
-      files: absolute(files),
-      ...(doubtful && { doubtful: absolute(doubtful) }),
-      ...(large && { large: absolute(large) }),
-      ...(beyond && { beyond: absolute(beyond) })
+      files: absolutePaths(files),
+      ...(doubtful && { doubtful: absolutePaths(doubtful) }),
+      ...(large && { large: absolutePaths(large) }),
+      ...(beyond && { beyond: absolutePaths(beyond) })
     }))
   }
 
   const writtenFiles = (steps: readonly AssistantMessage[]) =>
     steps
-      .flatMap(({ content }) => content.flatMap(writtenBy))
+      .flatMap(({ content }) => content.flatMap(filesWrittenBy))
       .flatMap((path) => (typeof path === "string" ? [absolutePath(directory, path)] : []))
 
   /** Returns the complete record of the staged revert, which is needed to undo it. */
-  const stagedIn = ({ id }: SessionInfoV2) => Effect.map(Effect.orDie(records.get(id)), ({ revert }) => revert)
+  const stagedRevertOf = ({ id }: SessionInfoV2) => Effect.map(Effect.orDie(records.get(id)), ({ revert }) => revert)
 
   const stage = Effect.fnUntraced(function* (session: SessionInfoV2, messageID: string, withFiles: boolean) {
-    const steps = yield* plan(session.id, messageID)
-    const announce = announceIn(events, session)
+    const steps = yield* answersAfter(session.id, messageID)
+    const announce = makeSessionPublisher(events, session)
     const save = (files: Partial<RevertRecord>) => {
       const revert = { messageID, ...files }
       return Effect.as(announce(SessionEvent.RevertStaged, { revert }), revertState(revert))
     }
-    const earlier = yield* undoRevert(snapshots, yield* stagedIn(session))
+    const earlierOutcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
 
-    const reverted = withFiles ? steps : []
-    const linked = yield* changedThroughLinks(directory, shellCalls(reverted))
-    const changes = { patches: reverted.flatMap(patchesOf), written: [...writtenFiles(reverted), ...linked] }
+    const revertedSteps = withFiles ? steps : []
+    const linkedFiles = yield* changedThroughLinks(directory, shellCalls(revertedSteps))
+    const changes = {
+      patches: revertedSteps.flatMap(patchesOf),
+      writtenPaths: [...writtenFiles(revertedSteps), ...linkedFiles]
+    }
     const outcome =
-      changes.patches.length + changes.written.length === 0
+      changes.patches.length + changes.writtenPaths.length === 0
         ? { kept: [], copies: [], merged: [], undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
     const { undo } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
-    const isPartial = reverted.some(isUnrecorded)
-    const trouble = [...describeProblems(earlier), ...describeProblems(outcome), ...(isPartial ? [unrecorded] : [])]
+    const isPartial = revertedSteps.some(isUnrecorded)
+    const warnings = [
+      ...describeProblems(earlierOutcome),
+      ...describeProblems(outcome),
+      ...(isPartial ? [unrecorded] : [])
+    ]
     const state = yield* save({
       ...undo,
-      diff: patchesIn(diffs),
+      diff: joinPatches(diffs),
       diffs,
-      ...(trouble.length > 0 && { warning: trouble.join(" ") })
+      ...(warnings.length > 0 && { warning: warnings.join(" ") })
     })
-    return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, trouble) : state
+    return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, warnings) : state
   })
 
   return SessionRevertV2.of({
@@ -144,9 +151,9 @@ function* make() {
           sessionID,
           Effect.fnUntraced(function* (session) {
             if (session.revert === undefined) return
-            const outcome = yield* undoRevert(snapshots, yield* stagedIn(session))
+            const outcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
             // Restore the messages even if some files failed, because the next prompt would delete them.
-            yield* announceIn(events, session)(SessionEvent.RevertCleared, {})
+            yield* makeSessionPublisher(events, session)(SessionEvent.RevertCleared, {})
             if (outcome.kept.length > 0) return yield* incompleteError(outcome)
           })
         )
@@ -156,7 +163,7 @@ function* make() {
       sessions.whileIdle(sessionID, (session) => {
         const { messageID } = session.revert ?? {}
         if (messageID === undefined) return Effect.void
-        return Effect.asVoid(announceIn(events, session)(SessionEvent.RevertCommitted, { messageID }))
+        return Effect.asVoid(makeSessionPublisher(events, session)(SessionEvent.RevertCommitted, { messageID }))
       })
     )
   })
@@ -171,7 +178,7 @@ const isUnrecorded = ({ snapshot, content }: AssistantMessage) =>
   )
 
 /** Returns the files that a call of a file tool has written, as it names them. */
-function writtenBy(item: AssistantItem): readonly unknown[] {
+function filesWrittenBy(item: AssistantItem): readonly unknown[] {
   if (item.type !== "tool" || item.state.status !== "completed") return []
   const { input, structured } = item.state
   if (item.name === "write") return [input["path"]]
@@ -188,7 +195,7 @@ const shellCalls = (steps: readonly AssistantMessage[]) =>
     })
   )
 
-const patchesIn = (diffs: readonly FileDiff[]) =>
+const joinPatches = (diffs: readonly FileDiff[]) =>
   diffs
     .map(({ patch = "" }) => patch)
     .join("")

@@ -5,7 +5,7 @@ import { Effect, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -120,7 +120,7 @@ it.live(
         const { stage, clear, commit } = yield* SessionRevertV2
         const snapshots = yield* SnapshotV2
         const session = yield* sessions.create({ location: { directory: folder } })
-        const say = announceIn(yield* EventV2, session)
+        const say = makeSessionPublisher(yield* EventV2, session)
         const { id: sessionID } = session
         const read = () =>
           ["论文.tex", "笔记.txt"].map((name) => readFileSync(join(folder, name), "utf8").trim()).join(" ")

@@ -15,7 +15,7 @@ import { newSession } from "#server/history/session/new.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { markAborted } from "#server/history/v2/mark-aborted.ts"
@@ -108,19 +108,21 @@ function* make() {
   const mutex = KeyedMutex.makeUnsafe<string>()
 
   const get = Effect.fn("SessionV2.get")(function* (sessionID: string) {
-    return (yield* store.get(sessionID)) ?? (yield* missing(sessionID))
+    return (yield* store.get(sessionID)) ?? (yield* notFoundError(sessionID))
   })
 
   const inTransaction = <A, E>(work: Effect.Effect<A, E>) =>
     Effect.catchTag(db.withTransaction(work), "SqlError", Effect.die)
 
   const create: SessionV2["Service"]["create"] = Effect.fn("SessionV2.create")(function* (input) {
-    const { id = generateID("session"), location: named, ...fields } = input
+    const { id = generateID("session"), location: givenLocation, ...fields } = input
     const known = yield* store.get(id)
     if (known !== undefined) return known
     // Lists find sessions by the real path of their folder.
-    const directory = yield* Effect.orElseSucceed(fs.realPath(named.directory), () => resolve(named.directory))
-    const location = { ...named, directory }
+    const directory = yield* Effect.orElseSucceed(fs.realPath(givenLocation.directory), () =>
+      resolve(givenLocation.directory)
+    )
+    const location = { ...givenLocation, directory }
     const { project, sandbox } = yield* projects.fromDirectory(directory)
     const place = { directory, worktree: sandbox, projectID: project.id }
     const { workspaceID } = location
@@ -140,10 +142,10 @@ function* make() {
 
   const fork = Effect.fnUntraced(function* (source: SessionInfoV2, messageID: string | undefined) {
     const { location, projectID, subpath: path = "", title, agent, model } = source
-    const whole = yield* SessionHistory.loadAll(db, source.id)
+    const allMessages = yield* SessionHistory.loadAll(db, source.id)
     // Reverted messages aren't copied.
-    const last = whole.findIndex(({ id }) => id === source.revert?.messageID)
-    const history = last < 0 ? whole : whole.slice(0, last + 1)
+    const last = allMessages.findIndex(({ id }) => id === source.revert?.messageID)
+    const history = last < 0 ? allMessages : allMessages.slice(0, last + 1)
     const end = history.findIndex(({ id }) => id === messageID)
     const place = { directory: location.directory, worktree: location.directory, projectID }
     const create = Effect.gen(function* () {
@@ -160,7 +162,11 @@ function* make() {
         // A tool call that still runs reports its result to the original only, so the copy records it as interrupted.
         const copy = { ...markAborted(message, message.time.created), id: generateID("message") }
         copies.set(message.id, copy.id)
-        return announceIn(events, { id, location })(SessionEvent.MessageCopied, { message: copy }, { isQuiet: true })
+        return makeSessionPublisher(events, { id, location })(
+          SessionEvent.MessageCopied,
+          { message: copy },
+          { isQuiet: true }
+        )
       }),
       copyKnownFiles(db, { from: source.id, to: id, copies })
     ]
@@ -179,7 +185,7 @@ function* make() {
     // With the identifier of another message, the prompt could never become a message, and would block all later ones.
     const [taken] = yield* Effect.orDie(db`SELECT 1 FROM session_message WHERE id = ${id}`)
     if (taken !== undefined) return yield* new InputConflictError({ inputID: id })
-    const announce = announceIn(events, session)
+    const announce = makeSessionPublisher(events, session)
     const messageID = generateID("message")
     if (session.revert !== undefined) {
       yield* announce(SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
@@ -195,7 +201,7 @@ function* make() {
   })
 
   /** Provides the location for the events of the first runtime, which changes the records of both runtimes. */
-  const at = ({ projectID, location }: SessionInfoV2) =>
+  const withLocation = ({ projectID, location }: SessionInfoV2) =>
     Effect.provideService(Location, { ...location, project: { id: projectID, directory: location.directory } })
 
   return SessionV2.of({
@@ -209,12 +215,14 @@ function* make() {
     }),
     rename: Effect.fn("SessionV2.rename")(function* ({ sessionID, title }) {
       const session = yield* get(sessionID)
-      yield* Effect.mapError(at(session)(records.setTitle({ sessionID, title })), () => missing(sessionID))
+      yield* Effect.mapError(withLocation(session)(records.setTitle({ sessionID, title })), () =>
+        notFoundError(sessionID)
+      )
     }),
     remove: Effect.fn("SessionV2.remove")(function* (sessionID) {
       const session = yield* get(sessionID)
       yield* stopTree(records, sessionID, execution.interrupt)
-      yield* Effect.mapError(at(session)(records.remove(sessionID)), () => missing(sessionID))
+      yield* Effect.mapError(withLocation(session)(records.remove(sessionID)), () => notFoundError(sessionID))
     }, Effect.uninterruptible),
 
     prompt: Effect.fn("SessionV2.prompt")(function* (input) {
@@ -235,7 +243,7 @@ function* make() {
   })
 }
 
-const missing = (sessionID: string) => new SessionNotFoundError({ sessionID })
+const notFoundError = (sessionID: string) => new SessionNotFoundError({ sessionID })
 
 const isSameModel = (one: SessionModel, other: SessionModel | undefined) =>
   one.id === other?.id &&

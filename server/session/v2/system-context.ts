@@ -56,7 +56,7 @@ const fileName = "AGENTS.md"
 const Files = Schema.Array(Schema.Struct({ path: Schema.String, content: Schema.String }))
 type Files = typeof Files.Type
 
-const source = (load: Effect.Effect<Files | typeof SystemContext.unavailable>) =>
+const instructionSource = (load: Effect.Effect<Files | typeof SystemContext.unavailable>) =>
   SystemContext.make({
     key: "core/instructions",
     codec: Files,
@@ -73,19 +73,19 @@ const instructionLayer = Layer.effectDiscard(
     const fs = yield* FSUtil
     const registry = yield* SystemContextRegistry
     const location = yield* Location
-    const real = (path: string) => Effect.orElseSucceed(fs.realPath(path), () => path)
+    const toRealPath = (path: string) => Effect.orElseSucceed(fs.realPath(path), () => path)
 
     /**
      * Returns undefined if a file has disappeared or became unreadable after it was found. The model then keeps the
      * instructions that it has.
      */
     const observe = Effect.gen(function* () {
-      const [start, stop] = yield* Effect.all([real(location.directory), real(location.project.directory)])
+      const [start, stop] = yield* Effect.all([toRealPath(location.directory), toRealPath(location.project.directory)])
       const isRead = !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG && contains(stop, start)
       const all = isRead ? yield* fs.up({ targets: [fileName], start, stop }) : []
       const found = yield* Effect.filter(all, (path) => Effect.promise(() => isProjectText(path, stop)))
-      const own = yield* real(join(Path.config, fileName))
-      const paths = new Set([own, ...(yield* Effect.forEach(found, real))])
+      const userFile = yield* toRealPath(join(Path.config, fileName))
+      const paths = new Set([userFile, ...(yield* Effect.forEach(found, toRealPath))])
       const read = (path: string) =>
         Effect.map(readInstructions(fs, path), (content) => [{ path, content }]).pipe(
           // No text, but a pipe, a folder or something very large.
@@ -94,7 +94,7 @@ const instructionLayer = Layer.effectDiscard(
           )
         )
       const files = (yield* Effect.forEach(paths, read, { concurrency: "unbounded" })).flat()
-      const isMissing = files.some(({ path, content }) => content === undefined && path !== own)
+      const isMissing = files.some(({ path, content }) => content === undefined && path !== userFile)
       return isMissing
         ? undefined
         : files.flatMap(({ path, content }) => (content === undefined ? [] : [{ path, content }]))
@@ -103,8 +103,8 @@ const instructionLayer = Layer.effectDiscard(
     const load = Effect.map(
       Effect.catchCause(observe, () => Effect.undefined),
       (files) => {
-        if (files === undefined) return source(Effect.succeed(SystemContext.unavailable))
-        return files.length === 0 ? SystemContext.empty : source(Effect.succeed(files))
+        if (files === undefined) return instructionSource(Effect.succeed(SystemContext.unavailable))
+        return files.length === 0 ? SystemContext.empty : instructionSource(Effect.succeed(files))
       }
     )
     yield* registry.register({ key: "core/instructions", load })

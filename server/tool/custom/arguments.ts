@@ -24,7 +24,7 @@ export const argumentsOf = Effect.fnUntraced(function* (args: JsonRecord): Effec
 })
 
 /** Converts the parameters that a plugin's hook has set: plugins write zod or JSON Schema, not Effect's schemas. */
-export const replacedParameters = Effect.fnUntraced(function* (
+export const convertParameters = Effect.fnUntraced(function* (
   parameters: unknown
 ): Effect.fn.Return<Partial<Arguments>> {
   if (Schema.isSchema(parameters)) return { parameters: parameters as ToolParameters }

@@ -21,26 +21,26 @@ export const customTools = Effect.gen(function* () {
 
   const definitions = [
     ...(yield* Effect.forEach(files, definitionsIn)).flat(),
-    ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as Named[])
+    ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as NamedDefinition[])
   ]
   return yield* Effect.forEach(definitions, ([id, definition]) =>
-    Effect.catchDefect(fromDefinition(toolName(id), definition), unusable(`The tool "${id}"`))
+    Effect.catchDefect(fromDefinition(toolName(id), definition), loadFailure(`The tool "${id}"`))
   )
 })
 
-type Named = readonly [id: string, PluginToolDefinition]
+type NamedDefinition = readonly [id: string, PluginToolDefinition]
 
 /** A default export is named after its file, a named export after the file and the export: `file_export`. */
 const definitionsIn = Effect.fnUntraced(function* (file: string) {
   const exports = yield* Effect.catchDefect(
     Effect.promise(() => importModule(file)),
-    unusable(`The tool file ${file}`)
+    loadFailure(`The tool file ${file}`)
   )
   const { name } = parse(file)
-  return Object.entries(exports).flatMap(([key, value]): readonly Named[] =>
+  return Object.entries(exports).flatMap(([key, value]): readonly NamedDefinition[] =>
     isPluginTool(value) ? [[key === "default" ? name : `${name}_${key}`, value]] : []
   )
 })
 
-const unusable = (what: string) => (cause: unknown) =>
+const loadFailure = (what: string) => (cause: unknown) =>
   Effect.die(new Error(`${what} could not be loaded: ${errorMessage(cause)}`, { cause }))

@@ -38,8 +38,12 @@ export const fromDefinition = Effect.fnUntraced(function* (id: string, definitio
   // The arguments are not checked here: the plugin gets them as the model sent them and reports what is wrong.
   const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
   const { changesFiles } = definition
-  const harmless = typeof changesFiles === "function" && { changesFiles }
-  return { ...(yield* defineCustom(id, Effect.succeed(info))), ...declared, ...harmless } satisfies Tool as Tool
+  const changesFilesField = typeof changesFiles === "function" && { changesFiles }
+  return {
+    ...(yield* defineCustom(id, Effect.succeed(info))),
+    ...declared,
+    ...changesFilesField
+  } satisfies Tool as Tool
 })
 
 /** The context of a call for plugins, with promises instead of effects. */
@@ -47,7 +51,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
   const { directory, worktree } = yield* currentInstance
   const { promise } = yield* makeEffectBridge()
   const { messages, rules: _, extra, ...plain } = context
-  let copied: typeof messages | undefined
+  let copiedMessages: typeof messages | undefined
   return {
     ...plain,
     directory,
@@ -55,7 +59,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
     extra: draftOf(extra),
     /** Copied on first use, because the turn shares its messages with others. */
     get messages() {
-      return (copied ??= draftOf(messages))
+      return (copiedMessages ??= draftOf(messages))
     },
     metadata: (update: Parameters<ToolContext["metadata"]>[0]) => promise(context.metadata(draftOf(update))),
     ask: ({
@@ -92,7 +96,7 @@ const toResult = Effect.fnUntraced(function* (id: string, result: unknown): Effe
     Effect.mapError(({ message }) => new Error(`The ${id} tool ran, but its answer cannot be used: ${message}`))
   )
   // Without `truncated`, `define` truncates the output, whatever the plugin claims.
-  const { truncated: _, ...own } = metadata ?? {}
+  const { truncated: _, ...pluginMetadata } = metadata ?? {}
   const files = attachments?.map((file) => ({ type: "file" as const, ...file }))
-  return { title: title ?? "", output, metadata: own, ...(files !== undefined && { attachments: files }) }
+  return { title: title ?? "", output, metadata: pluginMetadata, ...(files !== undefined && { attachments: files }) }
 })

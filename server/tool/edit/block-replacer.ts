@@ -17,29 +17,29 @@ type Lines = readonly string[]
 
 interface Block {
   readonly first: number
-  /** As returned by `read`. */
+  /** As returned by `normalizeLine`. */
   readonly lines: Lines
 }
 
-const read = (line: string) => withPlainMarks(line.trim())
+const normalizeLine = (line: string) => withPlainMarks(line.trim())
 
 /** Finds the most similar block of about the quoted size. Yields every block if several are equally similar. */
 export const BlockAnchorReplacer: Replacer = function* (file, edit) {
-  const wanted = searchLines(edit).map(read)
-  let best: Block[] = []
-  let least = SIMILARITY_THRESHOLD
+  const wanted = searchLines(edit).map(normalizeLine)
+  let bestBlocks: Block[] = []
+  let bestScore = SIMILARITY_THRESHOLD
   for (const block of findAnchoredBlocks(file, wanted, Math.max(1, Math.floor(wanted.length / 4)))) {
-    const score = meanSimilarity(block.lines, wanted, least)
-    if (score > least) best = []
-    if (score >= least) best.push(block)
-    least = Math.max(least, score)
+    const score = meanSimilarity(block.lines, wanted, bestScore)
+    if (score > bestScore) bestBlocks = []
+    if (score >= bestScore) bestBlocks.push(block)
+    bestScore = Math.max(bestScore, score)
   }
-  for (const block of best) yield placeOf(file, block, edit)
+  for (const block of bestBlocks) yield placeOf(file, block, edit)
 }
 
 /** Finds blocks of the quoted size in which at least half of the inner lines equal the quoted ones. */
 export const ContextAwareReplacer: Replacer = function* (file, edit) {
-  const wanted = searchLines(edit).map(read)
+  const wanted = searchLines(edit).map(normalizeLine)
   for (const block of findAnchoredBlocks(file, wanted, 0)) {
     const pairs = innerPairs(block.lines, wanted).filter(([actual, expected]) => actual !== "" || expected !== "")
     const equal = pairs.filter(([actual, expected]) => actual === expected)
@@ -52,7 +52,7 @@ const findAnchoredBlocks = function* (file: TextLines, wanted: Lines, tolerance:
   const head = wanted[0]!
   const tail = wanted.at(-1)!
   if (wanted.length < 3 || head === "" || tail === "") return
-  const lines = file.lines.map(read)
+  const lines = file.lines.map(normalizeLine)
   let last = 0
   for (let first = lines.indexOf(head); first !== -1; first = lines.indexOf(head, first + 1)) {
     if (last < first + 2) last = lines.indexOf(tail, first + 2)
@@ -83,7 +83,7 @@ function meanSimilarity(block: Lines, wanted: Lines, least: number) {
 function placeOf(file: TextLines, { first, lines: { length } }: Block, edit: Edit): Place {
   const old = searchLines(edit)
   const block = file.lines.slice(first, first + length)
-  const own = align(block, old)
+  const alignedLines = align(block, old)
   const result: Lines[] = []
   let replaced: { readonly actual: string; readonly quoted: string } | undefined
   let line = 0
@@ -92,7 +92,7 @@ function placeOf(file: TextLines, { first, lines: { length } }: Block, edit: Edi
       result.push(replaced === undefined ? items : [keepFileMarks(replaced.actual, replaced.quoted, items.join("\n"))])
       continue
     }
-    const lines = own.slice(line, (line += items.length)).flat()
+    const lines = alignedLines.slice(line, (line += items.length)).flat()
     replaced = _tag === "Equal" ? undefined : { actual: lines.join("\n"), quoted: items.join("\n") }
     if (replaced === undefined) result.push(lines)
     else if (!haveSameWords(replaced.actual, replaced.quoted)) {
@@ -115,4 +115,4 @@ function align(block: Lines, old: Lines): readonly Lines[] {
   })
 }
 
-const resembles = (actual: string, quoted: string) => isSimilar(read(actual), read(quoted))
+const resembles = (actual: string, quoted: string) => isSimilar(normalizeLine(actual), normalizeLine(quoted))

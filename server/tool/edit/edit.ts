@@ -42,8 +42,8 @@ export const EditTool = define(
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))
           return Result.gen(function* () {
-            const after = yield* changeText(yield* asText(before), (text, plain) =>
-              replace(text, plain(oldString), plain(newString), { all: replaceAll })
+            const after = yield* changeText(yield* asText(before), (text, toLineFeeds) =>
+              replace(text, toLineFeeds(oldString), toLineFeeds(newString), { all: replaceAll })
             )
             return [{ path, before, after }]
           })

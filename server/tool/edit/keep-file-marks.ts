@@ -4,7 +4,7 @@ import { TextDiff } from "effect"
 import { plainForm } from "#server/tool/edit/marks.ts"
 
 /** Signs, decimal points and percent signs belong to the number. An escaped line break ("\n") is no word. */
-const word =
+const wordPattern =
   /(?:(?<![\p{L}\p{N}\p{Pd}−])[\-–−－])?\d+(?:,\d{3}(?!\d))*(?:\.\d+)?[%‰％]?|\p{Script=Han}|(?!(?<=\\)[ntr])[[\p{L}\p{M}\p{N}_]--\p{Script=Han}]+|\p{S}/gv
 
 interface Words {
@@ -13,10 +13,10 @@ interface Words {
   readonly gaps: readonly string[]
 }
 
-const split = (text: string): Words => ({ words: text.match(word) ?? [], gaps: text.split(word) })
+const splitWords = (text: string): Words => ({ words: text.match(wordPattern) ?? [], gaps: text.split(wordPattern) })
 
 /** Whether two texts differ in nothing but white space and punctuation marks. */
-export const haveSameWords = (one: string, other: string) => areSame(split(one).words, split(other).words)
+export const haveSameWords = (one: string, other: string) => areSame(splitWords(one).words, splitWords(other).words)
 
 const areSame = (some: readonly string[], others: readonly string[]) =>
   some.length === others.length && some.every((one, at) => plainForm(one) === plainForm(others[at]!))
@@ -27,25 +27,25 @@ const areSame = (some: readonly string[], others: readonly string[]) =>
  */
 export function keepFileMarks(own: string, quoted: string, changed: string) {
   if (own === quoted) return changed
-  const actual = split(own)
-  const old = split(quoted)
-  const now = split(changed)
+  const actual = splitWords(own)
+  const old = splitWords(quoted)
+  const changedWords = splitWords(changed)
   if (!areSame(actual.words, old.words)) return changed
-  const origins = [-1, ...originsOf(old.words, now.words), old.words.length]
-  const pieces = now.gaps.map((gap, at) => {
+  const origins = [-1, ...originsOf(old.words, changedWords.words), old.words.length]
+  const pieces = changedWords.gaps.map((gap, at) => {
     const before = origins[at] ?? NaN
     const after = origins[at + 1] ?? NaN
     // The marks behind a word, or before one, are unchanged if the same stood there. No marks are so only between both.
     const unchanged = [before + 1, after].find(
       (index) => old.gaps[index] === gap && (gap !== "" || before + 1 === after)
     )
-    const marks = unchanged === undefined ? gap : ownGap(actual.gaps[unchanged]!, gap)
-    return marks + (actual.words[after] ?? now.words[at] ?? "")
+    const marks = unchanged === undefined ? gap : chooseGap(actual.gaps[unchanged]!, gap)
+    return marks + (actual.words[after] ?? changedWords.words[at] ?? "")
   })
   return closeQuotes(pieces.join(""), own)
 }
 
-const ownGap = (own: string, quoted: string) => (withoutSpace(own) === withoutSpace(quoted) ? quoted : own)
+const chooseGap = (own: string, quoted: string) => (withoutSpace(own) === withoutSpace(quoted) ? quoted : own)
 const withoutSpace = (gap: string) => gap.replace(/[ \t\r\n]+/g, "")
 
 /** Of two marks around a new word, one may be the file's and the other a plain one of the model. */

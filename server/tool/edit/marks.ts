@@ -33,22 +33,22 @@ export const plainForm = (text: string) =>
 export function plainWithOffsets(text: string) {
   /** The offsets behind marks that were shortened, in both texts. */
   const plainEnds = [0]
-  const ownEnds = [0]
+  const originalEnds = [0]
   const plain = text.replace(marks, (mark, start: number) => {
     if (mark.length > 1) {
-      plainEnds.push(plainEnds.at(-1)! + start - ownEnds.at(-1)! + 1)
-      ownEnds.push(start + mark.length)
+      plainEnds.push(plainEnds.at(-1)! + start - originalEnds.at(-1)! + 1)
+      originalEnds.push(start + mark.length)
     }
     return toPlain(mark)
   })
-  const ownOffset = (offset: number) => {
+  const originalOffset = (offset: number) => {
     let low = 0
     for (let high = plainEnds.length; high - low > 1;) {
       const middle = (low + high) >> 1
       if (plainEnds[middle]! <= offset) low = middle
       else high = middle
     }
-    return ownEnds[low]! + offset - plainEnds[low]!
+    return originalEnds[low]! + offset - plainEnds[low]!
   }
-  return { plain, ownOffset }
+  return { plain, originalOffset }
 }

@@ -76,10 +76,14 @@ const findMatches = function* (text: string, edit: Edit): Generator<Iterable<Pla
   })
   for (const replacer of sameWordReplacers) yield Iterable.map(replacer(file, edit), keepMarks)
 
-  const { plain, ownOffset } = plainWithOffsets(text)
+  const { plain, originalOffset } = plainWithOffsets(text)
   const plainFile = toLines(plain)
   const plainEdit = { ...edit, old: withPlainMarks(edit.old) }
-  const toFilePlace = (place: Place) => ({ ...place, start: ownOffset(place.start), end: ownOffset(place.end) })
+  const toFilePlace = (place: Place) => ({
+    ...place,
+    start: originalOffset(place.start),
+    end: originalOffset(place.end)
+  })
   const hasMarks = plain !== text || plainEdit.old !== edit.old
   for (const replacer of hasMarks ? sameWordReplacers : []) {
     yield Iterable.map(replacer(plainFile, plainEdit), (place) => keepMarks(toFilePlace(place)))

@@ -56,14 +56,14 @@ export const LineTrimmedReplacer: Replacer = function* (file, edit) {
 
 /** Matches the same words, in whole lines or within one, ignoring the white space between them. */
 export const WhitespaceNormalizedReplacer: Replacer = function* (file, edit) {
-  const wanted = collapse(edit.old)
-  const lines = file.lines.map(collapse)
+  const wanted = collapseSpace(edit.old)
+  const lines = file.lines.map(collapseSpace)
   yield* linesOfWords(file, lines, wanted, edit)
   yield* wordsWithinLines(file, lines, wanted, withoutPadding(edit))
 }
 
 const linesOfWords = function* (file: TextLines, lines: readonly string[], wanted: string, edit: Edit) {
-  const quoted = searchLines(edit).length
+  const quotedCount = searchLines(edit).length
   let words = ""
   const starts = new Map<number, number>()
   const ends = new Map<number, number>()
@@ -79,7 +79,7 @@ const linesOfWords = function* (file: TextLines, lines: readonly string[], wante
     const last = ends.get(found + wanted.length)
     if (first === undefined || last === undefined) continue
     // A match over more lines than were quoted is skipped: replacing it would join lines, and even paragraphs.
-    if (last - first < quoted) yield linesAt(file, first, last - first + 1, edit)
+    if (last - first < quotedCount) yield linesAt(file, first, last - first + 1, edit)
   }
 }
 
@@ -157,6 +157,6 @@ const unescape = (text: string) =>
   text.replace(/\\([ntr'"`\\$\n])/g, (_, character: string) => escaped[character] ?? character)
 
 const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
-const collapse = (text: string) => text.replace(/\s+/g, " ").trim()
+const collapseSpace = (text: string) => text.replace(/\s+/g, " ").trim()
 const trim = (text: string) => text.trim()
 const isBlank = (text: string) => text.trim() === ""

@@ -25,25 +25,25 @@ export function similarity(one: string, other: string, least: number) {
  */
 export function levenshtein(a: string, b: string, limit = Infinity) {
   if (Math.abs(a.length - b.length) > limit) return limit + 1
-  let above = new Uint32Array(b.length + 1)
-  let current = new Uint32Array(b.length + 1)
-  for (let column = 0; column <= Math.min(b.length, limit + 1); column++) above[column] = column
+  let previousRow = new Uint32Array(b.length + 1)
+  let currentRow = new Uint32Array(b.length + 1)
+  for (let column = 0; column <= Math.min(b.length, limit + 1); column++) previousRow[column] = column
   for (let row = 1; row <= a.length; row++) {
     const from = Math.max(1, row - limit)
     const to = Math.min(b.length, row + limit)
-    current[from - 1] = from === 1 ? row : unreachable
-    let least = current[from - 1]!
+    currentRow[from - 1] = from === 1 ? row : unreachable
+    let rowMinimum = currentRow[from - 1]!
     for (let column = from; column <= to; column++) {
-      const substituted = above[column - 1]! + (a[row - 1] === b[column - 1] ? 0 : 1)
-      const distance = Math.min(substituted, above[column]! + 1, current[column - 1]! + 1)
-      current[column] = distance
-      least = Math.min(least, distance)
+      const substituted = previousRow[column - 1]! + (a[row - 1] === b[column - 1] ? 0 : 1)
+      const distance = Math.min(substituted, previousRow[column]! + 1, currentRow[column - 1]! + 1)
+      currentRow[column] = distance
+      rowMinimum = Math.min(rowMinimum, distance)
     }
-    if (least > limit) return limit + 1
-    if (to < b.length) current[to + 1] = unreachable
-    ;[above, current] = [current, above]
+    if (rowMinimum > limit) return limit + 1
+    if (to < b.length) currentRow[to + 1] = unreachable
+    ;[previousRow, currentRow] = [currentRow, previousRow]
   }
-  return above[b.length]!
+  return previousRow[b.length]!
 }
 
 const unreachable = 2 ** 31

@@ -7,11 +7,11 @@ import { commonEnds } from "#server/tool/edit/similarity.ts"
 const maxEdits = 300
 
 /** Longer texts are not sent along with the patch. Clients can show the patch without them. */
-const shortText = 256 * 1024
+const maxTextLength = 256 * 1024
 
 /** Longer lines are cut to the changed part and its surroundings: a whole paper may be a single line. */
-const longLine = 20_000
-const surroundings = 200
+const maxLineLength = 20_000
+const contextLength = 200
 
 export function fileDiff(file: string, before: string, after: string) {
   const edits = TextDiff.lines(before, after, { maxEdits })
@@ -19,28 +19,30 @@ export function fileDiff(file: string, before: string, after: string) {
     edits.reduce((sum, run) => (run._tag === tag ? sum + run.items.length : sum), 0)
   return {
     file,
-    patch: TextDiff.unified(edits.map(shortened), { fromFile: file, toFile: file }),
+    patch: TextDiff.unified(edits.map(shortenLines), { fromFile: file, toFile: file }),
     additions: count("Insert"),
     deletions: count("Delete"),
-    ...(before.length + after.length <= shortText && { before, after })
+    ...(before.length + after.length <= maxTextLength && { before, after })
   }
 }
 
 type Run = TextDiff.Edit<string>
 
-function shortened(run: Run, index: number, runs: readonly Run[]): Run {
-  if (run.items.every((line) => line.length <= longLine)) return run
+function shortenLines(run: Run, index: number, runs: readonly Run[]): Run {
+  if (run.items.every((line) => line.length <= maxLineLength)) return run
   // A replacement is a `Delete` directly followed by an `Insert`. Both are cut at the same places.
   const partner = run._tag === "Equal" ? run : runs[run._tag === "Delete" ? index + 1 : index - 1]
   if (partner === undefined || (partner !== run && partner._tag === "Equal")) return run
-  const items = run.items.map((line, at) => (line.length > longLine ? excerpt(line, partner.items[at] ?? "") : line))
+  const items = run.items.map((line, at) =>
+    line.length > maxLineLength ? excerpt(line, partner.items[at] ?? "") : line
+  )
   return { ...run, items } as Run
 }
 
 function excerpt(line: string, other: string) {
   const { start, end } = commonEnds(line, other)
-  const from = Math.max(start - surroundings, 0)
-  const to = line.length - end + surroundings
+  const from = Math.max(start - contextLength, 0)
+  const to = line.length - end + contextLength
   const rest = to >= line.length ? "" : line.endsWith("\n") ? "…\n" : "…"
   return `${from > 0 ? "…" : ""}${line.slice(from, to).toWellFormed()}${rest}`
 }

@@ -3,14 +3,15 @@
 import { Result, TextDiff } from "effect"
 import type { TextFile } from "#server/tool/file/text.ts"
 
-/** Calls `change` with LF line endings only, and restores the original ones. `plain` converts a quotation to LF too. */
+/** Calls `change` with LF line endings only, and restores the original ones. `toLineFeeds` converts a quotation too. */
 export function changeText<E>(
   file: TextFile,
-  change: (text: string, plain: (quoted: string) => string) => Result.Result<string, E>
+  change: (text: string, toLineFeeds: (quoted: string) => string) => Result.Result<string, E>
 ): Result.Result<TextFile, E> {
   const isMixed = file.text.includes("\r\n")
-  const plain = (text: string) => (isMixed || file.format.lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text)
-  return Result.map(change(plain(file.text), plain), (text) => ({
+  const toLineFeeds = (text: string) =>
+    isMixed || file.format.lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text
+  return Result.map(change(toLineFeeds(file.text), toLineFeeds), (text) => ({
     ...file,
     text: isMixed ? withEndsOf(file.text, text) : text
   }))

@@ -5,7 +5,7 @@ import { Context, Effect, Layer, type PlatformError, Record } from "effect"
 import { Event } from "#common/event.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
-import { type Diagnostics, report } from "#server/lsp/diagnostic.ts"
+import { type Diagnostics, formatErrors } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -20,7 +20,7 @@ import { decode, encode, type TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
-export interface Changed {
+interface ChangeResult {
   readonly changes: readonly FileChange[]
   readonly diagnostics: Diagnostics
   /** The errors among the diagnostics, as text to append to the tool's output. */
@@ -35,7 +35,7 @@ export class FileMutation extends Context.Service<
       context: ToolContext,
       paths: readonly string[],
       plan: Plan<E>
-    ) => Effect.Effect<Changed, E | PermissionError | TextFileError | PlatformError.PlatformError>
+    ) => Effect.Effect<ChangeResult, E | PermissionError | TextFileError | PlatformError.PlatformError>
   }
 >()("@kestrune/FileMutation") {
   static readonly layer = Layer.effect(FileMutation, Effect.gen(make))
@@ -49,7 +49,7 @@ export class FileMutation extends Context.Service<
 function* make() {
   const fs = yield* FSUtil
   const formatters = yield* Formatters
-  const known = yield* KnownFiles
+  const knownFiles = yield* KnownFiles
   const lsp = yield* LSP
   const events = yield* EventV2Bridge
 
@@ -66,42 +66,42 @@ function* make() {
       directory,
       paths,
       plan,
-      agree: (proposed) => askToChange(context, proposed),
+      askPermission: (proposed) => askToChange(context, proposed),
       // Formatting can be interrupted. The files then stay unformatted.
       apply: (store) =>
         Effect.acquireUseRelease(
           store,
-          (final) => Effect.forEach(final, format),
-          (final) => Effect.forEach(final, announce)
+          (storedChanges) => Effect.forEach(storedChanges, formatFile),
+          (storedChanges) => Effect.forEach(storedChanges, announceChange)
         )
-    }).pipe(Effect.provideService(FSUtil, fs), Effect.provideService(KnownFiles, known))
+    }).pipe(Effect.provideService(FSUtil, fs), Effect.provideService(KnownFiles, knownFiles))
 
-    const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
-    yield* Effect.forEach(written, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
+    const writtenPaths = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
+    yield* Effect.forEach(writtenPaths, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
     const diagnostics = yield* lsp.diagnostics()
     // Errors name files and may quote them, so those of files that the agent may not read are left out.
     const readable = yield* disclosureIn(context, directory)
     const readableDiagnostics = Record.filter(
       diagnostics,
-      (_, path) => written.includes(path) || readable.content(relative(directory, path))
+      (_, path) => writtenPaths.includes(path) || readable.canSeeContent(relative(directory, path))
     )
-    return { changes, diagnostics, errors: describeErrors(readableDiagnostics, written) }
+    return { changes, diagnostics, errors: describeErrors(readableDiagnostics, writtenPaths) }
   })
 
   /** Restores the byte-order mark if the formatter has removed it. */
-  const format = Effect.fnUntraced(function* (one: FileChange) {
-    if (!isText(one.after) || !(yield* formatters.file(one.path))) return one
-    const written = yield* fs.readFile(one.path)
+  const formatFile = Effect.fnUntraced(function* (fileChange: FileChange) {
+    if (!isText(fileChange.after) || !(yield* formatters.file(fileChange.path))) return fileChange
+    const written = yield* fs.readFile(fileChange.path)
     const formatted = yield* decode(written)
-    const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
+    const after = { text: formatted.text, format: { ...formatted.format, bom: fileChange.after.format.bom } }
     if (formatted.format.bom !== after.format.bom) {
       const next = yield* encode(after.text, after.format)
-      yield* fs.replaceUnchanged(one.path, { expected: written, next })
+      yield* fs.replaceUnchanged(fileChange.path, { expected: written, next })
     }
-    return { ...one, after }
+    return { ...fileChange, after }
   })
 
-  const announce = Effect.fnUntraced(function* ({ path, movedFrom, before, after }: FileChange) {
+  const announceChange = Effect.fnUntraced(function* ({ path, movedFrom, before, after }: FileChange) {
     const gone = after === undefined ? path : movedFrom
     if (gone !== undefined) yield* events.publish(Event.FileChanged, { file: gone, event: "unlink" })
     if (after === undefined) return
@@ -121,13 +121,13 @@ function askToChange(context: ToolContext, changes: readonly FileChange[]) {
 
 const MAX_PROJECT_DIAGNOSTICS_FILES = 5
 
-function describeErrors(diagnostics: Diagnostics, written: readonly string[]) {
+function describeErrors(diagnostics: Diagnostics, writtenPaths: readonly string[]) {
   let text = ""
   let others = 0
   for (const [path, found] of Object.entries(diagnostics)) {
-    const block = report(path, found)
+    const block = formatErrors(path, found)
     if (block === "") continue
-    if (written.includes(path)) text += `\n\nLSP errors detected in this file, please fix:\n${block}`
+    if (writtenPaths.includes(path)) text += `\n\nLSP errors detected in this file, please fix:\n${block}`
     else if (others++ < MAX_PROJECT_DIAGNOSTICS_FILES) text += `\n\nLSP errors detected in other files:\n${block}`
   }
   return text

@@ -35,14 +35,14 @@ export function assertKnown(path: string, changed: ReadonlySet<string>, unread: 
   return Result.fail(new UnreadFileError({ path, count, missing: describeLines(missing) }))
 }
 
-const maxDescribed = 5
+const maxDescribedRanges = 5
 
 function describeLines(missing: readonly Lines[]) {
   const ranges = missing.map(({ first, next = Infinity }) =>
     next - first === 1 ? `${first}` : `${first} to ${next - 1}`
   )
   if (ranges.length === 1 && !ranges[0]!.includes(" ")) return `line ${ranges[0]} is`
-  return `lines ${ranges.slice(0, maxDescribed).join(", ")}${ranges.length > maxDescribed ? " and others" : ""} are`
+  return `lines ${ranges.slice(0, maxDescribedRanges).join(", ")}${ranges.length > maxDescribedRanges ? " and others" : ""} are`
 }
 
 /** Keeps the encoding, byte-order mark and line endings of the old text. */

@@ -27,11 +27,11 @@ export const refuseDenied = Effect.fnUntraced(function* (context: ToolContext, p
 })
 
 export const isDenied = (rules: PermissionRuleset, project: ProjectFolders, permission: Permission, path: string) =>
-  Effect.map(denialsBy(rules, project, permission, path), (denial) => denial("") !== undefined)
+  Effect.map(makeDenialFinder(rules, project, permission, path), (findDenial) => findDenial("") !== undefined)
 
 /** Fails if the file is hidden from the agent: an edit could reveal its content, and a move could make it readable. */
 export const refuseHidden = Effect.fnUntraced(function* (context: ToolContext, path: string) {
-  if (!(yield* disclosureIn(context, path)).name("")) yield* refuseDenied(context, "read", path)
+  if (!(yield* disclosureIn(context, path)).canSeeName("")) yield* refuseDenied(context, "read", path)
 })
 
 /** Returns two predicates for paths below a folder: whether the model may see the content, and the name. */
@@ -39,10 +39,10 @@ export const disclosureIn = ({ rules }: ToolContext, folder: string) =>
   Effect.flatMap(currentInstance, (instance) => disclosureBy(rules, instance, folder))
 
 export const disclosureBy = (rules: PermissionRuleset, project: ProjectFolders, folder: string) =>
-  Effect.map(denialsBy(rules, project, "read", folder), (denial) => ({
-    content: (path: string) => denial(path) === undefined,
+  Effect.map(makeDenialFinder(rules, project, "read", folder), (findDenial) => ({
+    canSeeContent: (path: string) => findDenial(path) === undefined,
     /** A rule that denies reading altogether ("*") doesn't hide names: the agent may still find and edit files. */
-    name: (path: string) => (denial(path)?.pattern ?? "*") === "*"
+    canSeeName: (path: string) => (findDenial(path)?.pattern ?? "*") === "*"
   }))
 
 export const askToRead = Effect.fnUntraced(function* (
@@ -87,7 +87,7 @@ export const askFile = Effect.fnUntraced(function* (context: ToolContext, permis
 })
 
 /** Returns a function that finds the rule that denies a path below `place`. Follows `place` if it is a link. */
-const denialsBy = Effect.fnUntraced(function* (
+const makeDenialFinder = Effect.fnUntraced(function* (
   rules: PermissionRuleset,
   project: ProjectFolders,
   permission: Permission,

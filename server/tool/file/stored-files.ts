@@ -60,26 +60,26 @@ export const writeFiles = Effect.fnUntraced(function* (
   stored: StoredFiles,
   onChanged: (path: string, edit: Edit) => void
 ) {
-  const wanted = new Map<string, StoredFile | undefined>()
+  const newFiles = new Map<string, StoredFile | undefined>()
   for (const { path, movedFrom, after } of changes) {
     if (after === undefined) continue
     const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-    wanted.set(path, { bytes: yield* bytesOf(after).pipe(withPathInError(path)), mode })
+    newFiles.set(path, { bytes: yield* bytesOf(after).pipe(withPathInError(path)), mode })
   }
-  for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
+  for (const { path, movedFrom = path } of changes) if (!newFiles.has(movedFrom)) newFiles.set(movedFrom, undefined)
 
-  const done: string[] = []
+  const writtenPaths: string[] = []
   const restore = Effect.suspend(() =>
-    Effect.forEach(done, (path) => putBack(path, wanted.get(path), stored.get(path)), { discard: true })
+    Effect.forEach(writtenPaths, (path) => restoreFile(path, newFiles.get(path), stored.get(path)), { discard: true })
   )
-  for (const [path, file] of wanted) {
-    if (!(yield* Effect.tapError(put(path, stored.get(path), file), () => restore))) {
+  for (const [path, file] of newFiles) {
+    if (!(yield* Effect.tapError(replaceFile(path, stored.get(path), file), () => restore))) {
       yield* restore
       return path
     }
-    done.unshift(path)
+    writtenPaths.unshift(path)
   }
-  for (const [path, file] of wanted) onChanged(path, { before: stored.get(path)?.bytes, after: file?.bytes })
+  for (const [path, file] of newFiles) onChanged(path, { before: stored.get(path)?.bytes, after: file?.bytes })
   return undefined
 }, Effect.uninterruptible)
 
@@ -87,13 +87,13 @@ export const bytesOf = (file: FileContent) =>
   isText(file) ? encode(file.text, file.format) : Effect.succeed(file.bytes)
 
 /** Returns false if the file no longer is as it was read. */
-const put = (path: string, old: StoredFile | undefined, next: StoredFile | undefined) =>
+const replaceFile = (path: string, old: StoredFile | undefined, next: StoredFile | undefined) =>
   FSUtil.use((fs) =>
     fs.replaceUnchanged(path, { expected: old?.bytes ?? "no file", next: next?.bytes, mode: next?.mode })
   )
 
-const putBack = (path: string, written: StoredFile | undefined, old: StoredFile | undefined) =>
-  Effect.matchEffect(put(path, written, old), {
+const restoreFile = (path: string, written: StoredFile | undefined, old: StoredFile | undefined) =>
+  Effect.matchEffect(replaceFile(path, written, old), {
     onFailure: ({ message }) => Effect.logError("could not undo a change to a file", { path, error: message }),
     onSuccess: (isDone) =>
       isDone ? Effect.void : Effect.logWarning("another program has changed a file that was to be restored", { path })

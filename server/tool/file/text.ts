@@ -58,10 +58,10 @@ export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError
 /** Fails if the encoding lacks a character. A byte-order mark in the text is kept even if the format has none. */
 export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> {
   const { encoding, characters } = format
-  const foreign = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
-  if (foreign !== undefined) {
+  const uncertainCharacter = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
+  if (uncertainCharacter !== undefined) {
     return new TextFileError({
-      message: `Nobody can tell for certain in which encoding the file is, so that ${JSON.stringify(foreign)} could become unreadable in it. Nothing was written. Ask the user for the encoding, and convert the file to UTF-8 with a command first.`
+      message: `Nobody can tell for certain in which encoding the file is, so that ${JSON.stringify(uncertainCharacter)} could become unreadable in it. Nothing was written. Ask the user for the encoding, and convert the file to UTF-8 with a command first.`
     })
   }
   const plain = splitBom(text)
@@ -69,9 +69,11 @@ export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Arr
   const whole = joinBom(lines, format.bom || plain.bom)
   const bytes = toBytes(whole, encoding)
   if (toText(bytes, encoding) === whole) return Effect.succeed(bytes)
-  const missing = [...new Set(whole)].find((character) => toText(toBytes(character, encoding), encoding) !== character)
+  const missingCharacter = [...new Set(whole)].find(
+    (character) => toText(toBytes(character, encoding), encoding) !== character
+  )
   return new TextFileError({
-    message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missing)}. Nothing was written.`
+    message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missingCharacter)}. Nothing was written.`
   })
 }
 

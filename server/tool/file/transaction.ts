@@ -42,7 +42,7 @@ interface Transaction<E, Denied, R> {
   /** All files that the plan may read or change. */
   readonly paths: readonly string[]
   readonly plan: Plan<E>
-  readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
+  readonly askPermission: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
   /** Runs `store`, which writes the files, and whatever else has to happen before the locks are released. */
   readonly apply: (
     store: Effect.Effect<readonly FileChange[], Failure<E>>
@@ -58,48 +58,48 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   directory,
   paths,
   plan,
-  agree,
+  askPermission,
   apply
 }: Transaction<E, Denied, R>) {
   const fs = yield* FSUtil
-  const known = yield* KnownFiles
+  const knownFiles = yield* KnownFiles
   const places = yield* placesOf(paths)
   const placeOf = (path: string) => places[paths.indexOf(path)]!
   // If two paths are the same file, the second change would overwrite the first.
-  const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
-  if (twin !== undefined) {
+  const duplicate = paths.find((_, at) => places.indexOf(places[at]!) < at)
+  if (duplicate !== undefined) {
     return yield* new TextFileError({
-      message: `${twin} is another name of a file that is changed too. Use one name. Nothing was written.`
+      message: `${duplicate} is another name of a file that is changed too. Use one name. Nothing was written.`
     })
   }
 
-  /** `shown` contains the files that the user was asked about. */
-  const planFor = Effect.fnUntraced(function* (stored: StoredFiles, shown: StoredFiles) {
+  /** `shownFiles` contains the files that the user was asked about. */
+  const planFor = Effect.fnUntraced(function* (stored: StoredFiles, shownFiles: StoredFiles) {
     const files = yield* decodeFiles(stored)
     const changed = new Set<string>()
     const unread = new Map<string, { count: number; missing: readonly Lines[] }>()
     for (const path of paths) {
       const bytes = stored.get(path)?.bytes
       const version = bytes && (yield* versionOfContent(path, bytes))
-      const seen = yield* known.version(call, placeOf(path))
+      const seen = yield* knownFiles.version(call, placeOf(path))
       const isAsSeen =
-        seen === undefined || version === undefined ? sameBytes(shown.get(path)?.bytes, bytes) : seen === version
+        seen === undefined || version === undefined ? sameBytes(shownFiles.get(path)?.bytes, bytes) : seen === version
       if (!isAsSeen) changed.add(path)
       const file = files.get(path)
       // Nothing is lost with an empty file.
       if (version === undefined || !isText(file) || file.text.trim() === "") continue
       const count = file.text.split("\n").length - Number(file.text.endsWith("\n"))
-      const missing = missingLines(yield* known.lines(call, placeOf(path), version), count)
+      const missing = missingLines(yield* knownFiles.lines(call, placeOf(path), version), count)
       if (missing.length > 0) unread.set(path, { count, missing })
     }
     return { stored, changes: yield* Effect.fromResult(plan(files, changed, unread)), changed, unread }
   })
 
   /** Many programs empty a file before they save it, so a failure counts only if the files stay as they are. */
-  const makePlan = Effect.fnUntraced(function* (shown?: StoredFiles) {
+  const makePlan = Effect.fnUntraced(function* (shownFiles?: StoredFiles) {
     let stored = yield* readFiles(paths)
     for (let attempt = 1; ; attempt++) {
-      const result = yield* Effect.result(planFor(stored, shown ?? stored))
+      const result = yield* Effect.result(planFor(stored, shownFiles ?? stored))
       if (Result.isSuccess(result)) return result.success
       yield* Effect.sleep(pauseMs)
       const present = yield* readFiles(paths)
@@ -110,40 +110,40 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   })
 
   const proposal = yield* makePlan()
-  const { stored: shown, changes: proposed } = proposal
+  const { stored: shownFiles, changes: proposed } = proposal
   const misnamed = proposed.find(
-    ({ path, after }) => !shown.has(path) && isText(after) && isUnopenable(path, after.text)
+    ({ path, after }) => !shownFiles.has(path) && isText(after) && isUnopenable(path, after.text)
   )
   if (misnamed !== undefined) {
     return yield* new TextFileError({
       message: `No program could open ${misnamed.path}: files of this type are not written as text. Write a text file, such as one in Markdown, and convert it with a command. Nothing was written.`
     })
   }
-  yield* agree(proposed)
+  yield* askPermission(proposed)
   const watch = yield* ToolWatch
-  yield* watch.begins
+  yield* watch.beforeFirstChange
 
   return yield* Effect.gen(function* () {
     // Folders may have been moved and links changed while the user was asked.
     const present = yield* placesOf(paths)
-    const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
-    if (moved !== undefined) {
+    const movedPath = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
+    if (movedPath !== undefined) {
       return yield* new TextFileError({
-        message: `${moved} was moved or renamed meanwhile. Nothing was written.`
+        message: `${movedPath} was moved or renamed meanwhile. Nothing was written.`
       })
     }
-    watch.changes(places)
-    const onChanged = (path: string, edit: Edit) => watch.changed(placeOf(path), edit)
+    watch.announceFiles(places)
+    const onChanged = (path: string, edit: Edit) => watch.recordEdit(placeOf(path), edit)
 
-    let final = proposal
-    const note = Effect.fnUntraced(
+    let latestPlan = proposal
+    const recordVersions = Effect.fnUntraced(
       function* (changes: readonly FileChange[]) {
         for (const { path, movedFrom = path, after } of changes) {
           if (after === undefined) continue
           // The model has not read the rest of a file that others changed, so no version is noted as known.
-          const isChanged = final.changed.has(movedFrom)
+          const isChanged = latestPlan.changed.has(movedFrom)
           const version = isChanged ? "" : yield* versionOfContent(path, yield* bytesOf(after))
-          yield* known.recordWrite(call, placeOf(path), version, !isChanged && !final.unread.has(movedFrom))
+          yield* knownFiles.recordWrite(call, placeOf(path), version, !isChanged && !latestPlan.unread.has(movedFrom))
         }
       },
       Effect.provideService(FSUtil, fs),
@@ -151,26 +151,26 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     )
     const store = Effect.gen(function* () {
       for (let attempt = 1; ; attempt++) {
-        final = yield* makePlan(shown)
-        const busy = yield* writeFiles(final.changes, final.stored, onChanged)
-        if (busy === undefined) break
+        latestPlan = yield* makePlan(shownFiles)
+        const busyPath = yield* writeFiles(latestPlan.changes, latestPlan.stored, onChanged)
+        if (busyPath === undefined) break
         if (attempt === maxAttempts) {
           return yield* new TextFileError({
-            message: `Another program keeps changing ${busy}. Nothing was written. Try again later.`
+            message: `Another program keeps changing ${busyPath}. Nothing was written. Try again later.`
           })
         }
         yield* Effect.sleep(pauseMs)
       }
-      yield* note(final.changes)
-      return final.changes
+      yield* recordVersions(latestPlan.changes)
+      return latestPlan.changes
     }).pipe(Effect.provideService(FSUtil, fs))
 
     const result = yield* apply(store)
     // `apply` may have changed the files again, for example by formatting.
-    const formatted = result.filter((change) => !final.changes.includes(change))
-    yield* note(formatted)
+    const formatted = result.filter((change) => !latestPlan.changes.includes(change))
+    yield* recordVersions(formatted)
     for (const { path, after } of formatted) {
-      const written = final.changes.find((change) => change.path === path)?.after
+      const written = latestPlan.changes.find((change) => change.path === path)?.after
       if (written && after) onChanged(path, { before: yield* bytesOf(written), after: yield* bytesOf(after) })
     }
     return result

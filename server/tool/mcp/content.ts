@@ -24,7 +24,7 @@ export function convertMcpResult({ content, metadata = {} }: McpResult): ToolRes
       "blob" in resource ? fromBlob(resource.uri, resource.mimeType ?? unknownMime, resource.blob) : {}
     ]
   })
-  const { text, attachments } = gather(pieces)
+  const { text, attachments } = joinPieces(pieces)
   return { title: "", metadata, output: text, attachments }
 }
 
@@ -40,17 +40,19 @@ export function formatMcpResourceContent(server: string, requested: string, resu
       if (typeof blob !== "string") return { text: `[MCP resource content without text or blob: ${uri}]` }
       return { text: `[Binary MCP resource attached: ${uri} (${mime})]`, ...fromBlob(uri, mime, blob) }
     })
-  const { text, attachments } = gather(pieces)
-  const nothing = `MCP resource ${requested} from ${server} returned no contents.`
-  return { contents: pieces.length, attachments, text: text || nothing }
+  const { text, attachments } = joinPieces(pieces)
+  const emptyNote = `MCP resource ${requested} from ${server} returned no contents.`
+  return { contents: pieces.length, attachments, text: text || emptyNote }
 }
 
 /** Returns an attachment, or a text that says why it was omitted. */
 function fromBlob(uri: string, mime: string, blob: string): Piece {
   const bytes = Buffer.byteLength(blob, "base64")
-  const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
+  const omitted = (why: string) => ({
+    text: `[Binary MCP resource omitted: ${uri} (${mime}, ${formatSize(bytes)}) ${why}]`
+  })
   if (!ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
-  if (bytes > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${size(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
+  if (bytes > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${formatSize(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
   return { attachment: { ...attachedFile(mime, blob), filename: uri } }
 }
 
@@ -60,12 +62,12 @@ export const attachedFile = (mime: string, base64: string): Attachment => ({
   url: `data:${mime};base64,${base64}`
 })
 
-const gather = (pieces: readonly Piece[]) => ({
+const joinPieces = (pieces: readonly Piece[]) => ({
   text: pieces.flatMap(({ text }) => text ?? []).join("\n\n"),
   attachments: pieces.flatMap(({ attachment }) => attachment ?? [])
 })
 
-function size(bytes: number) {
+function formatSize(bytes: number) {
   if (bytes < 1024) return `${bytes} B`
   return bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${Math.ceil((bytes / 1024 ** 2) * 10) / 10} MB`
 }

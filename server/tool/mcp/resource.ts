@@ -15,7 +15,7 @@ interface Listing {
   readonly description: string
 }
 
-interface Listed {
+interface ListedResource {
   readonly client: string
   readonly name: string
   readonly uri?: string
@@ -51,7 +51,7 @@ const listTool = ({ id, list, title, description }: Listing) =>
         const patterns = (server === undefined ? servers : [server]).map((name) => `mcp:${name}:*`)
         yield* context.ask({ permission: "read", metadata: named, patterns, always: patterns })
 
-        const found: Readonly<Record<string, Listed>> = yield* mcp[list](server)
+        const found: Readonly<Record<string, ListedResource>> = yield* mcp[list](server)
         const items = Object.values(found).toSorted((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
         return {
           title: server === undefined ? title : `${title}: ${server}`,
@@ -114,9 +114,9 @@ export const resourceServers = (mcp: MCP["Service"]) =>
 
 const refusal = (server: string, why: string) => new McpError({ message: `MCP server "${server}" ${why}` })
 
-const sortKey = ({ client, name, uri, uriTemplate }: Listed) => [client, name, uri ?? uriTemplate].join("\0")
+const sortKey = ({ client, name, uri, uriTemplate }: ListedResource) => [client, name, uri ?? uriTemplate].join("\0")
 
-const toListEntry = ({ client, name, uri, uriTemplate, description, mimeType }: Listed) => ({
+const toListEntry = ({ client, name, uri, uriTemplate, description, mimeType }: ListedResource) => ({
   server: client,
   name,
   uri,

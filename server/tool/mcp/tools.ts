@@ -19,7 +19,7 @@ export const makeMcpTools = Effect.gen(function* () {
   const resourceTools = yield* ResourceTools
 
   return Effect.gen(function* (): Effect.fn.Return<readonly (Tool | RawTool)[], never, Truncate> {
-    const tools = yield* Effect.forEach(Object.entries(yield* mcp.tools()), ([key, tool]) => fromServer(key, tool))
+    const tools = yield* Effect.forEach(Object.entries(yield* mcp.tools()), ([key, tool]) => fromMcpTool(key, tool))
     return (yield* resourceServers(mcp)).length === 0 ? tools : [...tools, ...resourceTools]
   }).pipe(Effect.provideService(Truncate, truncate))
 })
@@ -27,22 +27,22 @@ export const makeMcpTools = Effect.gen(function* () {
 /** Accepts any object, because the MCP server validates the arguments itself. */
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
-export function fromServer(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
-  const named = hidesLetters(writtenKey) && { toolName: writtenKey }
+export function fromMcpTool(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
+  const nameMetadata = hidesLetters(writtenKey) && { toolName: writtenKey }
   return defineRaw(key, {
-    ...(named && { writtenName: writtenKey }),
+    ...(nameMetadata && { writtenName: writtenKey }),
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,
     changesFiles: () => def.annotations?.readOnlyHint !== true,
     execute: Effect.fnUntraced(function* (args, { ask, rules, metadata }) {
-      if (named) yield* metadata({ metadata: named })
+      if (nameMetadata) yield* metadata({ metadata: nameMetadata })
       yield* ask(mcpToolPermission(permissionNameOf(key, writtenKey, rules), args))
       return yield* execute(args)
     }),
     convert: (answer: McpResult) => {
       const result = convertMcpResult(answer)
-      return { ...result, metadata: { ...result.metadata, ...named } }
+      return { ...result, metadata: { ...result.metadata, ...nameMetadata } }
     }
   })
 }

@@ -52,7 +52,7 @@ const computeReplacements = (
         replacements.push({ start, count: 0, lines: patch.map((line) => line.text) })
         continue
       }
-      const replacement = locate(lines, patch, cursor, isEndOfFile)
+      const replacement = findReplacement(lines, patch, cursor, isEndOfFile)
       if (replacement === undefined) {
         const wanted = old.map((line) => line.text).join("\n")
         return yield* fail(`Failed to find expected lines in ${path}:\n${wanted}`)
@@ -66,7 +66,7 @@ const computeReplacements = (
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
 /** Retries without an empty last line, because models write one for the end of the file. */
-function locate(
+function findReplacement(
   lines: readonly string[],
   patch: readonly PatchLine[],
   cursor: number,
@@ -77,7 +77,7 @@ function locate(
   if (start !== -1) return { start, count: old.length, lines: rewrite(lines, start, patch) }
   const last = patch.findLastIndex(({ mark }) => mark !== "+")
   if (old.length < 2 || patch[last]!.text !== "") return undefined
-  return locate(lines, patch.toSpliced(last, 1), cursor, isEndOfFile)
+  return findReplacement(lines, patch.toSpliced(last, 1), cursor, isEndOfFile)
 }
 
 /** Copies context lines from the file, and keeps its marks in changed ones, because those in the patch may differ. */
@@ -91,8 +91,8 @@ function rewrite(lines: readonly string[], start: number, patch: readonly PatchL
     const removed = changes.filter(({ mark }) => mark === "-")
     const added = changes.filter(({ mark }) => mark === "+")
     result.push(...lines.slice(line, (line += context.length)))
-    const own = lines.slice(line, (line += removed.length))
-    if (added.length > 0) result.push(keepFileMarks(own.join("\n"), textOf(removed), textOf(added)))
+    const fileLines = lines.slice(line, (line += removed.length))
+    if (added.length > 0) result.push(keepFileMarks(fileLines.join("\n"), textOf(removed), textOf(added)))
     rest = next
   }
   return result
@@ -111,7 +111,7 @@ function applyReplacements(lines: readonly string[], replacements: readonly Repl
 }
 
 /** Normalisations from strict to loose. An exact match anywhere wins over a loose match nearby. */
-const readings: readonly ((line: string) => string)[] = [
+const lineNormalizers: readonly ((line: string) => string)[] = [
   (line) => line,
   (line) => line.trimEnd(),
   (line) => line.trim(),
@@ -122,9 +122,9 @@ const readings: readonly ((line: string) => string)[] = [
 function seekSequence(lines: readonly string[], pattern: readonly string[], start: number, isEndOfFile = false) {
   const last = lines.length - pattern.length
   if (pattern.length === 0 || last < start) return -1
-  for (const read of readings) {
-    const actual = lines.map(read)
-    const wanted = pattern.map(read)
+  for (const normalize of lineNormalizers) {
+    const actual = lines.map(normalize)
+    const wanted = pattern.map(normalize)
     const matches = (at: number) => wanted.every((line, index) => actual[at + index] === line)
     if (isEndOfFile && matches(last)) return last
     for (let at = start; at <= last; at++) if (matches(at)) return at

@@ -36,10 +36,11 @@ export const applyHunks = (
       const file = files.get(path)
       if (hunk.type === "add") {
         if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
-        const former = found.get(path)
+        const originalFile = found.get(path)
         // Deleting a file and adding it again is how a patch rewrites it.
-        if (former !== undefined && ![...origins.values()].includes(path)) yield* assertKnown(path, changed, unread)
-        files.set(path, { text: hunk.contents, format: isText(former) ? former.format : newFile })
+        if (originalFile !== undefined && ![...origins.values()].includes(path))
+          yield* assertKnown(path, changed, unread)
+        files.set(path, { text: hunk.contents, format: isText(originalFile) ? originalFile.format : newFile })
         continue
       }
       if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
@@ -81,9 +82,9 @@ function toChange(
   const isMovedAway = [...origins.values()].includes(path)
   if (before === after || (after === undefined && isMovedAway)) return []
   // A file that was deleted and replaced by a moved one is listed as deleted too.
-  const buried = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
+  const overwrittenFile = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
   return [
-    ...(buried === undefined ? [] : [{ path, before: buried }]),
+    ...(overwrittenFile === undefined ? [] : [{ path, before: overwrittenFile }]),
     {
       path,
       ...(movedFrom !== undefined && { movedFrom }),

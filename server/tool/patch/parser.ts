@@ -61,27 +61,27 @@ export const endOfFile = "*** End of File"
 
 function toSections(lines: readonly string[], skip: Skip) {
   const sections: Section[] = []
-  let open: Section | undefined
+  let currentSection: Section | undefined
   for (const line of lines) {
     const [, action = "", path = ""] =
       /^\*\*\* (Add File|Delete File|Update File|Move to):\s*(.*?)\s*$/.exec(line) ?? []
-    const type = path === "" ? undefined : types[action]
+    const type = path === "" ? undefined : sectionTypes[action]
     if (type !== undefined) {
       sections.push({ type, path, lines: [] })
-      open = type === "delete" ? undefined : sections.at(-1)
-    } else if (action === "Move to" && open?.type === "update" && open.lines.length === 0) {
-      if (path !== "") open.movePath = path
-    } else if (open !== undefined && (!line.startsWith("***") || line.trimEnd() === endOfFile)) {
-      open.lines.push(line)
+      currentSection = type === "delete" ? undefined : sections.at(-1)
+    } else if (action === "Move to" && currentSection?.type === "update" && currentSection.lines.length === 0) {
+      if (path !== "") currentSection.movePath = path
+    } else if (currentSection !== undefined && (!line.startsWith("***") || line.trimEnd() === endOfFile)) {
+      currentSection.lines.push(line)
     } else {
-      open = undefined
+      currentSection = undefined
       skip(line)
     }
   }
   return sections
 }
 
-const types: Readonly<Record<string, PatchHunk["type"]>> = {
+const sectionTypes: Readonly<Record<string, PatchHunk["type"]>> = {
   "Add File": "add",
   "Delete File": "delete",
   "Update File": "update"

@@ -14,29 +14,29 @@ export interface QuestionInput {
   readonly tool?: QuestionTool
 }
 
-interface Settled {
+interface SettledQuestion {
   readonly sessionID: string
   readonly requestID: string
 }
 
 interface Runtime<Rejected, NotFound> {
   readonly waiting: Effect.Effect<WaitingList<QuestionRequest, Answers, Rejected>>
-  readonly tell: {
+  readonly publish: {
     readonly asked: (request: QuestionRequest) => Effect.Effect<unknown>
-    readonly replied: (reply: Settled & { readonly answers: Answers }) => Effect.Effect<unknown>
-    readonly rejected: (rejection: Settled) => Effect.Effect<unknown>
+    readonly replied: (reply: SettledQuestion & { readonly answers: Answers }) => Effect.Effect<unknown>
+    readonly rejected: (rejection: SettledQuestion) => Effect.Effect<unknown>
     /** The call was interrupted before the user answered. */
-    readonly withdrawn: (rejection: Settled) => Effect.Effect<unknown>
+    readonly withdrawn: (rejection: SettledQuestion) => Effect.Effect<unknown>
   }
   readonly rejection: Rejected
   readonly notFound: (requestID: string) => NotFound
 }
 
 export function makeOpenQuestions<Rejected, NotFound>(runtime: Runtime<Rejected, NotFound>) {
-  const { waiting, tell, rejection, notFound } = runtime
+  const { waiting, publish, rejection, notFound } = runtime
 
   /** Removes a question from the list. Fails if it is answered already, so that only the first answer counts. */
-  const take = Effect.fnUntraced(function* (requestID: string) {
+  const takeQuestion = Effect.fnUntraced(function* (requestID: string) {
     const list = yield* waiting
     const entry = list.get(requestID)
     if (entry === undefined) return yield* Effect.fail(notFound(requestID))
@@ -52,21 +52,21 @@ export function makeOpenQuestions<Rejected, NotFound>(runtime: Runtime<Rejected,
       const answer = Deferred.makeUnsafe<Answers, Rejected>()
       return yield* Effect.uninterruptibleMask((restore) => {
         list.set(requestID, { request, answer })
-        return Effect.andThen(tell.asked(request), restore(Deferred.await(answer)))
+        return Effect.andThen(publish.asked(request), restore(Deferred.await(answer)))
       }).pipe(
-        Effect.onExit(() => (list.delete(requestID) ? tell.withdrawn({ sessionID, requestID }) : Effect.void)),
+        Effect.onExit(() => (list.delete(requestID) ? publish.withdrawn({ sessionID, requestID }) : Effect.void)),
         whileWaiting
       )
     }),
 
     reply: ({ requestID, answers }: { readonly requestID: string; readonly answers: Answers }) =>
-      Effect.flatMap(take(requestID), ({ settled, answer }) =>
-        Effect.ensuring(tell.replied({ ...settled, answers }), Deferred.succeed(answer, answers))
+      Effect.flatMap(takeQuestion(requestID), ({ settled, answer }) =>
+        Effect.ensuring(publish.replied({ ...settled, answers }), Deferred.succeed(answer, answers))
       ).pipe(Effect.asVoid, Effect.uninterruptible),
 
     reject: (requestID: string) =>
-      Effect.flatMap(take(requestID), ({ settled, answer }) =>
-        Effect.ensuring(tell.rejected(settled), Deferred.done(answer, Exit.fail(rejection)))
+      Effect.flatMap(takeQuestion(requestID), ({ settled, answer }) =>
+        Effect.ensuring(publish.rejected(settled), Deferred.done(answer, Exit.fail(rejection)))
       ).pipe(Effect.asVoid, Effect.uninterruptible),
 
     list: Effect.map(waiting, (list) => Array.from(list.values(), ({ request }) => request))

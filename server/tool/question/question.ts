@@ -50,7 +50,7 @@ export const askUser = (
 function* make() {
   const events = yield* EventV2Bridge
   const rejection = new QuestionRejectedError()
-  const tellOfRejection = (rejected: { readonly sessionID: string; readonly requestID: string }) =>
+  const publishRejection = (rejected: { readonly sessionID: string; readonly requestID: string }) =>
     events.publish(Event.QuestionRejected, rejected)
   const questions = makeOpenQuestions({
     waiting: yield* perInstance(
@@ -58,7 +58,7 @@ function* make() {
         Effect.withSpan("Question.state")
       )
     ),
-    tell: {
+    publish: {
       asked: (request) =>
         Effect.andThen(
           Effect.logInfo("asking", { id: request.id, questions: request.questions.length }),
@@ -66,20 +66,22 @@ function* make() {
         ),
       replied: (reply) =>
         Effect.andThen(Effect.logInfo("replied", reply), events.publish(Event.QuestionReplied, reply)),
-      rejected: (rejected) => Effect.andThen(Effect.logInfo("rejected", rejected), tellOfRejection(rejected)),
-      withdrawn: tellOfRejection
+      rejected: (rejected) => Effect.andThen(Effect.logInfo("rejected", rejected), publishRejection(rejected)),
+      withdrawn: publishRejection
     },
     rejection,
     notFound: (requestID) => new QuestionNotFoundError({ requestID })
   })
 
-  const warn = (purpose: string) => (failed: QuestionNotFoundError) =>
+  const logUnknownRequest = (purpose: string) => (failed: QuestionNotFoundError) =>
     Effect.logWarning(`${purpose} for unknown request`, { requestID: failed.requestID })
 
   return Question.of({
     ask: Effect.fn("Question.ask")(questions.ask),
-    reply: Effect.fn("Question.reply")((input) => Effect.tapError(questions.reply(input), warn("reply"))),
-    reject: Effect.fn("Question.reject")((requestID) => Effect.tapError(questions.reject(requestID), warn("reject"))),
+    reply: Effect.fn("Question.reply")((input) => Effect.tapError(questions.reply(input), logUnknownRequest("reply"))),
+    reject: Effect.fn("Question.reject")((requestID) =>
+      Effect.tapError(questions.reject(requestID), logUnknownRequest("reject"))
+    ),
     list: Effect.fn("Question.list")(() => questions.list)
   })
 }

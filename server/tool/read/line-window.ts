@@ -28,40 +28,42 @@ export interface LineWindow {
 export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const raw: string[] = []
   const shortened: number[] = []
-  const isAlone = limit === 1
+  const isSingleLine = limit === 1
   // Some encodings need twice as many bytes as UTF-8, and characters have four at most. Reads one character more than is
   // shown, to detect a truncated line.
-  const maxRawLength = isAlone ? maxBytes * 2 + 4 : (MAX_LINE_LENGTH + 1) * 4
+  const maxRawLength = isSingleLine ? maxBytes * 2 + 4 : (MAX_LINE_LENGTH + 1) * 4
   const sniffer = makeSniffer()
   let decoder: TextDecoder | undefined
   let count = 0
   let bytes = 0
   let cut = false
   /** The bytes so far of the current line. */
-  let open = Buffer.alloc(0)
-  let isOpen = false
+  let currentLine = Buffer.alloc(0)
+  let hasCurrentLine = false
 
   const isWanted = () => count + 1 >= offset && raw.length < limit
 
   const endLine = () => {
     if (isWanted()) {
-      const text = isAscii(open) ? open.toString() : (decoder ??= new TextDecoder(sniffer.encoding())).decode(open)
+      const text = isAscii(currentLine)
+        ? currentLine.toString()
+        : (decoder ??= new TextDecoder(sniffer.encoding())).decode(currentLine)
       const whole = text.replace(/\r$/, "")
-      const line = fitted(whole)
+      const line = truncateLine(whole)
       bytes += Buffer.byteLength(line) + (raw.length > 0 ? 1 : 0)
       if (bytes > maxBytes) cut = true
       else {
         if (line !== whole) shortened.push(count + 1)
         raw.push(line)
       }
-      open = Buffer.alloc(0)
+      currentLine = Buffer.alloc(0)
     }
-    isOpen = false
+    hasCurrentLine = false
     count += 1
   }
 
-  const fitted = (line: string) => {
-    if (isAlone) return Buffer.byteLength(line) <= maxBytes ? line : shorten(line, Math.floor(maxBytes / 4))
+  const truncateLine = (line: string) => {
+    if (isSingleLine) return Buffer.byteLength(line) <= maxBytes ? line : shorten(line, Math.floor(maxBytes / 4))
     if (line.length <= MAX_LINE_LENGTH) return line
     return `${shorten(line, MAX_LINE_LENGTH)} (read it whole with offset ${count + 1}, limit 1)`
   }
@@ -74,17 +76,17 @@ export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYT
       while (start < chunk.length && !cut) {
         const found = chunk.indexOf(lineFeed, start)
         const end = found < 0 ? chunk.length : found
-        if (isWanted() && open.length < maxRawLength) {
-          open = Buffer.concat([open, chunk.subarray(start, Math.min(end, start + maxRawLength))])
+        if (isWanted() && currentLine.length < maxRawLength) {
+          currentLine = Buffer.concat([currentLine, chunk.subarray(start, Math.min(end, start + maxRawLength))])
         }
-        isOpen = true
+        hasCurrentLine = true
         if (found >= 0) endLine()
         start = end + 1
       }
       return !cut
     },
     end: (): LineWindow => {
-      if (isOpen && !cut) endLine()
+      if (hasCurrentLine && !cut) endLine()
       return { raw, count, cut, more: cut || count >= offset + raw.length, shortened }
     }
   }

@@ -64,13 +64,13 @@ export const ReadTool = define(
     const documents = yield* Documents
     const fs = yield* FSUtil
     const instructions = yield* Instruction
-    const known = yield* KnownFiles
+    const knownFiles = yield* KnownFiles
     const lsp = yield* LSP
-    const withFiles = Effect.provideService(FSUtil, fs)
+    const withFileSystem = Effect.provideService(FSUtil, fs)
 
     const entriesOf = Effect.fnUntraced(function* (folder: string, context: ToolContext) {
       const disclosed = yield* disclosureIn(context, folder)
-      return (yield* fs.readDirectoryEntries(folder)).filter(({ name }) => disclosed.name(name))
+      return (yield* fs.readDirectoryEntries(folder)).filter(({ name }) => disclosed.canSeeName(name))
     })
 
     const list = Effect.fn("ReadTool.list")(function* (folder: string, context: ToolContext) {
@@ -123,7 +123,7 @@ export const ReadTool = define(
       }
       const url = `data:${mime};base64,${Buffer.from(yield* fs.readFile(path)).toString("base64")}`
       return {
-        ...notText(title, "The file is attached.", isUnseen),
+        ...resultWithoutText(title, "The file is attached.", isUnseen),
         attachments: [{ type: "file" as const, mime, url, filename: basename(path) }]
       }
     })
@@ -136,7 +136,7 @@ export const ReadTool = define(
       { offset: wanted, limit }: typeof parameters.Type
     ) {
       const offset = wanted || 1
-      const window = yield* withFiles(fileLines(file, sample, offset, limit || DEFAULT_READ_LIMIT))
+      const window = yield* withFileSystem(fileLines(file, sample, offset, limit || DEFAULT_READ_LIMIT))
       if (offset > Math.max(window.count, 1)) {
         return yield* new ReadError({
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
@@ -145,7 +145,7 @@ export const ReadTool = define(
       return { window, offset }
     })
 
-    const answer = Effect.fnUntraced(function* (
+    const resultOf = Effect.fnUntraced(function* (
       path: string,
       title: string,
       { window, offset }: { readonly window: LineWindow; readonly offset: number },
@@ -168,10 +168,10 @@ export const ReadTool = define(
       context: ToolContext
     ) {
       // The version is taken before reading, so that a concurrent write counts as a change that the model hasn't seen.
-      const version = yield* withFiles(versionOf(path, sample))
+      const version = yield* withFileSystem(versionOf(path, sample))
       const page = yield* readPage(path, path, sample, args)
       const { window, offset } = page
-      yield* known.recordRead(
+      yield* knownFiles.recordRead(
         context,
         yield* Effect.promise(() => resolveLinks(path)),
         version,
@@ -184,7 +184,7 @@ export const ReadTool = define(
         truncated: window.more || window.shortened.length > 0 || offset > 1,
         lineStart: offset
       }
-      return yield* answer(path, title, page, context, { display })
+      return yield* resultOf(path, title, page, context, { display })
     })
 
     /** Doesn't make the file known to the tools that edit text: its lines are not those of the file. */
@@ -198,8 +198,8 @@ export const ReadTool = define(
       if ((yield* fs.stat(path)).size > maxDocumentBytes)
         return yield* new ReadError({ message: `The text of ${path} can't be read. The file is larger than 200 MB.` })
       const file = yield* documents.textFile({ name: path, format }, yield* fs.readFile(path))
-      const page = yield* readPage(path, file, yield* withFiles(readSample(file)), args)
-      return yield* answer(path, title, page, context, { display: noDisplay, isTextOnly: true })
+      const page = yield* readPage(path, file, yield* withFileSystem(readSample(file)), args)
+      return yield* resultOf(path, title, page, context, { display: noDisplay, isTextOnly: true })
     })
 
     return {
@@ -222,7 +222,7 @@ export const ReadTool = define(
         if (type === "Directory") return yield* readFolder(path, title, context)
         // Reading a pipe or a device may never end.
         if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
-        const sample = yield* readSample(path).pipe(withFiles)
+        const sample = yield* readSample(path).pipe(withFileSystem)
         const kind = fileKind(path, sample)
         switch (kind.type) {
           case "media": {
@@ -235,7 +235,7 @@ export const ReadTool = define(
           case "document":
             return yield* readDocument(path, title, kind.format, args, context)
           case "artifact":
-            return notText(title, handedToPreview, true)
+            return resultWithoutText(title, handedToPreview, true)
           case "binary":
             return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
           case "text":
@@ -256,7 +256,7 @@ const handedToPreview =
 const noDisplay = { type: "file", text: "", truncated: true, lineStart: 1 }
 
 /** `isUnseen` tells the user that the model gets nothing of the file. */
-const notText = (title: string, output: string, isUnseen: boolean) => ({
+const resultWithoutText = (title: string, output: string, isUnseen: boolean) => ({
   title,
   output,
   metadata: { truncated: false, loaded: [], display: noDisplay, ...(isUnseen && { isUnseen }) }

@@ -27,12 +27,12 @@ export async function collect(
   const grammar = grammarOf(shell)
   const steps = await parse(line, grammar)
   const commands = steps.filter((step) => typeof step !== "string")
-  const judged = commands.filter((command) => !isDirectoryChange(command))
+  const judgedCommands = commands.filter((command) => !isDirectoryChange(command))
   // `cd` only needs permission for its folder. If the rest of the line has no known command, the whole line is judged.
-  const isUnread = grammar !== "cmd" && judged.length === 0 && !holdsOnly(line, commands)
+  const isUnread = grammar !== "cmd" && judgedCommands.length === 0 && !holdsOnly(line, commands)
   // A permission for all commands such as "echo" doesn't include that to write ".bashrc".
-  const written = protectedFiles(steps, cwd, instance).map((path) => statement(`> ${path}`))
-  const found = [...(isUnread ? [statement(line.trim())] : judged), ...written].flatMap(patternsOf)
+  const protectedWrites = protectedFiles(steps, cwd, instance).map((path) => statement(`> ${path}`))
+  const found = [...(isUnread ? [statement(line.trim())] : judgedCommands), ...protectedWrites].flatMap(patternsOf)
   const { outside, visited } = await findTouchedFolders(steps, cwd, instance, (path) => nativePath(shell, path))
   return {
     ...gitUseOf(steps, visited),

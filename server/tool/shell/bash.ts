@@ -23,7 +23,8 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
 
   /** `redirects` are the redirections after the node that apply to it. */
   const read = (node: Node, redirects: readonly Node[] = []) => {
-    const hasOwnFolder = subshells.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
+    const hasOwnFolder =
+      subshellNodes.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
     if (hasOwnFolder) steps.push("enter")
     readInside(node, redirects)
     if (hasOwnFolder) steps.push("leave")
@@ -38,26 +39,26 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
       return node.namedChildren.forEach((child) => read(child, child.id === last ? redirects : []))
     }
     if (node.type === "command") {
-      add(node, [...node.childrenForFieldName("name"), ...node.childrenForFieldName("argument")], redirects)
+      addCommand(node, [...node.childrenForFieldName("name"), ...node.childrenForFieldName("argument")], redirects)
     } else if (node.type === "declaration_command" || node.type === "unset_command") {
-      add(node, node.children, redirects)
+      addCommand(node, node.children, redirects)
     } else if (node.type === "variable_assignment" && node.parent?.type !== "command") {
-      assign(node)
+      assignVariable(node)
     } else if (node.type === "for_statement") {
-      set(node.childForFieldName("variable")?.text ?? "", unknownText, node.text)
-      add(node, [], redirects)
-    } else if (redirected.has(node.type) || redirects.length > 0) {
-      add(node, [], redirects)
+      setVariable(node.childForFieldName("variable")?.text ?? "", unknownText, node.text)
+      addCommand(node, [], redirects)
+    } else if (redirectableNodes.has(node.type) || redirects.length > 0) {
+      addCommand(node, [], redirects)
     }
     const isWhole = /^(ansi_c_string|heredoc_redirect|variable_assignment)$/.test(node.type)
     steps.push(...codeIn(node, grammar).map(isWhole ? statement : vagueStatement))
     // Words, strings and the values of variables can contain commands too.
-    for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
+    for (const part of [...node.namedChildren, ...redirects]) if (!nodesWithoutCommands.has(part.type)) read(part)
   }
 
-  const add = (node: Node, words: readonly Node[], behind: readonly Node[]) => {
-    const redirects = [...node.childrenForFieldName("redirect"), ...behind]
-    const files = redirects.flatMap(touched)
+  const addCommand = (node: Node, words: readonly Node[], outerRedirects: readonly Node[]) => {
+    const redirects = [...node.childrenForFieldName("redirect"), ...outerRedirects]
+    const files = redirects.flatMap(redirectedFiles)
     const [name] = words
     if (name === undefined) {
       // Without a program, only the redirected files are judged.
@@ -65,42 +66,42 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
         steps.push({ ...statement(files.map(({ text }) => text).join(" ")), files: files.map(({ file }) => file) })
       return
     }
-    const command = nameOf(word(name)) + node.text.slice(name.endIndex - node.startIndex)
+    const command = nameOf(toWord(name)) + node.text.slice(name.endIndex - node.startIndex)
     const inputs = redirects.flatMap(inputOf)
     steps.push({
       prefix: node.text.slice(0, name.startIndex - node.startIndex).trim(),
-      text: [command, ...behind.flatMap(touched).map(({ text }) => text)].join(" "),
-      words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(word),
+      text: [command, ...outerRedirects.flatMap(redirectedFiles).map(({ text }) => text)].join(" "),
+      words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(toWord),
       files: files.map(({ file }) => file),
       ...(inputs.length > 0 && { input: inputs.join("\n") }),
-      guards: isFollowedByAnd(node)
+      guardsNext: isFollowedByAnd(node)
     })
   }
 
   /** The files of a redirection, without file descriptors ("2>&1") and devices such as /dev/null. */
-  const touched = (redirect: Node): readonly { readonly text: string; readonly file: ShellWord }[] => {
-    if (redirect.type === "heredoc_redirect") return redirect.childrenForFieldName("redirect").flatMap(touched)
+  const redirectedFiles = (redirect: Node): readonly { readonly text: string; readonly file: ShellWord }[] => {
+    if (redirect.type === "heredoc_redirect") return redirect.childrenForFieldName("redirect").flatMap(redirectedFiles)
     const targets = redirect.type === "file_redirect" ? redirect.childrenForFieldName("destination") : []
     return targets
       .filter(({ type }) => type !== "number")
-      .map((target) => ({ text: redirect.text, file: word(target) }))
+      .map((target) => ({ text: redirect.text, file: toWord(target) }))
       .filter(({ file }) => !isDevice(file.value))
   }
 
-  const assign = (node: Node) => {
+  const assignVariable = (node: Node) => {
     const name = node.childForFieldName("name")?.text ?? ""
     const value = node.childForFieldName("value")
     const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknownText) : ""
-    set(name, before + (value === null ? "" : word(value).value), node.text)
+    setVariable(name, before + (value === null ? "" : toWord(value).value), node.text)
   }
 
-  const set = (name: string, value: string, code: string) => {
+  const setVariable = (name: string, value: string, code: string) => {
     variables.set(name, value)
     // Only changes to exported variables affect other programs. zsh has lower-case names for some, such as "path".
     if (name.toUpperCase() in process.env) steps.push(statement(code))
   }
 
-  const word = (node: Node): ShellWord => ({
+  const toWord = (node: Node): ShellWord => ({
     text: node.text,
     value: /^~(\/|$)/.test(node.text)
       ? variables.get("HOME") + unquotedText(node, valueOf).slice(1)
@@ -114,23 +115,23 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
 
   const inputOf = (redirect: Node) =>
     redirect.type === "herestring_redirect"
-      ? redirect.namedChildren.map((text) => word(text).code)
+      ? redirect.namedChildren.map((text) => toWord(text).code)
       : redirect.namedChildren.filter(({ type }) => type === "heredoc_body").map(({ text }) => text)
 
   read(root)
-  return [...steps, ...matchOutsideStrings(root, line, element).map(vagueStatement)]
+  return [...steps, ...matchOutsideStrings(root, line, arrayElementPattern).map(vagueStatement)]
 }
 
 /** Nodes that can have redirections without a command: "$(<file)" reads a file. */
-const redirected = new Set(["redirected_statement", "function_definition", "command_substitution"])
+const redirectableNodes = new Set(["redirected_statement", "function_definition", "command_substitution"])
 
-const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
+const subshellNodes = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
 
 /**
  * Bash also runs commands that it finds in values: in arithmetic, array indices, indirect names and prompts. The forms
  * matched here are safe; any other is judged as a command of its own.
  */
-const plainForms: Readonly<Record<string, RegExp>> = {
+const harmlessForms: Readonly<Record<string, RegExp>> = {
   // Other shells end the string at an escaped quote, bash doesn't.
   ansi_c_string: /^((?!\\').)*$/s,
   arithmetic_expansion: /^\$[^a-z_`$]*$/i,
@@ -147,28 +148,30 @@ const plainForms: Readonly<Record<string, RegExp>> = {
 
 /** Shells evaluate values of numeric variables as arithmetic: in zsh, "LINES=a" runs commands in the value of "a". */
 const isEvaluated = ({ text, parent }: Node) =>
-  numbers.test(text) && !/=\d*$/.test(parent!.text) && (parent!.type !== "expansion" || parent!.text.includes("="))
-const numbers =
+  numericVariables.test(text) &&
+  !/=\d*$/.test(parent!.text) &&
+  (parent!.type !== "expansion" || parent!.text.includes("="))
+const numericVariables =
   /^(BAUD|COLUMNS|DIRSTACKSIZE|E?[GU]ID|ERRNO|FUNCNEST|HISTCMD|HISTSIZE|KEYTIMEOUT|LINES|LISTMAX|LOGCHECK|MAILCHECK|OPTIND|S?RANDOM|SAVEHIST|SECONDS|SHLVL|TMOUT|TRY_BLOCK_\w+|TTYIDLE)$/
 
 /**
  * Array elements without braces, as zsh allows them ("$a[i]"), and modifiers with arithmetic ("$a:F:i:h"). In bash,
  * "{a[i]}>file" contains an array element too.
  */
-const element =
+const arrayElementPattern =
   /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Code in a node that the grammar doesn't parse as commands. */
 function codeIn(node: Node, grammar: "bash" | "sh"): readonly string[] {
   if (node.type === "variable_name") return isEvaluated(node) ? [node.text] : []
   if (node.type !== "heredoc_redirect")
-    return plainForms[node.type]?.test(formOf(node, grammar)) === false ? [node.text] : []
+    return harmlessForms[node.type]?.test(formOf(node, grammar)) === false ? [node.text] : []
   if (isQuoted(node)) return []
   const body = partOf(node, "heredoc_body")?.text ?? ""
   return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
 }
 
-/** Returns the node's text in the form that `plainForms` expects. */
+/** Returns the node's text in the form that `harmlessForms` expects. */
 function formOf({ type, text, parent }: Node, grammar: "bash" | "sh") {
   // In sh, "[[" is a program too: "[[ a > b ]]" writes to the file b.
   if (type === "test_command" && grammar === "sh") return text.replace(/^\[\[/, "[")
@@ -178,7 +181,7 @@ function formOf({ type, text, parent }: Node, grammar: "bash" | "sh") {
 }
 
 /** Frequent nodes that can't contain commands, skipped for speed. */
-const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
+const nodesWithoutCommands = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
 
 function isFollowedByAnd(node: Node): boolean {
   const { parent, nextSibling: next } = node
@@ -214,11 +217,11 @@ function unquotedText(node: Node, expand: (expansion: Node) => string): string {
 function spellString(node: Node, expand: (expansion: Node) => string) {
   let text = ""
   let at = node.text.indexOf('"') + 1
-  const plain = (end: number) => node.text.slice(at, end).replace(/\\(\n|(["\\$`]))/g, "$2")
+  const unescapeUntil = (end: number) => node.text.slice(at, end).replace(/\\(\n|(["\\$`]))/g, "$2")
   for (const part of node.namedChildren) {
     if (part.type === "string_content") continue
-    text += plain(part.startIndex - node.startIndex) + expand(part)
+    text += unescapeUntil(part.startIndex - node.startIndex) + expand(part)
     at = part.endIndex - node.startIndex
   }
-  return text + plain(node.text.length - 1)
+  return text + unescapeUntil(node.text.length - 1)
 }

@@ -14,31 +14,34 @@ import {
 
 export function readCmd(code: string): readonly ShellStep[] {
   const line = inOneLine(code)
-  const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): readonly ShellStep[] => {
-    const command = commandOf(text, guards)
+  const steps = piecesOf(line).flatMap(({ text, isPiped, guardsNext }): readonly ShellStep[] => {
+    const command = commandOf(text, guardsNext)
     if (command === undefined) return []
     // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
     return isPiped ? ["enter", command, "leave"] : [command]
   })
-  return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => vagueStatement(`%${variable}%`))]
+  return [
+    ...steps,
+    ...Array.from(line.matchAll(unpredictableVariable), ([, variable]) => vagueStatement(`%${variable}%`))
+  ]
 }
 
 /**
  * cmd.exe expands variables before it parses quotes and operators. Substrings and replacements ("%OS:~0,0%",
  * "%OS:W=&%") can produce any of them, and so can "%cmdcmdline%", the line itself.
  */
-const cut = /%(?=([^%:]+:[^%]*|cmdcmdline)%)/gi
+const unpredictableVariable = /%(?=([^%:]+:[^%]*|cmdcmdline)%)/gi
 
-export const isMisreadCmd = (line: string) => line.search(cut) >= 0
+export const isMisreadCmd = (line: string) => line.search(unpredictableVariable) >= 0
 
 interface Piece {
   readonly text: string
   readonly isPiped: boolean
-  readonly guards: boolean
+  readonly guardsNext: boolean
 }
 
 /** A caret escapes the next character. Quotes escape operators too, and end with the line at the latest. */
-const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
+const tokenPattern = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 
 /** Splits the line at "&", "|" and parentheses. The pieces can still begin with conditions. */
 function piecesOf(line: string) {
@@ -48,26 +51,26 @@ function piecesOf(line: string) {
   let loop = ""
   let isPiped = false
   let last = ""
-  const end = (sign: string) => {
+  const endPiece = (sign: string) => {
     if (last === ")") text = text.replace(/^\s*(do|else)\b/i, "")
     last = sign
-    if (loop === "") pieces.push({ text, isPiped: isPiped || sign === "|", guards: sign === "&&" })
+    if (loop === "") pieces.push({ text, isPiped: isPiped || sign === "|", guardsNext: sign === "&&" })
     else pieces.push(...piecesOf(sourceOf(text, loop)))
     isPiped = sign === "|"
     loop = sign === "(" && /^\s*@?for\b/i.test(text) ? text : ""
     text = ""
   }
-  for (const [sign] of line.matchAll(token)) {
+  for (const [sign] of line.matchAll(tokenPattern)) {
     if (sign === "(" && /^[\s@]*(if\b.*|for\b.*\bin\s*|(.*\)\s*)?else\s*|do\s*)?$/is.test(text)) {
       depth++
-      end(sign)
+      endPiece(sign)
     } else if (sign === ")" && depth > 0) {
       depth--
-      end(sign)
-    } else if (/^(&&?|\|\|?|\n)$/.test(sign)) end(sign)
+      endPiece(sign)
+    } else if (/^(&&?|\|\|?|\n)$/.test(sign)) endPiece(sign)
     else text += sign
   }
-  end("")
+  endPiece("")
   return pieces
 }
 
@@ -75,55 +78,59 @@ function piecesOf(line: string) {
 function sourceOf(set: string, loop: string) {
   const command = /^\s*['`](.*)['`]\s*$/s.exec(set)?.[1]
   if (command !== undefined) return withoutCarets(command).replace(/^"(.*)"$/s, "$1")
-  return /\/f/i.test(loop) ? (set.match(wordForm) ?? []).map((file) => `<${file}`).join(" ") : ""
+  return /\/f/i.test(loop) ? (set.match(wordPattern) ?? []).map((file) => `<${file}`).join(" ") : ""
 }
 
 /** Conditions and loops before a command. */
 const operand = /(?:"[^"]*"|\^[^]|[^\s",;=^])+/.source
 const condition = `if\\s+((/i|not)\\s+)*((exist|defined|errorlevel|cmdextversion)\\s+${operand}|${operand}\\s*(==|\\s(equ|neq|lss|leq|gtr|geq)\\s)\\s*${operand})`
-const before = new RegExp(`^([\\s@,;=]+|for\\b.*\\bin\\s*$|${condition})`, "is")
+const conditionPrefix = new RegExp(`^([\\s@,;=]+|for\\b.*\\bin\\s*$|${condition})`, "is")
 
 const redirection = /\d?(?:>>?|<)\s*(&\d|(?:"[^"]*"|\^.|[^\s"^<>])+)/g
 /** Names that end without a space: before "/", as in "ipconfig/all", and for built-in commands also in "cd..". */
-const own =
+const nameWithoutSpace =
   /^([\w-]+(?=[/,;=])|call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
 
-function commandOf(piece: string, guards: boolean): ShellCommand | undefined {
+function commandOf(piece: string, guardsNext: boolean): ShellCommand | undefined {
   let text = piece
-  while (before.test(text)) text = text.replace(before, "")
+  while (conditionPrefix.test(text)) text = text.replace(conditionPrefix, "")
   text = text.trim()
-  const files = Array.from(text.matchAll(redirection), ([, file = ""]) => word(file)).filter(
+  const files = Array.from(text.matchAll(redirection), ([, file = ""]) => toWord(file)).filter(
     ({ value }) => !/^(&\d|nul:?|con:?)$/i.test(value)
   )
-  const [name, ...args] = (text.replace(own, "$1 ").replace(redirection, " ").match(wordForm) ?? []).map(word)
+  const [name, ...args] = (
+    text.replace(nameWithoutSpace, "$1 ").replace(redirection, " ").match(wordPattern) ?? []
+  ).map(toWord)
   // An "if" or "for" that was not recognised above is judged as a whole.
-  if (/^(if|for)$/i.test(name?.value ?? "")) return { ...statement(text), files, guards }
-  if (name === undefined) return files.length === 0 ? undefined : { ...statement(text), files, guards }
+  if (/^(if|for)$/i.test(name?.value ?? "")) return { ...statement(text), files, guardsNext }
+  if (name === undefined) return files.length === 0 ? undefined : { ...statement(text), files, guardsNext }
   // "D:" alone changes to that drive.
   const isDrive = /^[a-z]:$/i.test(name.value)
   return {
     prefix: "",
-    text: text.replace(own, "$1 ").replace(wordForm, (first, _, at) => (at === 0 ? nameOf(name) : first)),
-    words: isDrive ? [word("cd"), word(`${name.value}\\`)] : [name, ...args],
+    text: text
+      .replace(nameWithoutSpace, "$1 ")
+      .replace(wordPattern, (first, _, at) => (at === 0 ? nameOf(name) : first)),
+    words: isDrive ? [toWord("cd"), toWord(`${name.value}\\`)] : [name, ...args],
     files,
-    guards,
+    guardsNext,
     ignoresCase: true,
     hasSlashOptions: true
   }
 }
 
-const wordForm = /("[^"]*"?|\^.|[^\s"^])+/g
+const wordPattern = /("[^"]*"?|\^.|[^\s"^])+/g
 
-function word(written: string): ShellWord {
+function toWord(written: string): ShellWord {
   const text = withoutCarets(written)
   const code = text.replaceAll('"', "")
-  return { text, value: expand(code), code }
+  return { text, value: expandVariables(code), code }
 }
 
 /** Removes the carets that escape characters. Within quotes, a caret is an ordinary character. */
 const withoutCarets = (text: string) => text.replace(/("[^"]*"?)|\^([^])/g, "$1$2")
 
-const expand = (text: string) =>
+const expandVariables = (text: string) =>
   text
     .replace(/%([^%:]+)%/g, (whole, name: string) => (/^cd$/i.test(name) ? "." : (process.env[name] ?? whole)))
     .replace(/%.*/s, unknownText)

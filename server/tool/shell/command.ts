@@ -43,14 +43,14 @@ export interface ShellCommand {
   /** Set if the effect depends on a variable or on the input. Then the exact command can't be allowed for good. */
   readonly isVague?: boolean
   /** The next command runs only if this one succeeded. */
-  readonly guards: boolean
+  readonly guardsNext: boolean
 }
 
 /** "enter" and "leave" enclose a subshell: its `cd` has no effect on later commands. */
 export type ShellStep = ShellCommand | "enter" | "leave"
 
 /** Code that is judged by its text alone. */
-export const statement = (text: string): ShellCommand => ({ prefix: "", text, words: [], files: [], guards: false })
+export const statement = (text: string): ShellCommand => ({ prefix: "", text, words: [], files: [], guardsNext: false })
 
 export const vagueStatement = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 

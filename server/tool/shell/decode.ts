@@ -6,7 +6,7 @@ import { type Encoding, guessEncoding } from "#server/runtime/file/encoding.ts"
 
 interface Decoder {
   /** The beginning of a line whose encoding is still unclear. */
-  readonly held: Buffer
+  readonly pendingBytes: Buffer
   /** The encoding of the latest lines that were Chinese but not UTF-8. */
   readonly legacy: Encoding | undefined
 }
@@ -17,15 +17,15 @@ const maxHeldBytes = 1024 * 1024
 export const decodeOutput = <E, R>(bytes: Stream.Stream<Uint8Array, E, R>): Stream.Stream<string, E, R> =>
   Stream.mapAccum(
     bytes,
-    (): Decoder => ({ held: Buffer.alloc(0), legacy: undefined }),
-    ({ held, legacy }, chunk) => {
-      const all = Buffer.concat([held, chunk])
+    (): Decoder => ({ pendingBytes: Buffer.alloc(0), legacy: undefined }),
+    ({ pendingBytes, legacy }, chunk) => {
+      const all = Buffer.concat([pendingBytes, chunk])
       const end = decodableLength(all)
-      if (end === 0) return [{ held: all, legacy }, []]
+      if (end === 0) return [{ pendingBytes: all, legacy }, []]
       const decoded = decode(all.subarray(0, end), legacy)
-      return [{ held: all.subarray(end), legacy: decoded.legacy }, [decoded.text]]
+      return [{ pendingBytes: all.subarray(end), legacy: decoded.legacy }, [decoded.text]]
     },
-    { onHalt: ({ held, legacy }) => (held.length === 0 ? [] : [decode(held, legacy).text]) }
+    { onHalt: ({ pendingBytes, legacy }) => (pendingBytes.length === 0 ? [] : [decode(pendingBytes, legacy).text]) }
   )
 
 /** Whole lines are decoded at once, because a single word can be valid in several encodings. */
@@ -47,9 +47,9 @@ function decode(bytes: Buffer, known: Encoding | undefined) {
   const lineFeed = Buffer.from("\n")
   const encoding = invalid.length > 0 ? guessEncoding(Buffer.concat([lineFeed, ...invalid, lineFeed])) : known
   const isChinese = encoding === "gb18030" || encoding === "big5"
-  const other = new TextDecoder(encoding)
+  const otherDecoder = new TextDecoder(encoding)
   const isOther = (line: Buffer) => !isUtf8(line) || (isChinese && isAmbiguous(line))
-  const text = lines.map((line) => (isOther(line) ? other.decode(line) : line.toString())).join("\n")
+  const text = lines.map((line) => (isOther(line) ? otherDecoder.decode(line) : line.toString())).join("\n")
   return { text, legacy: isChinese ? encoding : known }
 }
 

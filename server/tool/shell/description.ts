@@ -35,7 +35,7 @@ function profile(name: string, os: string): ShellProfile {
 
 const posixShell = (name: string, isWindows: boolean) => ({
   title: isWindows ? `the ${name} of Git for Windows` : name,
-  notes: `${isWindows ? onWindows : ""}
+  notes: `${isWindows ? gitBashNote : ""}
 What shall go on after the call, such as a server or a long calculation, belongs in the background, with its output in a file: python train.py > train.log 2>&1 &
 `,
   exists: "ls",
@@ -55,7 +55,7 @@ EOF
 )"`
 })
 
-const onWindows = `
+const gitBashNote = `
 Write paths with slashes ("C:/papers" or "/c/papers"): a backslash escapes the next character. What shall be thrown away goes to /dev/null: "nul" would be a file that Windows can't delete. Programs of Windows take options like "/q" for paths; write "//q".
 `
 
@@ -89,7 +89,7 @@ const powershell = (isCurrent: boolean, separator: string): ShellProfile => ({
   notes: `
 - ${isCurrent ? `"&&" and "||" join commands.` : `There is no "&&": write cmd1; if ($?) { cmd2 } for commands that need each other.`}
 - Double quotes fill in variables, single quotes don't. A backtick escapes a character.
-- $(...) is a subexpression, @(...) an array.${isCurrent ? "" : oldEncoding}
+- $(...) is a subexpression, @(...) an array.${isCurrent ? "" : encodingNote}
 - Use full names (Get-ChildItem, Set-Content, Remove-Item, New-Item), not their aliases.
 - Call a program whose path has spaces with "&".
 `,
@@ -109,5 +109,5 @@ const powershell = (isCurrent: boolean, separator: string): ShellProfile => ({
 '@`
 })
 
-const oldEncoding = `
+const encodingNote = `
 - Give commands that read or write text files "-Encoding utf8": they would take them for text in the system's old encoding, and spoil Chinese.`

@@ -46,25 +46,25 @@ export async function findTouchedFolders(
   toNative: ToNative
 ) {
   const outside = new Set<string>()
-  const touch = async (path: string) => {
+  const addIfOutside = async (path: string) => {
     const pattern = isDevice(path) ? undefined : await outsidePattern(instance, path)
     if (pattern !== undefined) outside.add(pattern)
   }
-  await touch(cwd)
+  await addIfOutside(cwd)
 
   /** The possible working directories of the next command. */
   let places: readonly string[] = [cwd]
   const visited = new Set(places)
-  const left: (readonly string[])[] = []
+  const outerPlaces: (readonly string[])[] = []
   for (const step of steps) {
-    if (step === "enter") left.push(places)
-    else if (step === "leave") places = left.pop()!
+    if (step === "enter") outerPlaces.push(places)
+    else if (step === "leave") places = outerPlaces.pop()!
     else {
       // For `cd`, "link/.." is the folder with the link; for other commands, the parent of the link's target.
-      const locate = isDirectoryChange(step) ? resolve : asWritten
+      const locate = isDirectoryChange(step) ? resolve : joinUnresolved
       for (const path of pathsOf(step)) {
         const native = isDevice(path) ? path : await toNative(path)
-        for (const place of places) await touch(locate(place, native))
+        for (const place of places) await addIfOutside(locate(place, native))
       }
       if (isDirectoryChange(step)) places = limitPlaces(await changeDirectory(step, places, [...visited], toNative))
       for (const place of places) visited.add(place)
@@ -79,9 +79,9 @@ export async function findTouchedFolders(
  */
 export function protectedFiles(steps: readonly ShellStep[], cwd: string, instance: ProjectFolders) {
   const commands = steps.filter((step) => typeof step !== "string")
-  const entered = [projectPath(instance, cwd), ...commands.filter(isDirectoryChange).flatMap(pathsOf)]
+  const enteredFolders = [projectPath(instance, cwd), ...commands.filter(isDirectoryChange).flatMap(pathsOf)]
   const changed = commands.flatMap((command) => (isReader(command) ? command.files.flatMap(pathOf) : pathsOf(command)))
-  return changed.filter((path) => !isDevice(path) && needsOwnPermission(posix.join(...entered, path), ""))
+  return changed.filter((path) => !isDevice(path) && needsOwnPermission(posix.join(...enteredFolders, path), ""))
 }
 
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
@@ -94,7 +94,7 @@ export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }
 }
 
 /** On Windows, "\\x" is on the current drive, and "D:x" is relative to the current folder of drive D. */
-function asWritten(folder: string, path: string) {
+function joinUnresolved(folder: string, path: string) {
   const { root } = parse(path)
   if (root === "") return folder + sep + path
   if (!isAbsolute(path)) return resolve(folder, root) + sep + path.slice(root.length)
@@ -106,7 +106,7 @@ const limitPlaces = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
 async function changeDirectory(
-  { words, guards, hasSlashOptions }: ShellCommand,
+  { words, guardsNext, hasSlashOptions }: ShellCommand,
   places: readonly string[],
   visited: readonly string[],
   toNative: ToNative
@@ -123,24 +123,28 @@ async function changeDirectory(
   const path = await toNative(written)
   const next = places.map((place) => resolve(place, path))
   // If the `cd` fails, the rest of the line runs in the old folder.
-  return guards || (await Promise.all(next.map(isDirectory))).every(Boolean) ? next : [...places, ...next]
+  return guardsNext || (await Promise.all(next.map(isDirectory))).every(Boolean) ? next : [...places, ...next]
 }
 
 function pathsOf(command: ShellCommand) {
   const { words, files, ignoresCase = false, hasSlashOptions = false } = command
   const [name, ...args] = words
   const program = bareName(name?.value ?? "").toLowerCase()
-  const isOwn = ignoresCase && WINDOWS_FILES.has(program)
+  const isWindowsCommand = ignoresCase && WINDOWS_FILES.has(program)
   const options = isDirectoryChange(command) ? /^\/d$/i : /^\//
-  const named =
-    hasSlashOptions && (isOwn || isDirectoryChange(command)) ? args.filter(({ value }) => !options.test(value)) : args
-  return [...files, ...(isOwn || FILES.has(program) ? named : [])]
-    .flatMap((word) => (ignoresCase ? listed(word) : expandBraces(word.value)).map((value) => ({ ...word, value })))
+  const fileArguments =
+    hasSlashOptions && (isWindowsCommand || isDirectoryChange(command))
+      ? args.filter(({ value }) => !options.test(value))
+      : args
+  return [...files, ...(isWindowsCommand || FILES.has(program) ? fileArguments : [])]
+    .flatMap((word) =>
+      (ignoresCase ? pathsInList(word) : expandBraces(word.value)).map((value) => ({ ...word, value }))
+    )
     .flatMap(pathOf)
 }
 
 /** In the shells of Windows, "a,b" is two files and "-Path:a" an option with its value. */
-function listed({ text, value }: ShellWord) {
+function pathsInList({ text, value }: ShellWord) {
   const path = value.replace(/^-\w+:/, "")
   return /^["']/.test(text) ? [path] : [...new Set([path, ...path.split(/[,;=+]/)])]
 }

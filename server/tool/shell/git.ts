@@ -30,15 +30,15 @@ export interface GitUse {
 
 export function gitUseOf(steps: readonly ShellStep[], visited: readonly string[]): GitUse {
   const commands = steps.filter((step) => typeof step !== "string")
-  const gitCalls = commands.flatMap(gitCall)
-  const named = [
+  const gitCalls = commands.flatMap(gitCallsIn)
+  const namedFolders = [
     ...gitCalls.flatMap(({ folders }) => folders),
     ...commands.filter(isDirectoryChange).flatMap(({ words }) => valuesOf(words))
   ]
   return {
     visited,
     gitCalls,
-    hasUnknownFolders: gitCalls.length > 0 && named.some((path) => path.includes(unknownText)),
+    hasUnknownFolders: gitCalls.length > 0 && namedFolders.some((path) => path.includes(unknownText)),
     losesSettings: gitCalls.length > 0 && commands.some(clearsEnvironment)
   }
 }
@@ -51,7 +51,7 @@ function clearsEnvironment({ prefix, text, words }: ShellCommand) {
 
 const valuesOf = (words: ShellCommand["words"]) => words.map(({ value }) => value)
 
-function gitCall({ words, isGuess }: ShellCommand): readonly GitCall[] {
+function gitCallsIn({ words, isGuess }: ShellCommand): readonly GitCall[] {
   const values = valuesOf(words)
   const start = values.findIndex((value) => bareName(value).toLowerCase() === "git")
   // In a line that could not be parsed, any word may be a command.
@@ -80,26 +80,26 @@ export interface GitScan {
 
 export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknownFolders, losesSettings }: GitUse) =>
   Effect.gen(function* () {
-    const named = calls.flatMap(({ folders }) => folders).filter((path) => !path.includes(unknownText))
-    const folders = visited.flatMap((place) => [place, ...named.map((path) => resolve(place, path))])
+    const namedFolders = calls.flatMap(({ folders }) => folders).filter((path) => !path.includes(unknownText))
+    const folders = visited.flatMap((place) => [place, ...namedFolders.map((path) => resolve(place, path))])
     if (hasUnknownFolders) folders.push(...(yield* Effect.promise(() => repositoriesIn(directory))))
     const { needed, config } = yield* programsForShell(
       [...new Set(folders)].filter((folder) => !isOnOtherHost(directory, folder)),
       calls.map(({ command }) => command),
       losesSettings
     )
-    const held = yield* Effect.forEach(needed, identifyProgram)
-    const programs = held.map(({ detail }) => detail)
+    const identifiedPrograms = yield* Effect.forEach(needed, identifyProgram)
+    const programs = identifiedPrograms.map(({ detail }) => detail)
     return {
       config,
       programs,
-      patterns: held.map(({ detail, id }) => `${programPatternPrefix}${detail} #${id.slice(0, 12)}`)
+      patterns: identifiedPrograms.map(({ detail, id }) => `${programPatternPrefix}${detail} #${id.slice(0, 12)}`)
     }
   }).pipe(
     // Without git, all other commands still work.
     Effect.catchIf(
       () => calls.length === 0,
-      ({ message }) => Effect.as(Effect.logWarning("git programs not disabled", { message }), nothing)
+      ({ message }) => Effect.as(Effect.logWarning("git programs not disabled", { message }), emptyScan)
     )
   )
 
@@ -112,13 +112,13 @@ async function repositoriesIn(directory: string) {
   for (const folder of folders) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
     if (entries.some(({ name }) => name === ".git")) found.push(folder)
-    const below = entries.filter((entry) => entry.isDirectory() && !/^(node_modules|\.git)$/i.test(entry.name))
-    folders.push(...below.slice(0, maxFolders - folders.length).map(({ name }) => join(folder, name)))
+    const subfolders = entries.filter((entry) => entry.isDirectory() && !/^(node_modules|\.git)$/i.test(entry.name))
+    folders.push(...subfolders.slice(0, maxFolders - folders.length).map(({ name }) => join(folder, name)))
   }
   return found
 }
 
-const nothing: GitScan = { config: [], programs: [], patterns: [] }
+const emptyScan: GitScan = { config: [], programs: [], patterns: [] }
 
 /** Adds settings for all git processes that a command starts. */
 export const withGitSettings = (environment: NodeJS.ProcessEnv, config: readonly string[]): NodeJS.ProcessEnv => ({

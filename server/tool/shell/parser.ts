@@ -17,47 +17,47 @@ import { hidesSeparator, readPowerShell, sideEffectPattern, wordOf } from "#serv
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 
 export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {
-  const missing = new Set<ParsedGrammar>()
+  const missingGrammars = new Set<ParsedGrammar>()
 
   const read = (code: string, grammar: ShellGrammar): readonly ShellStep[] => {
-    const openAll = (steps: readonly ShellStep[]) =>
-      steps.flatMap((step) => (typeof step === "string" ? step : open(step, grammar)))
-    const doubted = () => piecesOf(code, grammar).map(guess(grammar))
-    if (grammar === "cmd") return [...openAll(readCmd(code)), ...(isMisreadCmd(code) ? doubted() : [])]
+    const unwrapAll = (steps: readonly ShellStep[]) =>
+      steps.flatMap((step) => (typeof step === "string" ? step : unwrap(step, grammar)))
+    const guessCommands = () => piecesOf(code, grammar).map(toGuess(grammar))
+    if (grammar === "cmd") return [...unwrapAll(readCmd(code)), ...(isMisreadCmd(code) ? guessCommands() : [])]
     const parsed = grammar === "sh" ? "bash" : grammar
     const parser = parsers.get(parsed)
     if (parser === undefined) {
-      missing.add(parsed)
+      missingGrammars.add(parsed)
       return []
     }
     const tree = parser.parse(code)
     if (tree === null) throw new Error("Failed to parse command")
     try {
-      const steps = openAll(
+      const steps = unwrapAll(
         grammar === "powershell" ? readPowerShell(tree.rootNode) : readBash(tree.rootNode, code, grammar)
       )
       const misleads = grammar === "powershell" ? hidesSeparator : isMisread
       const isDoubtful = tree.rootNode.hasError || misleads(tree.rootNode, code)
-      return isDoubtful ? [...steps, ...doubted()] : steps
+      return isDoubtful ? [...steps, ...guessCommands()] : steps
     } finally {
       tree.delete()
     }
   }
 
-  const open = (command: ShellCommand, outer: ShellGrammar): readonly ShellStep[] => {
+  const unwrap = (command: ShellCommand, outer: ShellGrammar): readonly ShellStep[] => {
     const { commands, lines, inSameShell } = unwrapCommand(command)
     const steps = lines.flatMap(({ code, grammar = outer }) => {
       // PowerShell can build the code to run from variables and expressions.
-      const isMade = grammar === "powershell" && inSameShell && /[$(]/.test(code)
-      return [...read(code, grammar), ...(isMade ? [vagueStatement(code)] : [])]
+      const isComputed = grammar === "powershell" && inSameShell && /[$(]/.test(code)
+      return [...read(code, grammar), ...(isComputed ? [vagueStatement(code)] : [])]
     })
-    const apart = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
-    return [command, ...commands.flatMap((one) => open(one, outer)), ...apart]
+    const inSubshell = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
+    return [command, ...commands.flatMap((one) => unwrap(one, outer)), ...inSubshell]
   }
 
   const steps = read(line, grammar)
-  if (missing.size === 0) return steps
-  for (const one of missing) await load(one)
+  if (missingGrammars.size === 0) return steps
+  for (const one of missingGrammars) await loadGrammar(one)
   return parse(line, grammar)
 }
 
@@ -70,7 +70,7 @@ function piecesOf(code: string, grammar: ShellGrammar) {
 }
 
 /** The words of a guessed command are only used to find the files that it may touch. */
-const guess =
+const toGuess =
   (grammar: ShellGrammar) =>
   (text: string): ShellCommand => ({
     ...statement(text),
@@ -87,7 +87,7 @@ type ParsedGrammar = Exclude<ShellGrammar, "sh" | "cmd">
 const parsers = new Map<ParsedGrammar, Parser>()
 
 /** Loads one grammar at a time, because V8's flags are global. After a failure, the next line retries. */
-const load = (grammar: ParsedGrammar) => (loading = loading.catch(() => {}).then(() => addParser(grammar)))
+const loadGrammar = (grammar: ParsedGrammar) => (loading = loading.catch(() => {}).then(() => addParser(grammar)))
 let loading = Promise.resolve()
 
 async function addParser(grammar: ParsedGrammar) {

@@ -12,7 +12,7 @@ interface CommandPattern {
 export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const { prefix, text, words, isGuess, isVague } = command
   const [program, ...rest] = words
-  if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literal(text) }]
+  if (program === undefined || isGuess) return [{ pattern: text, always: isVague ? undefined : literalPattern(text) }]
 
   const path = nameOf(program)
   const name = bareName(path)
@@ -22,16 +22,16 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   // With an option first, as in "git -C a status", the first words don't identify the subcommand.
   const isWhole = launcher !== undefined || action.some((word) => word.startsWith("-"))
   const isKnown = !isVague && !rest.some(isVariable) && !(launcher && readsCode(command, launcher))
-  const judge = (start: string, pattern: string): CommandPattern => {
+  const toPattern = (start: string, pattern: string): CommandPattern => {
     if (program.value.includes(unknownText)) return { pattern, always: undefined }
-    if (isWhole) return { pattern, always: isKnown ? literal(pattern) : undefined }
-    const rule = literal([start, ...action].join(" "))
+    if (isWhole) return { pattern, always: isKnown ? literalPattern(pattern) : undefined }
+    const rule = literalPattern([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }
   return [
-    ...(prefix === "" ? [] : [judge(`${prefix} ${path}`, `${prefix} ${text}`)]),
-    judge(path, text),
-    ...(isFullName.test(path) ? [judge(name, [name, ...args].join(" "))] : [])
+    ...(prefix === "" ? [] : [toPattern(`${prefix} ${path}`, `${prefix} ${text}`)]),
+    toPattern(path, text),
+    ...(isFullName.test(path) ? [toPattern(name, [name, ...args].join(" "))] : [])
   ]
 }
 
@@ -39,7 +39,7 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
 const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 
 /** Returns undefined if the text contains wildcards, because a rule with them would match other commands too. */
-const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
+const literalPattern = (text: string) => (/[*?]/.test(text) ? undefined : text)
 
 /** Returns the words that identify a command: "git push", but only "rm". */
 function prefixOf(tokens: readonly string[]) {
@@ -50,7 +50,7 @@ function prefixOf(tokens: readonly string[]) {
 /** In "python3 $file", the next value of the variable could be any other file. */
 const isVariable = ({ value, code }: ShellWord) => value !== code && /[$%`]/.test(code)
 
-const list = (text: string) => text.trim().split(/\s*,\s*/)
+const splitList = (text: string) => text.trim().split(/\s*,\s*/)
 
 /** Whether a program reads code from a pipe or a here-document, which the pattern doesn't show. */
 function readsCode({ words, input }: ShellCommand, { codeAt }: Launcher) {
@@ -103,23 +103,23 @@ const launchers: ReadonlyMap<string, Launcher> = new Map(
         split, srun, strace, streamlit, tar, tectonic, texi2dvi, texi2pdf, tlmgr, tmux, torchrun, tox, typeset, watch,
         wget, xdg-open, xdvipdfmx, xvfb-run, yarn dlx, yarn exec, zip`
     }
-  ].flatMap(({ names, ...launcher }) => list(names).map((name) => [name, launcher] as const))
+  ].flatMap(({ names, ...launcher }) => splitList(names).map((name) => [name, launcher] as const))
 )
 
 /** The number of words that identify a command: one for the first list, two for the second, three for the third. */
 const ARITY: ReadonlyMap<string, number> = new Map(
   [
-    list(
+    splitList(
       `cat, cd, chmod, chown, cp, echo, env, export, grep, kill, killall, ln, ls, mkdir, mv, ps, pwd, rm, rmdir, sleep,
       source, tail, touch, unset, which`
     ),
-    list(
+    splitList(
       `brew, bun, cdk, cf, composer, consul, crictl, deno, docker, eksctl, firebase, flyctl, git, go, helm, heroku,
       hugo, ip, kind, kubectl, kustomize, mc, minikube, ng, npm, nvm, nx, openssl, pip, pipenv, pnpm, poetry, podman,
       pulumi, pyenv, rbenv, redis-cli, rustup, serverless, skaffold, sls, sst, swift, systemctl, terraform, turbo, ufw,
       vault, vercel, volta, wp, yarn`
     ),
-    list(
+    splitList(
       `aws, az, bun run, consul kv, deno task, doctl, docker builder, docker compose, docker container, docker image,
       docker network, docker volume, eksctl create, gcloud, gh, git config, git remote, git stash, ip addr, ip link,
       ip netns, ip route, kind create, kubectl kustomize, kubectl rollout, mc admin, npm init, npm run, npm view,

@@ -12,33 +12,34 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
       const parts = node.namedChildren.flatMap((part) =>
         part.type === "command_elements" ? part.namedChildren : [part]
       )
-      const words = parts.filter(({ type }) => !notWords.has(type))
-      add(node, words, parts)
+      const words = parts.filter(({ type }) => !nonWordNodes.has(type))
+      addCommand(node, words, parts)
     } else if (
-      plainForms[node.type]?.test(node.text) === false ||
+      harmlessForms[node.type]?.test(node.text) === false ||
       /^(invokation_expression|redirections)$/.test(node.type)
     ) {
-      add(node, [], node.namedChildren)
+      addCommand(node, [], node.namedChildren)
     }
     const effect = effectOf(node)
     if (effect !== undefined) steps.push(vagueStatement(effect))
     node.namedChildren.forEach(read)
   }
 
-  const add = (node: Node, words: readonly Node[], parts: readonly Node[]) => {
+  const addCommand = (node: Node, words: readonly Node[], parts: readonly Node[]) => {
     const [name] = words
-    const text = name === undefined ? node.text : nameOf(word(name)) + node.text.slice(name.endIndex - node.startIndex)
+    const text =
+      name === undefined ? node.text : nameOf(toWord(name)) + node.text.slice(name.endIndex - node.startIndex)
     steps.push({
       prefix: "",
       isVague: name === undefined && /\$(?!env:\w+\s*=)/i.test(node.text),
       text: text.trim(),
-      words: withFullMove(words.map(word)),
+      words: withFullMove(words.map(toWord)),
       ignoresCase: true,
       files: parts
         .filter(({ type }) => type === "redirection")
         .flatMap((redirect) => redirect.descendantsOfType("redirected_file_name"))
-        .map(word),
-      guards: node.parent?.nextSibling?.text === "&&"
+        .map(toWord),
+      guardsNext: node.parent?.nextSibling?.text === "&&"
     })
   }
 
@@ -55,29 +56,32 @@ function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
   return [name, ...(target === "" ? [] : [{ text: target, value: folder, code: target }]), ...words.slice(1)]
 }
 
-const notWords = new Set(["command_invokation_operator", "command_argument_sep", "redirection"])
+const nonWordNodes = new Set(["command_invokation_operator", "command_argument_sep", "redirection"])
 
-const types =
+const harmlessTypes =
   /(array|bool|byte|char|datetime|decimal|double|float|guid|hashtable|long|object|ordered|ps(custom)?object|regex|s?byte|short|single|string|switch|timespan|u?int\d*|uri|version|void|xml)/
 const plainVariable = /\$((global|local|private|script):)?(?!ps|pwd)\w+(\[[^\]]*\])*/
-const counter = new RegExp(`^\\W*${plainVariable.source}\\W*$`, "i")
+const counterExpression = new RegExp(`^\\W*${plainVariable.source}\\W*$`, "i")
 
 /**
  * Expressions can have effects without a command: "${a.tex} = 1" writes a file, because variables also access files,
  * aliases, functions and the environment; "[IO.StreamWriter]'a.tex'" opens one. The forms matched here are harmless.
  */
-const plainForms: Readonly<Record<string, RegExp>> = {
+const harmlessForms: Readonly<Record<string, RegExp>> = {
   assignment_expression: new RegExp(
     `^(\\[[^\\]]*(\\[\\])?\\]\\s*)?${plainVariable.source}(\\s*,\\s*${plainVariable.source})*\\s*[-+*/%]?=`,
     "i"
   ),
-  attribute: new RegExp(`^\\[(${types.source}(\\[\\])?\\]|alias|cmdletbinding|outputtype|parameter|validate)`, "i"),
-  cast_expression: new RegExp(`^\\[(system\\.)?${types.source}(\\[\\])?\\]`, "i"),
+  attribute: new RegExp(
+    `^\\[(${harmlessTypes.source}(\\[\\])?\\]|alias|cmdletbinding|outputtype|parameter|validate)`,
+    "i"
+  ),
+  cast_expression: new RegExp(`^\\[(system\\.)?${harmlessTypes.source}(\\[\\])?\\]`, "i"),
   foreach_statement: new RegExp(`^foreach\\s*\\(\\s*${plainVariable.source}\\s`, "i"),
-  post_decrement_expression: counter,
-  post_increment_expression: counter,
-  pre_decrement_expression: counter,
-  pre_increment_expression: counter,
+  post_decrement_expression: counterExpression,
+  post_increment_expression: counterExpression,
+  pre_decrement_expression: counterExpression,
+  pre_increment_expression: counterExpression,
   variable: /^[$@](\{?((env|global|local|private|script|using|workflow):)?[^:]*|\W)$/i
 }
 
@@ -97,25 +101,25 @@ function effectOf(node: Node) {
 export const sideEffectPattern =
   /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\b|[$@]\{?(?!env:)\w+:|\.\w+\s*[-+*/%]?=/i
 
-const word = ({ text }: Node) => wordOf(text.trim())
+const toWord = ({ text }: Node) => wordOf(text.trim())
 
 export function wordOf(plain: string): ShellWord {
   if (/^[({[@]/.test(plain)) return { text: plain, value: unknownText, code: plain }
   const verbatim = /^['‘-‛]((?:[^'‘-‛]|['‘-‛]{2})*)['‘-‛]$/.exec(plain)?.[1]?.replace(/(['‘-‛])./g, "$1")
-  const code = verbatim ?? unquoted(plain)
-  return { text: plain, value: provider(verbatim ?? expand(code)), code }
+  const code = verbatim ?? unquote(plain)
+  return { text: plain, value: withoutProvider(verbatim ?? expandVariables(code)), code }
 }
 
 /** Removes all quotes, also those within a word, and resolves escapes. */
-const unquoted = (text: string) =>
+const unquote = (text: string) =>
   text.replace(/`(u\{([\da-f]+)\}|[^])|["'‘-„]/gi, (_, escaped: string = "", code?: string) =>
     code === undefined ? (/^[nr]$/.test(escaped) ? "\n" : escaped) : String.fromCodePoint(Number.parseInt(code, 16))
   )
 
 /** Removes the provider from a path: "FileSystem::C:\a". */
-const provider = (text: string) => text.replace(/(?<=^|,)([\w.]+\\)?FileSystem::/gi, "")
+const withoutProvider = (text: string) => text.replace(/(?<=^|,)([\w.]+\\)?FileSystem::/gi, "")
 
-const expand = (text: string) =>
+const expandVariables = (text: string) =>
   text
     .replace(
       /\$\{env:([^}]*)\}|\$env:(\w+)/gi,
@@ -133,51 +137,51 @@ export const hidesSeparator = (root: Node, line: string) =>
     return childCount > 0 ? type.startsWith("command") : !/^([\s;|&(){}$@]*|[\d*]>&\d)$/.test(text)
   })
 
-const single = "['‘’‚‛]"
-const double = '["“”„]'
+const singleQuote = "['‘’‚‛]"
+const doubleQuote = '["“”„]'
 const lineEnd = "(?:\\r\\n?|\\n)"
 
 /**
  * The tokens of a line. PowerShell treats typographic quotes like plain ones. It doesn't run a line with an unclosed
  * quote or parenthesis.
  */
-const token = new RegExp(
+const tokenPattern = new RegExp(
   [
     // "--%" passes the rest of the line on unparsed.
     "[^\\S\\r\\n]--%[^\\r\\n]*",
     "`(?:\\r\\n|[^])",
-    `(?<=^|[\\s;|&({,=])@${single}[^\\S\\r\\n]*${lineEnd}(?:(?:[^]*?${lineEnd})?${single}@|[^]*)`,
-    `${single}(?:[^'‘’‚‛]|${single}{2})*${single}`,
+    `(?<=^|[\\s;|&({,=])@${singleQuote}[^\\S\\r\\n]*${lineEnd}(?:(?:[^]*?${lineEnd})?${singleQuote}@|[^]*)`,
+    `${singleQuote}(?:[^'‘’‚‛]|${singleQuote}{2})*${singleQuote}`,
     "\\$\\{(?:`[^]|[^}`])*\\}?",
     "<#(?:[^]*?#>|[^]*)",
     "(?<=^|[\\s;|&(){},])#[^\\r\\n]*",
-    `@${double}[^\\S\\r\\n]*(?=${lineEnd})`,
+    `@${doubleQuote}[^\\S\\r\\n]*(?=${lineEnd})`,
     "[^]"
   ].join("|"),
   "gy"
 )
-const inText = new RegExp("`[^]|" + `${double}{2}|\\$\\(|[^]`, "gy")
-const inLines = new RegExp("`[^]|" + `${lineEnd}${double}@|\\$\\(|[^]`, "gy")
+const textTokenPattern = new RegExp("`[^]|" + `${doubleQuote}{2}|\\$\\(|[^]`, "gy")
+const hereStringTokenPattern = new RegExp("`[^]|" + `${lineEnd}${doubleQuote}@|\\$\\(|[^]`, "gy")
 
 function separatorsOf(line: string): readonly number[] {
   const found: number[] = []
   /** The rules for the nested parentheses and strings around the current position. */
-  const around = [token]
+  const openPatterns = [tokenPattern]
   for (let at = 0; at < line.length;) {
-    const rules = around.at(-1)!
+    const rules = openPatterns.at(-1)!
     rules.lastIndex = at
     const [sign] = rules.exec(line)!
-    if (rules === token) {
+    if (rules === tokenPattern) {
       if (/^\s--%/.test(sign)) for (const { index } of sign.matchAll(/[;|&]/g)) found.push(at + index)
-      else if (/^@["“”„]/.test(sign)) around.push(inLines)
-      else if (/^["“”„]/.test(sign)) around.push(inText)
-      else if (sign === "(") around.push(token)
-      else if (sign === ")" && around.length > 1) around.pop()
+      else if (/^@["“”„]/.test(sign)) openPatterns.push(hereStringTokenPattern)
+      else if (/^["“”„]/.test(sign)) openPatterns.push(textTokenPattern)
+      else if (sign === "(") openPatterns.push(tokenPattern)
+      else if (sign === ")" && openPatterns.length > 1) openPatterns.pop()
       if (/^[;|&(){}\r\n]$/.test(sign) && line.slice(at, at + 2) !== "\r\n") found.push(at)
     } else if (sign === "$(") {
-      around.push(token)
+      openPatterns.push(tokenPattern)
       found.push(at + 1)
-    } else if (rules === inText ? /^["“”„]$/.test(sign) : /["“”„]@$/.test(sign)) around.pop()
+    } else if (rules === textTokenPattern ? /^["“”„]$/.test(sign) : /["“”„]@$/.test(sign)) openPatterns.pop()
     at += sign.length
   }
   return found

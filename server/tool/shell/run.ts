@@ -3,7 +3,7 @@
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
 import type { ChildProcess, ChildProcessSpawner } from "effect/process"
-import { innermost } from "#server/runtime/error/text.ts"
+import { rootCause } from "#server/runtime/error/text.ts"
 import { type AppProcess, sleepInSteps, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -19,8 +19,8 @@ class CommandNotStarted extends Schema.TaggedError<CommandNotStarted>()("Command
 }) {}
 
 /** Shortens the error, because the platform's message repeats the whole command, which may be very long. */
-function notStarted(error: PlatformError.PlatformError) {
-  const { message } = innermost(error)
+function toStartError(error: PlatformError.PlatformError) {
+  const { message } = rootCause(error)
   const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
   const reason = isTooLong ? "It is too long. Write long texts into a file with another tool" : message
   return new CommandNotStarted({ message: `The command was not started: ${reason}` })
@@ -32,8 +32,8 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { onOutput, stopWhen }: Watcher
 ) {
-  yield* (yield* ToolWatch).begins
-  const child = yield* Effect.mapError(spawn(command), notStarted)
+  yield* (yield* ToolWatch).beforeFirstChange
+  const child = yield* Effect.mapError(spawn(command), toStartError)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
   yield* Effect.addFinalizer(() => {
@@ -49,16 +49,16 @@ export const runCommand = Effect.fnUntraced(function* (
     Effect.forkDetach
   )
 
-  const end = yield* Effect.raceAllFirst([
+  const outcome = yield* Effect.raceAllFirst([
     Effect.map(child.exitStatus, exitCode),
     stopWhen,
     // Never succeeds. Fails if the output can't be saved.
     Effect.andThen(Fiber.join(reading), Effect.never)
   ])
-  if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
+  if (typeof outcome === "string") yield* Effect.andThen(stop, child.exitStatus)
   yield* Effect.raceFirst(Fiber.join(reading), sleepInSteps(250, 10))
   isOver = true
-  return end
+  return outcome
 }, Effect.scoped)
 
 /** Like shells, returns 128 plus the number of the signal for a command that was killed. */

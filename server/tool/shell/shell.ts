@@ -70,23 +70,23 @@ export const ShellTool = define(
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
       const { command, cwd, env, timeoutMs } = input
       const output = collectOutput(limits)
-      const show = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
-      yield* show
+      const showOutput = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
+      yield* showOutput
 
-      const line = shellCommand(shell, command, { cwd, env })
-      const end = yield* runCommand(processes, line, {
-        onOutput: (text) => Effect.andThen(output.add(text), show),
+      const childCommand = shellCommand(shell, command, { cwd, env })
+      const outcome = yield* runCommand(processes, childCommand, {
+        onOutput: (text) => Effect.andThen(output.add(text), showOutput),
         stopWhen: Effect.raceFirst(
           Effect.as(untilAborted(context.abort), "User aborted the command"),
-          Effect.as(sleepInSteps(timeoutMs + 100, 1000), expired(timeoutMs))
+          Effect.as(sleepInSteps(timeoutMs + 100, 1000), timeoutMessage(timeoutMs))
         )
       })
-      return resultOf(command, end, yield* output.finish)
+      return resultOf(command, outcome, yield* output.finish)
     })
 
     // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
     const oneAtATime = Semaphore.makeUnsafe(1)
-    const judge = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
+    const scanCommand = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
       if (!isOnOtherHost(instance.directory, cwd) && !(yield* fs.isDir(cwd)))
@@ -101,7 +101,7 @@ export const ShellTool = define(
       announcesChanges: true,
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs } = args
-        const { cwd, scan } = yield* judge(args)
+        const { cwd, scan } = yield* scanCommand(args)
         const git = yield* scanGit((yield* currentInstance).directory, scan)
         yield* ask(context, command, scan, git)
         const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
@@ -111,17 +111,17 @@ export const ShellTool = define(
   })
 )
 
-/** `end` is the exit code, or the reason if the command was stopped. */
-function resultOf(command: string, end: number | string, { text, outputPath, notice, preview }: FinishedOutput) {
+/** `outcome` is the exit code, or the reason if the command was stopped. */
+function resultOf(command: string, outcome: number | string, { text, outputPath, notice, preview }: FinishedOutput) {
   // Programs usually print their errors. Without any output, the model would take a failure for success.
-  const isSilentFailure = typeof end === "number" && end !== 0 && text.trim() === ""
-  const note = isSilentFailure ? `The command ended with exit code ${end}.` : end
+  const isSilentFailure = typeof outcome === "number" && outcome !== 0 && text.trim() === ""
+  const note = isSilentFailure ? `The command ended with exit code ${outcome}.` : outcome
   const output = [
     ...notice,
     text || "(no output)",
     ...(typeof note === "string" ? [`<shell_metadata>\n${note}\n</shell_metadata>`] : [])
   ].join("\n\n")
-  const exit = typeof end === "string" ? null : end
+  const exit = typeof outcome === "string" ? null : outcome
   const file = outputPath !== undefined && { outputPath }
   return {
     title: command,
@@ -130,5 +130,5 @@ function resultOf(command: string, end: number | string, { text, outputPath, not
   }
 }
 
-const expired = (timeoutMs: number) =>
+const timeoutMessage = (timeoutMs: number) =>
   `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`

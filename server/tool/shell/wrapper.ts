@@ -48,7 +48,7 @@ function commandOf(words: readonly ShellWord[]): readonly ShellCommand[] {
 const evaluators = new Set(["eval", "iex", "invoke-expression"])
 
 /** Programs that run their arguments, with their options that take a value and the number of arguments of their own. */
-const runners: Readonly<Record<string, { readonly values?: string; readonly own?: number }>> = {
+const runners: Readonly<Record<string, { readonly values?: string; readonly ownArguments?: number }>> = {
   arch: {},
   builtin: {},
   busybox: {},
@@ -69,7 +69,7 @@ const runners: Readonly<Record<string, { readonly values?: string; readonly own?
   stdbuf: { values: "-e -i -o --error --input --output" },
   sudo: { values: "-C -D -g -h -p -r -t -T -u -U --chdir --group --host --prompt --user" },
   time: { values: "-f -o" },
-  timeout: { values: "-k -s --kill-after --signal", own: 1 },
+  timeout: { values: "-k -s --kill-after --signal", ownArguments: 1 },
   winpty: {},
   wsl: { values: "-d -u --cd --distribution --user" },
   xargs: { values: "-a -d -E -I -L -n -P -s --arg-file --delimiter --max-args --max-chars --max-lines --max-procs" }
@@ -87,7 +87,7 @@ function argumentsOf(name: string, args: readonly ShellWord[], isInCmd: boolean)
   const withValue = runner.values?.split(" ") ?? []
   let at = 0
   while (args[at] !== undefined && /^-|^\w+=/.test(args[at]!.value)) at += withValue.includes(args[at]!.value) ? 2 : 1
-  return [args.slice(at + (runner.own ?? 0))]
+  return [args.slice(at + (runner.ownArguments ?? 0))]
 }
 
 /** `find` runs the words between "-exec" and ";" or "+". PowerShell's `%` can call a method of each item. */
@@ -111,8 +111,8 @@ function lineOf(name: string, args: readonly ShellWord[], input: string | undefi
   if (evaluators.has(name)) return { code: codeOf(args) }
   if (name === "trap") return { code: codeOf(args.slice(0, 1)) }
   if (name === "env") {
-    const at = args.findIndex(({ value }) => splitting.test(value))
-    return at < 0 ? undefined : { code: codeOf(args.slice(at)).replace(splitting, ""), grammar: "bash" }
+    const at = args.findIndex(({ value }) => splitOption.test(value))
+    return at < 0 ? undefined : { code: codeOf(args.slice(at)).replace(splitOption, ""), grammar: "bash" }
   }
   if (name === "pwsh" || name === "powershell") {
     const code = powershellCodeOf(args)
@@ -124,17 +124,17 @@ function lineOf(name: string, args: readonly ShellWord[], input: string | undefi
   if (at >= 0)
     return {
       code: codeOf(
-        args.slice(at + 1 + optionsIn(args.slice(at + 1), /^([-+]\w*[oO]|--(rcfile|init-file))$/)).slice(0, 1)
+        args.slice(at + 1 + countOptions(args.slice(at + 1), /^([-+]\w*[oO]|--(rcfile|init-file))$/)).slice(0, 1)
       ),
       grammar
     }
   return input !== undefined && args.every(({ value }) => value.startsWith("-")) ? { code: input, grammar } : undefined
 }
 
-const splitting = /^(-\w*S|--split-string=?)/
+const splitOption = /^(-\w*S|--split-string=?)/
 
 /** Counts the options, with their values, at the beginning of the arguments. */
-function optionsIn(args: readonly ShellWord[], withValue: RegExp) {
+function countOptions(args: readonly ShellWord[], withValue: RegExp) {
   let at = 0
   while (/^[-+/]/.test(args[at]?.value ?? "")) at += withValue.test(args[at]!.value) ? 2 : 1
   return at
@@ -143,7 +143,7 @@ function optionsIn(args: readonly ShellWord[], withValue: RegExp) {
 /** PowerShell accepts abbreviated options. The words after them are code. */
 function powershellCodeOf(args: readonly ShellWord[]): string {
   const at = args.findIndex(({ value }) => /^[-/]+(c(o(m.*)?)?|cwa|e(c|nc?.*)?)$/i.test(value))
-  const first = optionsIn(args, /^[-/]+(ep|ex|v|w|o|inp|conf|set|cus|ps)/i)
+  const first = countOptions(args, /^[-/]+(ep|ex|v|w|o|inp|conf|set|cus|ps)/i)
   if (at < 0 || at > first) return codeOf(args.slice(first))
   const code = codeOf(args.slice(at + 1))
   return /^[-/]+e/i.test(args[at]!.value) ? Buffer.from(code, "base64").toString("utf16le") : code

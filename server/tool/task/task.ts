@@ -28,18 +28,18 @@ import {
 import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-const text = (description: string) => Schema.String.annotate({ description })
+const describedText = (description: string) => Schema.String.annotate({ description })
 
 const baseFields = {
-  description: text("A short (3-5 words) description of the task"),
-  prompt: text("The task for the agent to perform"),
-  subagent_type: text("The type of specialized agent to use for this task"),
+  description: describedText("A short (3-5 words) description of the task"),
+  prompt: describedText("The task for the agent to perform"),
+  subagent_type: describedText("The type of specialized agent to use for this task"),
   task_id: Schema.optionalKey(
-    text(
+    describedText(
       "This should only be set if you mean to resume a previous task (you can pass a prior task_id and the task will continue in the same session of the subagent as before instead of creating a fresh one)"
     )
   ),
-  command: Schema.optionalKey(text("The command that triggered this task"))
+  command: Schema.optionalKey(describedText("The command that triggered this task"))
 }
 const background = Schema.optionalKey(
   Schema.Boolean.annotate({
@@ -85,32 +85,35 @@ export const TaskTool = define(
       if (!isNew && !(yield* jobs.extend(sessionID, work))) {
         return yield* new TaskError({ message: `The task ${sessionID} has just ended. Send the prompt again.` })
       }
-      const end = yield* Effect.raceFirst(jobs.waitForPromotion(sessionID), jobs.wait(sessionID)).pipe(
+      const outcome = yield* Effect.raceFirst(jobs.waitForPromotion(sessionID), jobs.wait(sessionID)).pipe(
         Effect.onInterrupt(() => jobs.cancel(sessionID))
       )
 
-      if (end === undefined) {
+      if (outcome === undefined) {
         if (isNew) yield* Effect.forkIn(notify(ops, context, sessionID, title), (yield* currentInstance).scope)
-        const news = isNew
+        const progressNote = isNew
           ? { summary: "Background task started", text: BACKGROUND_STARTED }
           : { summary: "Background task updated", text: BACKGROUND_UPDATED }
-        const output = renderOutput({ sessionID, state: "running", ...news })
+        const output = renderOutput({ sessionID, state: "running", ...progressNote })
         return { title, metadata: { ...metadata, background: true, jobId: sessionID }, output }
       }
       // The user has stopped this session or the subagent's.
-      if (end.status === "cancelled") return yield* Effect.interrupt
-      if (end.status === "error") return yield* new TaskError({ message: end.text })
-      return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: end.text }) }
+      if (outcome.status === "cancelled") return yield* Effect.interrupt
+      if (outcome.status === "error") return yield* new TaskError({ message: outcome.text })
+      return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: outcome.text }) }
     })
 
     /** Returns the session to resume or a new one, with the permission rules that the caller has now. */
     const childSession = Effect.fnUntraced(function* (caller: ToolContext, task: Task, { name }: AgentInfo) {
       const parentID = caller.sessionID
-      const { agent } = (yield* config.getOwn()) ?? (yield* config.get())
-      const own = fromConfig(agent?.[name]?.permission ?? {})
+      const { agent } = (yield* config.getWithoutFolder()) ?? (yield* config.get())
+      const subagentRules = fromConfig(agent?.[name]?.permission ?? {})
       const permission = deriveSubagentSessionPermission({
-        subagent: { permission: own },
-        parentSessionPermission: [...((yield* sessions.get(parentID)).permission ?? []), ...readOnlyRules(caller, own)]
+        subagent: { permission: subagentRules },
+        parentSessionPermission: [
+          ...((yield* sessions.get(parentID)).permission ?? []),
+          ...readOnlyRules(caller, subagentRules)
+        ]
       })
       if (!task.task_id) {
         const title = `${task.description} (@${name} subagent)`
@@ -129,11 +132,11 @@ export const TaskTool = define(
     /** Reports the result of a background task to the calling session. */
     const notify = Effect.fn("TaskTool.notify")(
       function* (ops: PromptOps, caller: ToolContext, sessionID: string, title: string) {
-        const end = yield* jobs.wait(sessionID)
-        if (end.status === "cancelled") return
-        const summary = `Background task ${end.status === "error" ? "failed" : "completed"}: ${title}`
-        const { content } = yield* truncate.output(end.text, {}, { permission: caller.rules })
-        const text = renderOutput({ sessionID, state: end.status, summary, text: content })
+        const outcome = yield* jobs.wait(sessionID)
+        if (outcome.status === "cancelled") return
+        const summary = `Background task ${outcome.status === "error" ? "failed" : "completed"}: ${title}`
+        const { content } = yield* truncate.output(outcome.text, {}, { permission: caller.rules })
+        const text = renderOutput({ sessionID, state: outcome.status, summary, text: content })
         yield* ops.report({ sessionID: caller.sessionID, messageID: caller.messageID, text })
       },
       Effect.catchCause((cause) =>
@@ -155,8 +158,8 @@ export const TaskTool = define(
  * An agent that may not edit files must not do so through a subagent either. Exception: the user has written edit rules
  * for the subagent, and the caller is not the plan agent.
  */
-function readOnlyRules({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) {
-  const isExempt = agent !== "plan" && rulesFor("edit", subagentsOwn).length > 0
+function readOnlyRules({ agent, rules }: ToolContext, subagentRules: PermissionRuleset) {
+  const isExempt = agent !== "plan" && rulesFor("edit", subagentRules).length > 0
   return evaluate("edit", "*", rules).action === "deny" && !isExempt ? denyEdits : []
 }
 

@@ -22,9 +22,9 @@ function make() {
 
   return ApplicationTools.of({
     register: Effect.fn("ApplicationTools.register")((tools) =>
-      register(tools, (made) =>
+      register(tools, (registrations) =>
         state.transform((all) => {
-          for (const [name, registration] of made) all.set(name, registration)
+          for (const [name, registration] of registrations) all.set(name, registration)
         })
       )
     ),

@@ -58,7 +58,7 @@ function* make() {
           metadata
         })
         const rules = yield* fileRules(context, permission, directory)
-        const { name: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
+        const { canSeeName: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
         return yield* search.glob({ ...args, limit: Math.min(args.limit ?? maxFiles, maxFiles), accept })
       }).pipe(withFailureMessage(`Unable to find files matching ${args.pattern}`))
   })

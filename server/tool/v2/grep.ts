@@ -9,7 +9,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { shownLine } from "#server/tool/grep.ts"
+import { formatMatch } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
@@ -73,10 +73,10 @@ function* make() {
         const rules = yield* fileRules(context, permission, directory)
         if (!isFolder && (yield* rules.isDenied("read", target))) return []
         const folder = isFolder ? target : dirname(target)
-        const { content: accept, name } = yield* rules.disclosureIn(folder)
+        const { canSeeContent: accept, canSeeName } = yield* rules.disclosureIn(folder)
         const found = search.grep({ ...args, path: isFile ? target : folder, limit, accept })
         // An error would reveal that a hidden folder exists.
-        const matches = yield* name("") ? found : Effect.orElseSucceed(found, () => [])
+        const matches = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => [])
         // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertPermission(context, permission, {
@@ -99,7 +99,7 @@ function formatMatches(directory: string, matches: readonly FileMatch[]) {
     const isSameFile = before?.entry.path === path
     return [
       ...(isSameFile ? [] : [...(before === undefined ? [] : [""]), `${join(directory, path)}:`]),
-      shownLine(match)
+      formatMatch(match)
     ]
   })
   const rest = matches.length === maxMatches ? ["", "(There are more matches. Narrow the search.)"] : []

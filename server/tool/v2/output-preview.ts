@@ -27,14 +27,14 @@ export function boundedPreview(text: string, marker: string, maxLines: number, m
 
 /** Shortens texts and lists in JSON data to about `length` characters in total. */
 export function shortenData(data: unknown, length: number) {
-  let room = length
-  const take = (value: unknown): unknown => {
-    if (isRecord(value)) return Record.map(value, take)
-    if (Array.isArray(value)) return value.flatMap((item) => (room-- > 0 ? [take(item)] : []))
+  let remainingLength = length
+  const shortenValue = (value: unknown): unknown => {
+    if (isRecord(value)) return Record.map(value, shortenValue)
+    if (Array.isArray(value)) return value.flatMap((item) => (remainingLength-- > 0 ? [shortenValue(item)] : []))
     if (typeof value !== "string") return value
-    const kept = value.slice(0, Math.max(room, 0)).toWellFormed()
-    room -= value.length
+    const kept = value.slice(0, Math.max(remainingLength, 0)).toWellFormed()
+    remainingLength -= value.length
     return kept
   }
-  return take(data)
+  return shortenValue(data)
 }

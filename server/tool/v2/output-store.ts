@@ -2,7 +2,7 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { ConfigV2, documents } from "#server/config/location/config.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import type { ToolOutput } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -52,7 +52,7 @@ function* make() {
   const config = yield* ConfigV2
 
   const limits = Effect.fn("ToolOutputStore.limits")(function* () {
-    const settings = documents(yield* config.entries()).flatMap((info) => info.tool_output ?? [])
+    const settings = settingsOf(yield* config.entries()).flatMap((info) => info.tool_output ?? [])
     return limitsFrom(Object.assign({}, ...settings))
   })
 
@@ -69,9 +69,9 @@ function* make() {
 
       const { path, isWhole } = yield* write(breakJsonLines(text))
       const marker = `... output truncated; ${isWhole() ? "full content" : "as much as there was room for"} saved to ${path} ...`
-      const shown = { type: "text" as const, text: boundedPreview(text, marker, maxLines, maxBytes) }
+      const previewItem = { type: "text" as const, text: boundedPreview(text, marker, maxLines, maxBytes) }
       const files = output.content.filter((item) => item.type === "file")
-      return { output: { structured, content: [shown, ...files] }, outputPaths: [path] }
+      return { output: { structured, content: [previewItem, ...files] }, outputPaths: [path] }
     })
   })
 }

@@ -68,24 +68,24 @@ function* make() {
   const application = yield* ApplicationTools
   const store = yield* ToolOutputStore
   /** All registrations by name, the newest last. */
-  const local = new Map<string, readonly Registration[]>()
+  const localTools = new Map<string, readonly Registration[]>()
 
-  const current = () =>
-    new Map([...application.entries(), ...Array.from(local, ([name, all]) => [name, all.at(-1)!] as const)])
+  const currentTools = () =>
+    new Map([...application.entries(), ...Array.from(localTools, ([name, all]) => [name, all.at(-1)!] as const)])
 
   const settle = Effect.fn("ToolRegistry.settle")(function* (
     advertised: ReadonlyMap<string, Registration>,
     { call, ...caller }: ModelCall
   ): Effect.fn.Return<SettledCall, StorageError | Error> {
     const registration = advertised.get(call.name)
-    if (registration === undefined) return failed(`Unknown tool: ${call.name}`)
-    if (current().get(call.name) !== registration) return failed(`Stale tool call: ${call.name}`)
+    if (registration === undefined) return errorResult(`Unknown tool: ${call.name}`)
+    if (currentTools().get(call.name) !== registration) return errorResult(`Stale tool call: ${call.name}`)
 
     const context = { ...caller, toolCallID: call.id }
     const settled = yield* Effect.result(ToolV2.behaviourOf(registration.tool).settle(call.input, context))
     if (settled._tag === "Failure") {
       const { failure } = settled
-      return failure instanceof ToolFailure ? failed(failure.message) : yield* Effect.fail(failure)
+      return failure instanceof ToolFailure ? errorResult(failure.message) : yield* Effect.fail(failure)
     }
     const { output, outputPaths } = yield* store.bound({
       sessionID: caller.sessionID,
@@ -97,17 +97,17 @@ function* make() {
 
   return ToolRegistryV2.of({
     register: Effect.fn("ToolRegistry.register")((tools) =>
-      register(tools, (made) =>
+      register(tools, (registrations) =>
         Effect.acquireRelease(
           Effect.sync(() => {
-            for (const [name, one] of made) local.set(name, [...(local.get(name) ?? []), one])
+            for (const [name, one] of registrations) localTools.set(name, [...(localTools.get(name) ?? []), one])
           }),
           () =>
             Effect.sync(() => {
-              for (const [name, one] of made) {
-                const others = local.get(name)!.filter((registration) => registration !== one)
-                if (others.length === 0) local.delete(name)
-                else local.set(name, others)
+              for (const [name, one] of registrations) {
+                const others = localTools.get(name)!.filter((registration) => registration !== one)
+                if (others.length === 0) localTools.delete(name)
+                else localTools.set(name, others)
               }
             })
         )
@@ -116,9 +116,9 @@ function* make() {
 
     materialize: Effect.fn("ToolRegistry.materialize")((rules = []) =>
       Effect.sync(() => {
-        const isOff = (name: string, { tool }: Registration) =>
+        const isDisabled = (name: string, { tool }: Registration) =>
           disabled([actionOf(name, tool)], toRuleset(rules)).size > 0
-        const offered = new Map([...current()].filter((entry) => !isOff(...entry)))
+        const offered = new Map([...currentTools()].filter((entry) => !isDisabled(...entry)))
         return {
           definitions: Array.from(offered, ([name, { tool }]) => ToolV2.behaviourOf(tool).definition(name)),
           settle: (call) => settle(offered, call)
@@ -128,6 +128,6 @@ function* make() {
   })
 }
 
-const failed = (value: string): SettledCall => ({ result: { type: "error", value } })
+const errorResult = (value: string): SettledCall => ({ result: { type: "error", value } })
 
 const actionOf = (name: string, tool: ToolV2) => ToolV2.behaviourOf(tool).permission ?? name

@@ -84,25 +84,25 @@ function* make() {
     { progress = () => Effect.void }: ToolContextV2
   ) {
     const output = collectOutput(limits)
-    let shown = ""
-    const show = Effect.suspend(() => {
+    let lastShown = ""
+    const showOutput = Effect.suspend(() => {
       const text = output.preview().slice(-shownLength).toWellFormed()
-      if (text === shown) return Effect.void
-      shown = text
+      if (text === lastShown) return Effect.void
+      lastShown = text
       return progress({ output: text })
     })
-    yield* Effect.forkScoped(Effect.schedule(show, Schedule.spaced("1 second")))
+    yield* Effect.forkScoped(Effect.schedule(showOutput, Schedule.spaced("1 second")))
     const env = withGitSettings({ ...readableGitEnvironment, ...commandEnvironment() }, config)
-    const line = shellCommand(shell, command, { cwd, env })
-    const end = yield* runCommand(processes, line, {
+    const childCommand = shellCommand(shell, command, { cwd, env })
+    const outcome = yield* runCommand(processes, childCommand, {
       onOutput: output.add,
       stopWhen: Effect.as(sleepInSteps(timeoutMs + 100, 1000), "timeout")
     })
     const { text, notice } = yield* output.finish
     return {
       output: text,
-      timeout: typeof end === "string",
-      ...(typeof end === "number" && { exit: end }),
+      timeout: typeof outcome === "string",
+      ...(typeof outcome === "number" && { exit: outcome }),
       ...(notice.length > 0 && { warnings: [notice.join(" ")] })
     }
   }, Effect.scoped)

@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { Todo } from "#common/session.ts"
 import { SessionTodoV2 } from "#server/history/v2/todo.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { countLeft, description, parameters } from "#server/tool/todo-write.ts"
+import { description, parameters, remainingTodosText } from "#server/tool/todo-write.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
@@ -22,7 +22,7 @@ function* make() {
     description,
     input: parameters,
     output: Schema.Struct({ todos: Schema.Array(Todo) }),
-    toModelOutput: ({ output: { todos } }) => [{ type: "text", text: countLeft(todos) }],
+    toModelOutput: ({ output: { todos } }) => [{ type: "text", text: remainingTodosText(todos) }],
     execute: ({ todos }, context) =>
       Effect.gen(function* () {
         yield* assertPermission(context, permission, { action: "todowrite", resources: ["*"], save: ["*"] })

@@ -55,8 +55,8 @@ function* make() {
         yield* assertFolders({ context, permission }, [target])
         const rules = yield* fileRules(context, permission, directory)
         if (yield* rules.isDenied("edit", target.canonical)) return yield* Effect.fail(new Error(`No edits of ${path}`))
-        const agree = assertEdit({ context, permission }, [target.resource], { directory })
-        return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, agree })
+        const askPermission = assertEdit({ context, permission }, [target.resource], { directory })
+        return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, askPermission })
       }).pipe(
         passErrorsToModel(FileChangedError, TextFileError, UnreadFileError),
         withFailureMessage(`Unable to write ${path}`)

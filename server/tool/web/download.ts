@@ -1,7 +1,7 @@
 // HTTP requests of the web tools, with limits on size and time.
 
 import { Effect, Schema, Stream } from "effect"
-import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
@@ -43,4 +43,4 @@ const tooLarge = () => new WebError({ message: "Response too large (exceeds 5MB 
 
 /** Uses the innermost error, because the outer one only says that the request failed. */
 const networkError = (error: unknown) =>
-  new WebError({ message: `Request failed: ${errorMessage(error instanceof Error ? innermost(error) : error)}` })
+  new WebError({ message: `Request failed: ${errorMessage(error instanceof Error ? rootCause(error) : error)}` })

@@ -62,7 +62,7 @@ export const WebFetchTool = define(
       const seconds = timeout > 0 ? Math.min(timeout, MAX_TIMEOUT) : DEFAULT_TIMEOUT
       const { accept } = formats[format]
       const { body, contentType } = yield* fetchAfterAsk(context, { ...args, format }, { accept, seconds })
-      const about = { title: `${url} (${contentType})`, metadata: {} }
+      const titleAndMetadata = { title: `${url} (${contentType})`, metadata: {} }
       const mediaType = contentType.replace(/;.*/s, "").trim().toLowerCase()
 
       const kind = fileKind("", body.subarray(0, SAMPLE_BYTES))
@@ -70,16 +70,19 @@ export const WebFetchTool = define(
       if (mime !== undefined) {
         const file = { type: "file" as const, mime, url: `data:${mime};base64,${body.toString("base64")}` }
         const output = `${mime.startsWith("image/") ? "Image" : "PDF"} fetched successfully`
-        return { ...about, output, attachments: [file] }
+        return { ...titleAndMetadata, output, attachments: [file] }
       }
       if (kind.type === "binary" && !mediaType.startsWith("text/")) {
         return yield* new WebError({
-          message: `${about.title} is no text. Download it with a command to work with it.`
+          message: `${titleAndMetadata.title} is no text. Download it with a command to work with it.`
         })
       }
       const text = decodePage(body, contentType)
       const isHtml = contentType.toLowerCase().includes("text/html")
-      return { ...about, output: isHtml ? yield* Effect.promise(() => formats[format].fromHtml(text)) : text }
+      return {
+        ...titleAndMetadata,
+        output: isHtml ? yield* Effect.promise(() => formats[format].fromHtml(text)) : text
+      }
     })
   })
 )
@@ -97,14 +100,14 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
 ) {
   let address = args.url
   let leftMs = seconds * 1000
-  let isOwn = yield* Effect.promise(() => isInOwnNetwork(address))
-  yield* ask(permissionRequestFor(address, isOwn, args))
+  let isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(address))
+  yield* ask(permissionRequestFor(address, isInUsersNetwork, args))
 
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const begun = yield* Clock.currentTimeMillis
+    const startedAt = yield* Clock.currentTimeMillis
     const response = yield* fetchOnce(address, accept).pipe(withTimeout(leftMs))
     // Waiting for the user's answer doesn't count towards the timeout.
-    leftMs -= (yield* Clock.currentTimeMillis) - begun
+    leftMs -= (yield* Clock.currentTimeMillis) - startedAt
     if (!("location" in response)) return response
     // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
     const next = URL.parse(Buffer.from(response.location, "latin1").toString(), address)?.href ?? ""
@@ -114,9 +117,9 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
     if (evaluate("webfetch", next, rules).action === "deny") {
       return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })
     }
-    const isKnown = isOwn && new URL(next).origin === new URL(address).origin
-    isOwn = yield* Effect.promise(() => isInOwnNetwork(next))
-    if (isOwn && !isKnown) yield* ask(permissionRequestFor(next, isOwn, args))
+    const isKnown = isInUsersNetwork && new URL(next).origin === new URL(address).origin
+    isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(next))
+    if (isInUsersNetwork && !isKnown) yield* ask(permissionRequestFor(next, isInUsersNetwork, args))
     address = next
   }
   return yield* new WebError({ message: "Too many redirects" })
@@ -131,22 +134,22 @@ function permissionRequestFor(url: string, isInOwnNetwork: boolean, args: JsonRe
 }
 
 const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string) {
-  const response = yield* get(url, accept)
+  const response = yield* fetchResponse(url, accept)
   const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
   if (location !== null) return { location }
   return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
 })
 
-const get = Effect.fnUntraced(function* (url: string, accept: string) {
+const fetchResponse = Effect.fnUntraced(function* (url: string, accept: string) {
   const getAs = (userAgent: string) =>
     sendRequest(url, {
       redirect: "manual",
       headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
     })
-  const first = yield* getAs(browserUserAgent)
+  const firstResponse = yield* getAs(browserUserAgent)
   // Cloudflare challenges programs that claim to be a browser, but lets some through that don't.
-  const isChallenge = first.status === 403 && first.headers.get("cf-mitigated") === "challenge"
-  return isChallenge ? yield* getAs("kestrune") : first
+  const isChallenge = firstResponse.status === 403 && firstResponse.headers.get("cf-mitigated") === "challenge"
+  return isChallenge ? yield* getAs("kestrune") : firstResponse
 })
 
 export const isWebAddress = (url: string) => /^https?:\/\//.test(url)

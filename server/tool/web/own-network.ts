@@ -4,7 +4,7 @@ import { lookup } from "node:dns/promises"
 import { BlockList, isIPv6 } from "node:net"
 import { isLoopback } from "#common/loopback.ts"
 
-const ranges = new BlockList()
+const privateRanges = new BlockList()
 // Without 198.18.0.0/15, from which some proxies assign an address to every public host name.
 for (const [address, length] of [
   ["0.0.0.0", 8],
@@ -15,20 +15,20 @@ for (const [address, length] of [
   ["172.16.0.0", 12],
   ["192.168.0.0", 16]
 ] as const)
-  ranges.addSubnet(address, length)
+  privateRanges.addSubnet(address, length)
 for (const [address, length] of [
   ["::", 127],
   ["fc00::", 7],
   ["fe80::", 10]
 ] as const)
-  ranges.addSubnet(address, length, "ipv6")
+  privateRanges.addSubnet(address, length, "ipv6")
 
 /** Resolves host names too. Returns false for a name that can't be resolved. */
-export async function isInOwnNetwork(url: string, findAddresses = findAll) {
+export async function isInOwnNetwork(url: string, findAddresses = findAllAddresses) {
   const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
   if (host === "" || isLoopback(host)) return host !== ""
   const found = await findAddresses(host).catch(() => [])
-  return found.some(({ address }) => ranges.check(address, isIPv6(address) ? "ipv6" : "ipv4"))
+  return found.some(({ address }) => privateRanges.check(address, isIPv6(address) ? "ipv6" : "ipv4"))
 }
 
-const findAll = (host: string) => lookup(host, { all: true })
+const findAllAddresses = (host: string) => lookup(host, { all: true })

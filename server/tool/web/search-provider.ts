@@ -94,8 +94,8 @@ const fnv1a = (text: string) =>
 
 /** Fails if the environment contains an invalid address. */
 export function addressOf(provider: WebSearchProvider) {
-  const { label, address: published, addressVariable } = webSearchProviders[provider]
-  const address = process.env[addressVariable] || published
+  const { label, address: defaultAddress, addressVariable } = webSearchProviders[provider]
+  const address = process.env[addressVariable] || defaultAddress
   return URL.canParse(address)
     ? Effect.succeed(address)
     : Effect.fail(new WebError({ message: `${label}: ${addressVariable} has to hold a web address.` }))

@@ -15,7 +15,7 @@ import "./files-list.css"
 const CLOUD_FOLDER = "\0cloud"
 
 /** Whether the folder has more files than the listing, which also limits the search. */
-const isCut = (panel: FilesController) => panel.allFiles().length >= MAX_WORKSPACE_FILES
+const isListingTruncated = (panel: FilesController) => panel.allFiles().length >= MAX_WORKSPACE_FILES
 
 interface ListProps {
   panel: FilesController
@@ -38,7 +38,7 @@ export function FileList(props: ListProps) {
             <GeneratedView panel={props.panel} />
           </Match>
         </Switch>
-        <Show when={isCut(props.panel)}>
+        <Show when={isListingTruncated(props.panel)}>
           <p data-slot="files-note">{t("quorvel.files.cut", { count: MAX_WORKSPACE_FILES })}</p>
         </Show>
       </div>
@@ -50,7 +50,7 @@ function Header(props: ListProps) {
   const { t } = useI18n()
   let searchButton: HTMLButtonElement | undefined
   /** Unknown until the folder has been loaded. */
-  const count = (files: number) => (props.panel.isLoading() ? "" : files)
+  const countLabel = (files: number) => (props.panel.isLoading() ? "" : files)
 
   function closeOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape" || isComposing(event)) return
@@ -66,12 +66,12 @@ function Header(props: ListProps) {
         <SegmentedControlItem value="generated">
           <span data-slot="files-filter">
             <Spark />
-            {t("quorvel.files.generated")} <small>{count(props.panel.generatedCount())}</small>
+            {t("quorvel.files.generated")} <small>{countLabel(props.panel.generatedCount())}</small>
           </span>
         </SegmentedControlItem>
         <SegmentedControlItem value="all">
           <span data-slot="files-filter">
-            {t("quorvel.files.all")} <small>{count(props.panel.allCount())}</small>
+            {t("quorvel.files.all")} <small>{countLabel(props.panel.allCount())}</small>
           </span>
         </SegmentedControlItem>
       </SegmentedControl>
@@ -112,7 +112,7 @@ function Header(props: ListProps) {
 function GeneratedView(props: ListProps) {
   const { t, plural } = useI18n()
   const groups = createMemo(() => Map.groupBy(props.panel.generatedFiles(), ({ name }) => fileGroup(name)))
-  const others = () => props.panel.allCount() - props.panel.generatedCount()
+  const otherCount = () => props.panel.allCount() - props.panel.generatedCount()
   const emptyText = () =>
     t(
       props.panel.folder()
@@ -122,7 +122,7 @@ function GeneratedView(props: ListProps) {
   return (
     <>
       <Show when={props.panel.generatedCount() === 0}>
-        <Nothing panel={props.panel}>{emptyText()}</Nothing>
+        <NoFiles panel={props.panel}>{emptyText()}</NoFiles>
       </Show>
       <Group title={t("quorvel.files.group.cloud")} count={props.panel.generatedDocuments().length}>
         <For each={props.panel.generatedDocuments()}>
@@ -136,8 +136,8 @@ function GeneratedView(props: ListProps) {
           </Group>
         )}
       </For>
-      <Show when={others() > 0}>
-        <p data-slot="files-note">{plural("quorvel.files.generatedHint", others())}</p>
+      <Show when={otherCount() > 0}>
+        <p data-slot="files-note">{plural("quorvel.files.generatedHint", otherCount())}</p>
       </Show>
       <Show when={props.panel.generatedCount() > 0 && props.panel.history() === "partial"}>
         <p data-slot="files-note">{t("quorvel.files.partial")}</p>
@@ -152,7 +152,7 @@ function AllView(props: ListProps) {
   return (
     <Show
       when={props.panel.allCount() > 0}
-      fallback={<Nothing panel={props.panel}>{t("quorvel.files.empty")}</Nothing>}
+      fallback={<NoFiles panel={props.panel}>{t("quorvel.files.empty")}</NoFiles>}
     >
       <div data-slot="files-columns">
         <span data-slot="files-name">{t("quorvel.files.name")}</span>
@@ -193,12 +193,12 @@ const Group = (props: ParentProps<{ title: string; count: number }>) => (
   </Show>
 )
 
-function Nothing(props: ParentProps<ListProps>) {
+function NoFiles(props: ParentProps<ListProps>) {
   const { t } = useI18n()
   return (
     <Show when={props.panel.hasQuery()} fallback={<Empty icon="files">{props.children}</Empty>}>
       <Empty icon="search">
-        {isCut(props.panel)
+        {isListingTruncated(props.panel)
           ? t("quorvel.files.noMatchInCut", { count: MAX_WORKSPACE_FILES })
           : t("quorvel.files.noMatch")}
       </Empty>

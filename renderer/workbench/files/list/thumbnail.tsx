@@ -9,8 +9,8 @@ import type { FilesController } from "#renderer/workbench/files/files-controller
 const THUMB_LIMIT = 2 * 1024 * 1024
 const PARALLEL_READS = 2
 
-const waiting = new Set<() => Promise<void>>()
-let running = 0
+const waitingReads = new Set<() => Promise<void>>()
+let runningReads = 0
 
 /** Keeps the image in memory only while it is visible. */
 export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFile }) {
@@ -34,11 +34,11 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
       const { content } = await folder.read(path)
       if (isWanted) setAddress(`data:${artifactMime(path)};base64,${content}`)
     }
-    waiting.add(read)
+    waitingReads.add(read)
     startReads()
     onCleanup(() => {
       isWanted = false
-      waiting.delete(read)
+      waitingReads.delete(read)
       setAddress(undefined)
     })
   })
@@ -53,14 +53,14 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
 }
 
 function startReads() {
-  for (const read of waiting) {
-    if (running === PARALLEL_READS) return
-    waiting.delete(read)
-    running++
+  for (const read of waitingReads) {
+    if (runningReads === PARALLEL_READS) return
+    waitingReads.delete(read)
+    runningReads++
     read()
       .catch(logFailure("read a thumbnail"))
       .finally(() => {
-        running--
+        runningReads--
         startReads()
       })
   }

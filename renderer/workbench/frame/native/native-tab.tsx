@@ -20,18 +20,18 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function stop() {
+  function cancelShow() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
     frame = 0
   }
   // Waits one frame, until the viewport has its size.
   function show() {
-    stop()
+    cancelShow()
     if (active()) frame = requestAnimationFrame(() => void open().catch(fail))
   }
   createEffect(on(active, show))
-  onCleanup(stop)
+  onCleanup(cancelShow)
 
   // A new document is linked to the conversation before its title is known, and can be renamed later.
   createEffect(() => {

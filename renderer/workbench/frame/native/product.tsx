@@ -45,7 +45,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const { native, startLogin } = useShell()
   const { t } = useLanguage()
   const [state, update] = createState({ loading: true, failed: false, canGoBack: false })
-  const set = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
+  const setState = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
   let viewport!: HTMLElement
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,7 +54,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const stop = native?.subscribe?.((event) => {
     if (event.id !== id()) return
     if (event.closeRequested) onClose()
-    else set({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
+    else setState({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
   })
   onCleanup(() => {
     supersedeRequests()
@@ -71,7 +71,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
 
   function show(path: string) {
     const isNewest = supersedeRequests()
-    set({ loading: true, failed: false })
+    setState({ loading: true, failed: false })
     // Waits one frame, until the panel has its size and the previous panel has released the view.
     frame = requestAnimationFrame(() => void showView(path, isNewest).catch((error) => isNewest() && fail(error)))
   }
@@ -84,7 +84,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
 
   function fail(error: unknown) {
     logViewFailure(error)
-    set({ loading: false, failed: true })
+    setState({ loading: false, failed: true })
     if (error instanceof Error && error.message.endsWith("Login required")) void startLogin()
   }
 

@@ -13,7 +13,7 @@ export function useWritingSelection(visible: () => boolean) {
   const { native, workspace, state, language } = useShell()
   const selections = new Map<string, { documentID: string | null; done: Promise<boolean> }>()
 
-  function shownDocument(sessionID: string | undefined) {
+  function shownDocumentID(sessionID: string | undefined) {
     const shown = workspace.activeTab()
     const tab = shown?.module === "latex" ? workspace.recentTab("writing") : shown
     if (!visible() || shown?.manuscriptReview || tab?.module !== "writing" || !tab.targetID) return null
@@ -39,16 +39,16 @@ export function useWritingSelection(visible: () => boolean) {
 
   createEffect(() => {
     const scope = scopeIdentity(workspace.state.scope)
-    if (scope?.sessionID) void select(shownDocument(scope.sessionID), scope.sessionID, scope.accountID)
+    if (scope?.sessionID) void select(shownDocumentID(scope.sessionID), scope.sessionID, scope.accountID)
   })
 
-  listenTo("quorvel:session-prepare", (preparing) => {
-    if (!isCurrentScope(workspace.state.scope, preparing)) return
-    const documentID = shownDocument(preparing.id)
+  listenTo("quorvel:session-prepare", (preparation) => {
+    if (!isCurrentScope(workspace.state.scope, preparation)) return
+    const documentID = shownDocumentID(preparation.id)
     const accountID = state.account?.userID
     // A new session has no selected document that would need to be cleared. This also avoids an error while offline.
     if (!documentID || !accountID) return
-    preparing.register(async (sessionID) => {
+    preparation.register(async (sessionID) => {
       if (!(await select(documentID, sessionID, accountID)))
         throw new Error(language.t("quorvel.workspace.selectionFailed"))
     })

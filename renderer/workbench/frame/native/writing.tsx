@@ -28,11 +28,11 @@ export function WritingCanvas(props: WritingCanvasProps) {
     onCleanup(() => stop?.())
   })
 
-  const subject = createMemo(() => props.documentID || props.projectID)
+  const targetID = createMemo(() => props.documentID || props.projectID)
   const revision = createMemo(() => props.revision)
   createEffect(
-    on([subject, revision], ([subject], before) => {
-      const isReload = subject === before?.[0] && (!props.documentID || shownID === props.documentID)
+    on([targetID, revision], ([targetID], previous) => {
+      const isReload = targetID === previous?.[0] && (!props.documentID || shownID === props.documentID)
       attempt(isReload ? reload : open)
     })
   )

@@ -20,7 +20,7 @@ export function createConversationDocuments() {
   const linked = createMemo(() => registry.sessionDocuments(key()))
 
   /** Returns the visible document, unless it is already linked. */
-  function current() {
+  function linkableDocument() {
     const tab = workspace.activeTab()
     if (!key() || !tab?.targetID || tab.manuscriptReview || tab.loading || tab.failed) return
     if (state.panel !== tab.module || linked().some(({ id }) => id === tab.targetID)) return
@@ -28,7 +28,7 @@ export function createConversationDocuments() {
   }
 
   function linkCurrent() {
-    const document = current()
+    const document = linkableDocument()
     if (!document) return
     registry.recordSessionDocument(key(), document.module, document.id, { bind: true, title: document.title })
   }
@@ -59,5 +59,5 @@ export function createConversationDocuments() {
     if (workspace.matchesCurrentScope(scope)) sendEvent("quorvel:open-project", { module: "writing", id })
   }
 
-  return { key, linked, current, linkCurrent, unlink, creating, createBlank }
+  return { key, linked, linkableDocument, linkCurrent, unlink, creating, createBlank }
 }

@@ -19,22 +19,22 @@ const PANELS = [
 ] as const
 
 const HOST_TOOLS = [
-  { command: "terminal.toggle", shown: "showTerminal", text: "quorvel.mode.terminal", icon: "console" },
-  { command: "review.changes", shown: "showChanges", text: "quorvel.mode.changes", icon: "review" }
+  { command: "terminal.toggle", condition: "showTerminal", text: "quorvel.mode.terminal", icon: "console" },
+  { command: "review.changes", condition: "showChanges", text: "quorvel.mode.changes", icon: "review" }
 ] as const
 
 /** Rendered in the element that the open page provides, or else in the corner where that would be. */
 export const ShellNavigation = (props: { sidebar: WorkbenchSidebar }) => (
-  <Show when={props.sidebar.toolsHost()} keyed fallback={<Strip sidebar={props.sidebar} />}>
+  <Show when={props.sidebar.toolsHost()} keyed fallback={<PanelButtons sidebar={props.sidebar} />}>
     {(host) => (
       <Portal mount={host}>
-        <Strip sidebar={props.sidebar} />
+        <PanelButtons sidebar={props.sidebar} />
       </Portal>
     )}
   </Show>
 )
 
-function Strip(props: { sidebar: WorkbenchSidebar }) {
+function PanelButtons(props: { sidebar: WorkbenchSidebar }) {
   const shell = useShell()
   const bodies = useBodies()
   const { t } = useLanguage()
@@ -79,7 +79,7 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
             />
           )}
         </For>
-        <For each={HOST_TOOLS.filter(({ shown }) => props.sidebar.actions()[shown]?.())}>
+        <For each={HOST_TOOLS.filter(({ condition }) => props.sidebar.actions()[condition]?.())}>
           {({ command, text, icon }) => (
             <ToolButton
               icon={icon}

@@ -25,20 +25,20 @@ export function ShellNewMenu() {
   const blankTypes = shell.native?.word && hasPanel("writing") ? DOCUMENT_TYPES : []
   const hasProducts = blankTypes.length > 0 || hasPanel("review")
   const hasLatex = hasPanel("latex") && hasPanel("documents")
-  const hasWorks = hasProducts || hasLatex
-  const hasNew = hasWorks || hasPanel("browser")
-  const hasDocuments = () => documents.linked().length > 0 || documents.current() !== undefined
+  const canCreateDocument = hasProducts || hasLatex
+  const canCreate = canCreateDocument || hasPanel("browser")
+  const hasDocuments = () => documents.linked().length > 0 || documents.linkableDocument() !== undefined
 
   return (
-    <Show when={hasNew || hasDocuments()}>
+    <Show when={canCreate || hasDocuments()}>
       <PlusMenu label={t("quorvel.new")} open={open()} onOpenChange={setOpen}>
         <Show when={hasDocuments()}>
           <LinkedDocuments documents={documents} onRemoved={() => setOpen(false)} />
-          <Show when={hasNew}>
+          <Show when={canCreate}>
             <Menu.Separator />
           </Show>
         </Show>
-        <Show when={hasNew}>
+        <Show when={canCreate}>
           <Menu.Group>
             <Menu.GroupLabel>{t("quorvel.new")}</Menu.GroupLabel>
             <For each={hasCloud() ? blankTypes : []}>
@@ -62,7 +62,7 @@ export function ShellNewMenu() {
               </Menu.Item>
             </Show>
             <Show when={hasPanel("browser")}>
-              <Show when={hasWorks}>
+              <Show when={canCreateDocument}>
                 <Menu.Separator />
               </Show>
               <Menu.Item onSelect={() => shell.openBrowser()}>
@@ -110,7 +110,7 @@ function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: (
     )
   )
 
-  function remove(id: string) {
+  function unlink(id: string) {
     props.onRemoved()
     props.documents.unlink(id)
   }
@@ -135,7 +135,7 @@ function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: (
                   title: title()
                 })}
                 closeOnSelect={false}
-                onSelect={() => (isConfirming() ? remove(document.id) : setConfirmingID(document.id))}
+                onSelect={() => (isConfirming() ? unlink(document.id) : setConfirmingID(document.id))}
               >
                 <Show when={isConfirming()} fallback={<Icon name="close" size="small" />}>
                   {t("quorvel.sessionDocuments.confirmUnlink")}
@@ -145,7 +145,7 @@ function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: (
           )
         }}
       </For>
-      <Show when={props.documents.current()}>
+      <Show when={props.documents.linkableDocument()}>
         <Menu.Item onSelect={props.documents.linkCurrent}>
           <Icon name="link" />
           {t("quorvel.sessionDocuments.bindCurrent")}

@@ -21,7 +21,7 @@ import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/shell-state.ts"
 import "./region.css"
 
 /** These panels stay mounted while they have a tab, and so keep their search, selection and scroll position. */
-const KEPT_PANELS = ["files", "documents", "knowledge"] as const
+const PERSISTENT_PANELS = ["files", "documents", "knowledge"] as const
 
 export default function PanelRegion(props: { panel: Panel | null }) {
   const { state, setState, native, workspace } = useShell()
@@ -31,7 +31,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
     isWorkspaceModule(props.panel) &&
     Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.activeTab()?.manuscriptReview)
   const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
-  const isKept = (panel: (typeof KEPT_PANELS)[number]) =>
+  const staysMounted = (panel: (typeof PERSISTENT_PANELS)[number]) =>
     props.panel === panel || state.utilityTabs.includes(panel) || (panel === "knowledge" && state.keepsKnowledge)
   const backToKnowledge = () => (bodies.hasPanel("knowledge") ? () => setState({ panelDetail: null }) : undefined)
   const body = () => {
@@ -61,7 +61,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
       {/* In an element of their own: siblings that come and go would move them and reset their scroll position. */}
       <div data-slot="panel-kept">
         <WorkspacePanel visible={body() === "tabs"} />
-        <For each={KEPT_PANELS.filter(isKept)}>
+        <For each={PERSISTENT_PANELS.filter(staysMounted)}>
           {(panel) => (
             <Body hidden={body() !== panel}>
               <Dynamic component={bodies[panel]} />

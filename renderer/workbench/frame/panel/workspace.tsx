@@ -22,8 +22,8 @@ export function WorkspacePanel(props: { visible: boolean }) {
   useWritingSelection(visible)
 
   return (
-    <Dynamic component={manuscriptReview?.Provider ?? Unwrapped} visible={visible()}>
-      <Dynamic component={latex?.Provider ?? Unwrapped} visible={visible()}>
+    <Dynamic component={manuscriptReview?.Provider ?? NoProvider} visible={visible()}>
+      <Dynamic component={latex?.Provider ?? NoProvider} visible={visible()}>
         <For each={shell.workspace.state.tabs}>
           {(tab) => {
             const active = () => visible() && shell.workspace.state.activeID === tab.id
@@ -41,7 +41,7 @@ export function WorkspacePanel(props: { visible: boolean }) {
   )
 }
 
-const Unwrapped = (props: ParentProps<{ visible: boolean }>) => <>{props.children}</>
+const NoProvider = (props: ParentProps<{ visible: boolean }>) => <>{props.children}</>
 
 /** Applies the state that native tab views report, and hides the views while this page's own content is visible. */
 function useTabViews(visible: () => boolean) {

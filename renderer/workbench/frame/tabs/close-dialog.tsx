@@ -20,8 +20,8 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
     return workspace.visibleTabs().find((tab) => tab.id === id)
   })
   const title = createMemo((before: string) => {
-    const asked = tab()
-    return asked ? tabLabel(t, asked) : before
+    const shownTab = tab()
+    return shownTab ? tabLabel(t, shownTab) : before
   }, "")
 
   async function close(discard: boolean) {

@@ -30,7 +30,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   const panels = createSessionPanels(store)
   const memory = createConversationMemory(state, workspace)
   /** The session that the visible draft has become, until its page is shown. */
-  let created: DraftSession | undefined
+  let createdSession: DraftSession | undefined
 
   const shownScope = () =>
     conversationScope(state, {
@@ -41,9 +41,9 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
 
   function switchConversation(shown: ShownConversation) {
     const { id = "", draftID = "", serverURL = "" } = shown
-    const directory = shown.directory ?? (created?.id === id ? created.directory : "")
+    const directory = shown.directory ?? (createdSession?.id === id ? createdSession.directory : "")
     // This event comes from the draft's page, which closes before the session's page opens.
-    if (created && !id && !directory && !draftID) return
+    if (createdSession && !id && !directory && !draftID) return
     const isSame = id === state.conversationID && draftID === state.conversationDraftID
     if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL) return
 
@@ -55,9 +55,9 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
         projectDirectory: directory,
         ...(!id && { browserDraftID: draftSessionDocumentKey(draftID) ?? newBrowserDraftID() })
       })
-      if (created && created.draftScope !== shownScope()) {
-        handOver(created)
-        created = undefined
+      if (createdSession && createdSession.draftScope !== shownScope()) {
+        adoptDraft(createdSession)
+        createdSession = undefined
       }
       enterShownScope()
     })
@@ -76,11 +76,11 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     if (workspace.activeTab()?.module !== panel) workspace.ensureActiveTab()
   }
 
-  function handOver({ id, draftID, draftScope }: DraftSession) {
+  function adoptDraft({ id, draftID, draftScope }: DraftSession) {
     const scope = conversationScope(state, { id })
     const draftKey = draftSessionDocumentKey(draftID)
     if (draftKey) SessionDocumentRegistry.adoptSessionDocuments(draftKey, id)
-    memory.handOver(draftScope, scope)
+    memory.adopt(draftScope, scope)
     panels.adopt(draftScope, scope)
     workspace.adoptScope(draftScope, scope)
   }
@@ -112,8 +112,8 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     const isOfShownDirectory = !state.conversationID && session.directory === state.projectDirectory
     const draftID = session.draftID ?? (isOfShownDirectory ? state.conversationDraftID : undefined)
     const draftScope = conversationScope(state, { directory: session.directory, draftID })
-    if (draftScope === shownScope()) created = { ...session, draftID, draftScope }
-    else handOver({ ...session, draftID, draftScope })
+    if (draftScope === shownScope()) createdSession = { ...session, draftID, draftScope }
+    else adoptDraft({ ...session, draftID, draftScope })
   })
 
   const queue = createSessionScopeQueue(switchConversation)
@@ -126,7 +126,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   createComputed(on(account, startOver, { defer: true }))
 
   function startOver() {
-    created = undefined
+    createdSession = undefined
     panels.clear()
     workspace.clear()
     setState({ page: "code" })
@@ -142,13 +142,13 @@ function createSessionPanels({ state, setState }: ShellStore) {
   /** False for a conversation that this page has not shown yet. */
   const isKnown = (scope: string) => scope === current || panelStates.has(scope)
 
-  /** `first` is the initial state of an unknown conversation. */
-  function switchTo(scope: string, first: Partial<ShellState> = {}) {
+  /** `initialState` is for an unknown conversation. */
+  function switchTo(scope: string, initialState: Partial<ShellState> = {}) {
     if (scope === current) return
-    const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
-    panelStates.set(current, Object.fromEntries(own))
+    const conversationFields = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
+    panelStates.set(current, Object.fromEntries(conversationFields))
     current = scope
-    setState({ ...NEW_CONVERSATION, ...(panelStates.get(scope) ?? first) })
+    setState({ ...NEW_CONVERSATION, ...(panelStates.get(scope) ?? initialState) })
   }
 
   /** Gives a draft's panels to its session. If the draft is visible, they stay as they are. */

@@ -14,9 +14,13 @@ export function createConversationNavigation({ state, setState }: ShellStore, ha
   const cancel = () => void setPending(undefined)
 
   function show(target?: ConversationTarget) {
-    const { panel, beneathDocuments: beside } = state
+    const { panel, beneathDocuments: previousPanel } = state
     if (panel === "documents")
-      setState({ panel: beside && hasContent(beside) ? beside : null, panelDetail: null, dockCollapsed: false })
+      setState({
+        panel: previousPanel && hasContent(previousPanel) ? previousPanel : null,
+        panelDetail: null,
+        dockCollapsed: false
+      })
     setPending(target)
   }
 

@@ -1,7 +1,7 @@
 // While pages are switched, several conversations are announced within one frame. Only the last one is applied.
 
 /** Hidden windows get no animation frames, and the user may minimise the window right after sending a prompt. */
-const WITHOUT_FRAME_MS = 50
+const MAX_WAIT_MS = 50
 
 export function createSessionScopeQueue<Value>(apply: (value: Value) => void, schedule = nextFrameOrSoon) {
   let cancel: (() => void) | undefined
@@ -18,7 +18,7 @@ export function createSessionScopeQueue<Value>(apply: (value: Value) => void, sc
 /** Returns a function that cancels the call. */
 function nextFrameOrSoon(run: () => void) {
   const frame = requestAnimationFrame(fire)
-  const timer = setTimeout(fire, WITHOUT_FRAME_MS)
+  const timer = setTimeout(fire, MAX_WAIT_MS)
 
   function cancel() {
     cancelAnimationFrame(frame)

@@ -34,23 +34,23 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
     const tabs = workspace.tabsToRemember()
     const record = { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
     const name = nameOf(workspace.state.scope)
-    replace(name, panel || tabs.length > 0 ? [[name, record]] : [])
+    replaceEntry(name, panel || tabs.length > 0 ? [[name, record]] : [])
   })
 
   /** Returns empty state for a conversation without panels and tabs. */
   function read(scope: string) {
     const name = nameOf(scope)
-    return parse(readEntries().find(([known]) => known === name)?.[1])
+    return parseEntry(readEntries().find(([known]) => known === name)?.[1])
   }
 
   /** Moves the entry of a draft that has become a session. */
-  function handOver(draftScope: string, scope: string) {
+  function adopt(draftScope: string, scope: string) {
     const name = nameOf(draftScope)
     const entry = readEntries().find(([known]) => known === name)
-    if (entry) replace(name, [[nameOf(scope), entry[1]]])
+    if (entry) replaceEntry(name, [[nameOf(scope), entry[1]]])
   }
 
-  return { read, handOver }
+  return { read, adopt }
 }
 
 /** Called when a session is deleted. */
@@ -63,7 +63,7 @@ export const forgetStoredPanels = (sessionID: string) =>
     })
   )
 
-function parse(stored: unknown): StoredPanels {
+function parseEntry(stored: unknown): StoredPanels {
   if (!isRecord(stored)) return { panels: {}, tabs: [] }
   const { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs } = stored
   return {
@@ -84,7 +84,7 @@ function parse(stored: unknown): StoredPanels {
 
 const panelOf = (name: unknown) => (isWorkspaceModule(name) || isUtilityPanel(name) ? name : null)
 
-const replace = (name: string, entries: Entries) =>
+const replaceEntry = (name: string, entries: Entries) =>
   writeLocal(KEY, [...entries, ...readEntries().filter(([known]) => known !== name)].slice(0, MAX_CONVERSATIONS))
 
 const readEntries = (): Entries =>

@@ -9,7 +9,7 @@ import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 const POLL_MS = 5000
-const TERMINAL = new Set<unknown>(["completed", "success", "error", "failed", "cancelled"])
+const FINAL_STATUSES = new Set<unknown>(["completed", "success", "error", "failed", "cancelled"])
 
 /** `refreshTab` reloads the tab of a review project. */
 export function monitorShellReview(
@@ -19,7 +19,7 @@ export function monitorShellReview(
 ) {
   const review = native?.review
   if (!review) return
-  const watched = createMemo(() =>
+  const taskKey = createMemo(() =>
     state.reviewMonitor && state.reviewTaskID && state.account
       ? JSON.stringify([state.reviewTaskID, state.reviewProjectID, accountKey(state)])
       : undefined
@@ -33,12 +33,12 @@ export function monitorShellReview(
   function showProgress(row: JsonRecord) {
     if (state.activity?.module !== "review") return
     const step = [row["step_detail"], row["current_step"]].find((text) => typeof text === "string")
-    const status = TERMINAL.has(row["status"]) ? "done" : "running"
+    const status = FINAL_STATUSES.has(row["status"]) ? "done" : "running"
     setState({ activity: { ...state.activity, status, ...(step !== undefined && { steps: [step] }) } })
   }
 
   createEffect(
-    on(watched, (task) => {
+    on(taskKey, (task) => {
       if (!task) return
       const isFresh = createFreshness().capture()
       let timer: ReturnType<typeof setTimeout> | undefined
@@ -50,7 +50,7 @@ export function monitorShellReview(
         const row = answer?.ok && isRecord(answer.value) ? answer.value : {}
         showProgress(row)
         if (row["status"] === "completed") refreshPage()
-        if (!TERMINAL.has(row["status"])) timer = setTimeout(poll, POLL_MS)
+        if (!FINAL_STATUSES.has(row["status"])) timer = setTimeout(poll, POLL_MS)
       }
       refreshPage()
       void poll()

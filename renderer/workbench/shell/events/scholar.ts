@@ -20,12 +20,12 @@ import {
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A tool call reports its page again with every message, but must open it only once. */
-  const opened = new Set<string>()
+  const openedPages = new Set<string>()
   function isFirstReport({ operationID }: ScholarOpenEvent, path: string) {
     if (operationID === undefined) return true
     const page = `${operationID} ${path}`
-    const isNew = !opened.has(page)
-    opened.add(page)
+    const isNew = !openedPages.has(page)
+    openedPages.add(page)
     return isNew
   }
 
@@ -79,7 +79,7 @@ export function registerInterjections(
       text,
       record,
       send: () => send(conversationID, text, crypto.randomUUID()),
-      status: (scholarInterjectionStatus) => isFresh() && setState({ scholarInterjectionStatus })
+      showStatus: (scholarInterjectionStatus) => isFresh() && setState({ scholarInterjectionStatus })
     }).finally(() => setState({ scholarSending: false }))
     return true
   }
@@ -112,7 +112,7 @@ async function sendScholarInterjection(options: {
   text: string
   record: ConversationRecord
   send: () => Promise<InterjectionAnswer>
-  status: (text: string) => void
+  showStatus: (text: string) => void
 }) {
   const { t, text, record } = options
   if (!text.trim() || text.length > MAX_LENGTH) throw new Error(t("quorvel.interjection.length"))
@@ -121,10 +121,10 @@ async function sendScholarInterjection(options: {
   const answer = await options.send().catch(logFailure("send an interjection"))
   const outcome = !answer ? "unconfirmed" : answer.accepted ? "accepted" : answer.queued ? "queued" : "refused"
   const status = t(`quorvel.interjection.${outcome}`)
-  options.status(status)
+  options.showStatus(status)
 
   await record(t("quorvel.interjection.note", { status })).catch((error: unknown) => {
     logFailure("update the note of an interjection")(error)
-    options.status(t("quorvel.interjection.unrecorded", { status }))
+    options.showStatus(t("quorvel.interjection.unrecorded", { status }))
   })
 }

@@ -39,7 +39,7 @@ export function routeToolEvents(
 ) {
   /** Also runs for conversations that are not visible. */
   function linkDocument(event: ToolEvent, { docType, generated }: Partial<ToolResultEvent> = {}) {
-    const id = targetOf(event)
+    const id = targetIDOf(event)
     if (!id || !isWorkspaceModule(event.module)) return
     SessionDocumentRegistry.recordSessionDocument(event.sessionID || state.conversationID, event.module, id, {
       docType: lambrekDocumentType(docType),
@@ -50,7 +50,7 @@ export function routeToolEvents(
   const isWanted = (event: ToolEvent) => isForVisibleConversation(state, event) && !isDismissed(state, event)
 
   const openTab = (module: WorkspaceModule, event: ToolEvent) =>
-    module === "latex" ? latexTasks.open(event) : workspace.openTask({ module, targetID: targetOf(event) })
+    module === "latex" ? latexTasks.open(event) : workspace.openTask({ module, targetID: targetIDOf(event) })
 
   function showProgress(event: ToolProgressEvent) {
     const { module, title, status, steps } = event
@@ -99,7 +99,7 @@ export function routeToolEvents(
  */
 const isConfirmed = ({ steps }: ToolProgressEvent) => steps.length > 0
 
-const targetOf = (event: ToolEvent) => (event.module === "writing" ? event.documentID : event.projectID)
+const targetIDOf = (event: ToolEvent) => (event.module === "writing" ? event.documentID : event.projectID)
 
 const reviewOfTab = ({ module, projectID = "", taskID = "", reviewMonitor = false }: ToolEvent): Change =>
   module === "review" ? { reviewProjectID: projectID, reviewTaskID: taskID, reviewMonitor } : {}

@@ -38,14 +38,14 @@ const clamp = (value: number, min: number, max: number) => Math.round(Math.max(m
 export const preferencesKey = "quorvel.shell.preferences"
 
 /** The dock has a separate width for each panel. */
-export function storedDock(panel: Panel) {
+export function storedDockWidth(panel: Panel) {
   const { dock } = readPreferences()
-  if (!isRecord(dock)) return width(dock) ?? dockDefault
+  if (!isRecord(dock)) return toWidth(dock) ?? dockDefault
   // The files panel was called "artifacts" in earlier versions.
-  return width(dock[panel] ?? (panel === "files" ? dock["artifacts"] : undefined)) ?? dockDefault
+  return toWidth(dock[panel] ?? (panel === "files" ? dock["artifacts"] : undefined)) ?? dockDefault
 }
 
-export const storedKnowledgeWidth = () => width(readPreferences()["knowledge"]) ?? knowledgeDefault
+export const storedKnowledgeWidth = () => toWidth(readPreferences()["knowledge"]) ?? knowledgeDefault
 
 export function writePreferences({ panel, dock, knowledgeWidth }: LayoutState & { panel: Panel | null }) {
   const { dock: docks } = readPreferences()
@@ -59,4 +59,5 @@ function readPreferences() {
   return isRecord(stored) ? stored : {}
 }
 
-const width = (value: unknown) => (typeof value === "number" && Number.isFinite(value) && value > 0 ? value : undefined)
+const toWidth = (value: unknown) =>
+  typeof value === "number" && Number.isFinite(value) && value > 0 ? value : undefined

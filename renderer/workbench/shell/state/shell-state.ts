@@ -16,7 +16,7 @@ import {
   dockDefault,
   type LayoutState,
   PLAIN_DOCK,
-  storedDock,
+  storedDockWidth,
   storedKnowledgeWidth,
   writePreferences
 } from "#renderer/workbench/shell/state/layout.ts"
@@ -61,7 +61,7 @@ function changesForPanel(state: ShellState, { panel }: Partial<ShellState>): Par
   if (!panel || panel === state.panel) return {}
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
   return {
-    dock: storedDock(panel),
+    dock: storedDockWidth(panel),
     ...(panel === "documents" && { beneathDocuments: state.panel }),
     ...(panel === "knowledge" && { keepsKnowledge: true }),
     ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] })

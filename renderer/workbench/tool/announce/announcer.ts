@@ -43,16 +43,17 @@ const seenRunning = new Set<string>()
 export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   const isVisible = createPageVisibility()
   /** The last announcement for each part id. */
-  const known = new Map<string, string>()
+  const announced = new Map<string, string>()
 
-  createEffect(() => calls().forEach(follow))
+  createEffect(() => calls().forEach(announceState))
 
-  function follow(part: ToolPart) {
+  function announceState(part: ToolPart) {
     const { state } = part
-    if (isScholarTool(part.tool)) return followTalk(part)
+    if (isScholarTool(part.tool)) return announceTalk(part)
     if (state.status === "error")
       return announceOnce(part, "failure", () => seenRunning.delete(part.id) && announceEnd(part))
-    if (state.status === "completed") return announceOnce(part, `result ${state.output}`, () => finish(part, state))
+    if (state.status === "completed")
+      return announceOnce(part, `result ${state.output}`, () => announceOutcome(part, state))
     seenRunning.add(part.id)
 
     if (part.tool === "quorvel_browser") {
@@ -67,7 +68,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   }
 
   /** The page of a talk stays open while the talk is running, and the user can join in. */
-  function followTalk(part: ToolPart) {
+  function announceTalk(part: ToolPart) {
     const { state } = part
     const hasEnded = state.status === "completed" || state.status === "error"
     if (!hasEnded) seenRunning.add(part.id)
@@ -76,13 +77,13 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     if (event) announceOnce(part, JSON.stringify(event), () => sendEvent("quorvel:scholar-open", event))
   }
 
-  function announceOnce({ id }: ToolPart, news: string, announce: () => void) {
-    if (known.get(id) === news) return
-    known.set(id, news)
+  function announceOnce({ id }: ToolPart, content: string, announce: () => void) {
+    if (announced.get(id) === content) return
+    announced.set(id, content)
     untrack(announce)
   }
 
-  function finish(part: ToolPart, { output, time }: { output: string; time: { end: number } }) {
+  function announceOutcome(part: ToolPart, { output, time }: { output: string; time: { end: number } }) {
     linkCreatedDocument(part)
     if (seenRunning.delete(part.id) || time.end > openedAt) announceResult(part, parseOutput(output), locale())
   }
@@ -95,7 +96,7 @@ function progressEvent(part: ToolPart, status: "pending" | "running", locale: st
   if (!isWorkspaceModule(module) || !revealsWorkspace(tool, state.input) || IMPORTS.has(tool)) return undefined
   const detail = toolProgressDetail(tool, state.input)
   const { steps, taskID = detail.taskID } = progressOf(metadataOf(part))
-  return { ...detail, ...identify(part, locale), module, status, steps, taskID }
+  return { ...detail, ...identityOf(part, locale), module, status, steps, taskID }
 }
 
 function announceResult(part: ToolPart, output: unknown, locale: string) {
@@ -105,7 +106,7 @@ function announceResult(part: ToolPart, output: unknown, locale: string) {
   if (!revealsWorkspace(tool, state.input)) return
   sendEvent("quorvel:tool-result", {
     ...toolResultDetail(tool, state.input, output),
-    ...identify(part, locale),
+    ...identityOf(part, locale),
     summary: summarizeTool(tool, output, locale)
   })
 }
@@ -123,7 +124,7 @@ function announceEnd({ tool, state }: ToolPart) {
   if (revealsWorkspace(tool, state.input)) sendEvent("quorvel:tool-end", { module: toolPanel(tool, state.input) })
 }
 
-const identify = ({ id, sessionID, tool, state }: ToolPart, locale: string) => ({
+const identityOf = ({ id, sessionID, tool, state }: ToolPart, locale: string) => ({
   sessionID,
   operationID: id,
   title: describeQuorvelTool(tool, state.input, locale)?.title ?? tool

@@ -8,7 +8,7 @@ import { toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
 import { argumentsOf, firstText, isNavigation, isRefusal, operationsOf } from "#renderer/workbench/tool/call.ts"
 
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
-const ENDED = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])
+const FINAL_STATUSES = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])
 
 /** Reads the details that are known from the input while the call is running. */
 export function toolProgressDetail(tool: string, input: JsonRecord) {
@@ -62,14 +62,14 @@ export function latexToolTarget(tool: string, input: JsonRecord, output?: unknow
   const value = payloadOf(output)
   const intent = intentOf(tool, input, value)
   // A proposed file doesn't exist yet, so it can't be opened.
-  const pointing = operationsOf(input)
+  const candidatePaths = operationsOf(input)
     .filter((step) => (intent === "navigate" ? isNavigation(step) : step.effect !== "read"))
     .flatMap((step) => (step.name === "create_latex_file" ? [] : [step.args["path"], step.args["bib_path"]]))
   const created = createdResource(intent === "create" ? "latex.create" : undefined, output)
   return {
     workspaceIntent: isRefusal(value) ? undefined : intent,
     projectID: firstText(created.projectID, args["project_id"], args["latex_project_id"]),
-    path: firstText(value["path"], ...pointing, input["active_path"], args["path"])
+    path: firstText(value["path"], ...candidatePaths, input["active_path"], args["path"])
   }
 }
 
@@ -94,5 +94,5 @@ const startsEvaluation = (operation: string | undefined) =>
 
 function isSubmitted(tool: string, operation: string | undefined, { status, task_id, job_id, id }: JsonRecord) {
   if (tool === "quorvel_writing_agent") return status === "submitted" && firstText(task_id) !== undefined
-  return LONG_TASKS.test(operation ?? "") && Boolean(task_id ?? job_id ?? id) && !ENDED.has(status)
+  return LONG_TASKS.test(operation ?? "") && Boolean(task_id ?? job_id ?? id) && !FINAL_STATUSES.has(status)
 }

@@ -20,12 +20,12 @@ export function knowledgeResults(output: unknown, query: unknown): KnowledgeResu
 }
 
 function passageOf(row: JsonRecord): KnowledgePassage {
-  const first = (...names: string[]) => shortText(...names.map((name) => row[name]))
+  const fieldText = (...names: string[]) => shortText(...names.map((name) => row[name]))
   const text = firstText(row["content"], row["text"], row["chunk_text"], row["abstract"])?.trim() ?? ""
   const author = row["author"]
   const year = row["publish_year"] ?? row["year"]
   return {
-    title: first("title", "doc_name", "filename"),
+    title: fieldText("title", "doc_name", "filename"),
     excerpt: text.slice(0, MAX_EXCERPT_LENGTH),
     truncated: text.length > MAX_EXCERPT_LENGTH,
     author: Array.isArray(author)
@@ -33,9 +33,9 @@ function passageOf(row: JsonRecord): KnowledgePassage {
           .map((name) => shortText(name))
           .join(", ")
       : shortText(author),
-    source: first("journal", "publisher", "source", "kb_name"),
+    source: fieldText("journal", "publisher", "source", "kb_name"),
     year: typeof year === "number" ? String(year) : shortText(year),
-    identifier: first("doi", "identifier", "source_doc_id", "doc_id")
+    identifier: fieldText("doi", "identifier", "source_doc_id", "doc_id")
   }
 }
 

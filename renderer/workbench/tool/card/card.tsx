@@ -29,7 +29,7 @@ const IMAGES_MADE: Label = ["Image generated", "已生成图片", "已產生圖�
 export function QuorvelTool(props: ToolRendererProps) {
   const { t, locale } = useI18n()
   const { webProducts: hasCloud = false } = usePlatform()
-  const isLone = useContext(LoneCall)
+  const isSingleCall = useContext(SingleCallContext)
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
   const uploads = createMemo(() => uploadsOf(props.tool, output()))
@@ -79,7 +79,7 @@ export function QuorvelTool(props: ToolRendererProps) {
     const draft = findings()?.slides
     return isPending(props.status) ? steps().at(-1) : draft && t(`quorvel.slides.${draft.stage}`)
   }
-  const refusal = (
+  const incompleteNote = (
     <Show when={isIncomplete()}>
       <span data-slot="tool-failure">{localize(INCOMPLETE, locale())}</span>
     </Show>
@@ -88,7 +88,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   const Details = () => (
     <section
       data-component="tool-summary"
-      data-slot={isLone() ? undefined : "tool-list"}
+      data-slot={isSingleCall() ? undefined : "tool-list"}
       aria-label={t("quorvel.sessionTool.result")}
     >
       <Show when={steps().length > 0}>
@@ -107,14 +107,14 @@ export function QuorvelTool(props: ToolRendererProps) {
   )
 
   return (
-    <Show when={!isLone() || !hasDetails()} fallback={<Details />}>
+    <Show when={!isSingleCall() || !hasDetails()} fallback={<Details />}>
       <BasicTool
         status={props.status}
         trigger={{
           title: sentence(),
           titleClass: "tool-sentence",
           subtitle: subtitle(),
-          action: refusal
+          action: incompleteNote
         }}
         open={open()}
         onOpenChange={setOpen}
@@ -178,4 +178,4 @@ function factsLine({ fields }: ToolSummary, locale: string) {
 }
 
 /** True inside a group with a single call. The group's row already shows the same text as the card's title. */
-export const LoneCall = createContext<Accessor<boolean>>(() => false)
+export const SingleCallContext = createContext<Accessor<boolean>>(() => false)

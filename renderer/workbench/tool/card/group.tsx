@@ -7,7 +7,7 @@ import { isPending } from "#renderer/timeline/tool/call.ts"
 import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
 import { isRefusal } from "#renderer/workbench/tool/call.ts"
-import { LoneCall } from "#renderer/workbench/tool/card/card.tsx"
+import { SingleCallContext } from "#renderer/workbench/tool/card/card.tsx"
 import { documentToolGroup } from "#renderer/workbench/tool/card/grouping.ts"
 import { localize } from "#renderer/workbench/tool/label.ts"
 import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
@@ -17,13 +17,13 @@ import "./card.css"
 export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
   const { t, locale } = useI18n()
   const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
-  const isLone = createMemo(() => props.parts.length === 1)
-  const failed = createMemo(() => props.parts.filter(hasFailed).length)
+  const isSingleCall = createMemo(() => props.parts.length === 1)
+  const failedCount = createMemo(() => props.parts.filter(hasFailed).length)
 
   // A row that scrolls back into view keeps the state that the user has chosen, until another call fails.
   const [open, setOpen] = createOpenState({
     get defaultOpen() {
-      return failed() > 0
+      return failedCount() > 0
     },
     get open() {
       return props.open
@@ -33,34 +33,34 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
       props.onSizeChange?.()
     }
   })
-  createEffect(on(failed, (count) => count > 0 && setOpen(true), { defer: true }))
+  createEffect(on(failedCount, (count) => count > 0 && setOpen(true), { defer: true }))
 
   function title() {
     const group = props.parts[0] && documentToolGroup(props.parts[0])
-    const stem = group?.suggestion ? "quorvel.review.submissions" : "quorvel.tools.group"
-    const state = failed() > 0 ? "Failed" : isRunning() ? "Running" : ""
+    const keyPrefix = group?.suggestion ? "quorvel.review.submissions" : "quorvel.tools.group"
+    const state = failedCount() > 0 ? "Failed" : isRunning() ? "Running" : ""
     const count = props.parts.length
     const title = group ? localize(group.label, locale()) : ""
-    return t(`${stem}${state}${isLone() ? "Single" : ""}`, { title, count, failed: failed() })
+    return t(`${keyPrefix}${state}${isSingleCall() ? "Single" : ""}`, { title, count, failed: failedCount() })
   }
 
   function subject() {
     const [part] = props.parts
-    return part && isLone() ? describeQuorvelTool(part.tool, part.state.input, locale())?.subtitle : undefined
+    return part && isSingleCall() ? describeQuorvelTool(part.tool, part.state.input, locale())?.subtitle : undefined
   }
 
   return (
     <div data-component="latex-tool-submissions" data-timeline-part-ids={props.parts.map(({ id }) => id).join(",")}>
       <BasicTool
         status={isRunning() ? "running" : "completed"}
-        trigger={{ title: title(), subtitle: subject(), titleClass: isLone() ? undefined : "tool-sentence" }}
+        trigger={{ title: title(), subtitle: subject(), titleClass: isSingleCall() ? undefined : "tool-sentence" }}
         open={open()}
         onOpenChange={setOpen}
         allowOpenWhilePending
         defer
       >
         <div data-slot="tool-list">
-          <LoneCall.Provider value={isLone}>{props.children}</LoneCall.Provider>
+          <SingleCallContext.Provider value={isSingleCall}>{props.children}</SingleCallContext.Provider>
         </div>
       </BasicTool>
     </div>

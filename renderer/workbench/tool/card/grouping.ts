@@ -22,15 +22,15 @@ interface DocumentToolGroup {
 
 interface Editor {
   /** The input field with the document's id. */
-  target: string
+  idField: string
   kindOf(operations: readonly Operation[]): OperationsKind
   labels: Record<OperationsKind, Label>
 }
 
 const EDITORS: Record<string, Editor> = {
-  quorvel_latex_edit: { target: "project_id", kindOf: latexKindOf, labels: LATEX_KIND_LABELS },
+  quorvel_latex_edit: { idField: "project_id", kindOf: latexKindOf, labels: LATEX_KIND_LABELS },
   quorvel_word_edit: {
-    target: "document_id",
+    idField: "document_id",
     kindOf: wordKindOf,
     labels: {
       ...LATEX_KIND_LABELS,
@@ -53,7 +53,7 @@ export function documentToolGroup({ tool, state }: ToolPart): DocumentToolGroup 
 }
 
 function editorGroup(tool: string, editor: Editor, input: JsonRecord) {
-  const target = firstText(input[editor.target])
+  const target = firstText(input[editor.idField])
   const operations = operationsOf(input)
   const names = operations.map(({ name }) => name)
   if (!target || names.length === 0 || names.includes("")) return undefined

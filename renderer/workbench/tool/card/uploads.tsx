@@ -31,9 +31,9 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
     const message = firstText(error)
     return message ? [{ id: title, name: title, status: "FAILED", progress: 100, message }] : []
   })
-  const named = Map.groupBy(recordsOf(items), ({ task_id, id }) => task_id ?? id)
+  const filesByID = Map.groupBy(recordsOf(items), ({ task_id, id }) => task_id ?? id)
   const names = new Map(
-    [...named].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
+    [...filesByID].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
   )
   const skipped = textsOf(not_submitted).map(getFilename)
   if (ids.length + refused.length === 0) return undefined

@@ -12,7 +12,7 @@ const MAX_FIELDS = 8
 const MAX_ITEMS = 12
 
 /** The fields in which an answer may have its rows. */
-const LISTS = [
+const LIST_FIELDS = [
   "items",
   "results",
   "data",
@@ -26,12 +26,12 @@ const LISTS = [
 ]
 
 /** The field that represents a whole nested record. */
-const FIGURES = { billing_estimate: "spendable_coins", usage: "charged_coins" }
+const MAIN_FIELDS = { billing_estimate: "spendable_coins", usage: "charged_coins" }
 
 export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
   if (typeof output === "string") return { fields: [], items: [], note: shorten(output, 400) || undefined }
   const record = Array.isArray(output) ? { items: output } : payloadOf(output)
-  const listName = LISTS.find((name) => Array.isArray(record[name]))
+  const listName = LIST_FIELDS.find((name) => Array.isArray(record[name]))
   const note = record["truncated"] ? localize(TRUNCATED, locale) : undefined
   if (!listName) return { fields: fieldsOf(record, locale), items: [], note }
 
@@ -53,13 +53,13 @@ function fieldsOf(record: JsonRecord, locale: string) {
     label: localize(["Billing", "费用", "費用"], locale),
     value: imageBillingText(record, locale)
   }
-  const fields = Object.entries(record).flatMap(([given, whole]) => {
-    const figure = rowOf(FIGURES, given)
-    const name = figure ?? given
+  const fields = Object.entries(record).flatMap(([key, content]) => {
+    const mainField = rowOf(MAIN_FIELDS, key)
+    const name = mainField ?? key
     const label = rowOf(FIELD_LABELS, name)
-    const value = label && formatValue(name, figure ? recordOf(whole)[figure] : whole, locale)
+    const value = label && formatValue(name, mainField ? recordOf(content)[mainField] : content, locale)
     // An export has its file name in two fields.
-    const isRepeated = name === "path" && whole === record["destination"]
+    const isRepeated = name === "path" && content === record["destination"]
     return label && value && !isRepeated ? { label: localize(label, locale), value } : []
   })
   return [...(billing ? [billing] : []), ...fields].slice(0, MAX_FIELDS)

@@ -12,8 +12,8 @@ export function summarizeImport(output: unknown, locale: string): ToolSummary {
   // The note tells the model how to go on.
   const { note: _, missing_files, outside_references, ...facts } = recordOf(output)
   const summary = summarizeGeneric(facts, locale)
-  const unmet = [...recordsOf(missing_files), ...recordsOf(outside_references)]
-  const missing = [...new Set(unmet.flatMap(({ target }) => firstText(target) ?? []))]
+  const unresolved = [...recordsOf(missing_files), ...recordsOf(outside_references)]
+  const missing = [...new Set(unresolved.flatMap(({ target }) => firstText(target) ?? []))]
   if (missing.length === 0) return summary
   const value = missing.join(localize(COMMA, locale))
   return { ...summary, fields: [...summary.fields, { label: localize(MISSING, locale), value }] }

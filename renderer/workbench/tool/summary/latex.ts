@@ -15,7 +15,7 @@ interface Finding {
 }
 
 const MAX_ITEMS = 12
-const LISTS = ["files", "edits", "entries", "inputs", "keys", "errors"]
+const LIST_FIELDS = ["files", "edits", "entries", "inputs", "keys", "errors"]
 const { status: STATUS, reason: REASON, count: COUNT } = FIELD_LABELS
 
 const EDIT_STATES: Labels = {
@@ -34,7 +34,7 @@ const REPLAYED: Label = [
 export function summarizeLatexNative(output: unknown, locale: string): ToolSummary {
   const source = recordOf(output)
   const say = (words: Label | string) => (typeof words === "string" ? words : localize(words, locale))
-  const findings = isRefusal(source) ? [refusal(source)] : findingsOf(source, locale)
+  const findings = isRefusal(source) ? [summarizeRefusal(source)] : findingsOf(source, locale)
   const fields = findings.flatMap((finding) => finding.fields ?? [])
   if (fields.length === 0 && source["ok"] === true) fields.push([STATUS, ["Read complete", "读取完成", "讀取完成"]])
   const note = findings.findLast((finding) => finding.note)?.note
@@ -48,11 +48,13 @@ export function summarizeLatexNative(output: unknown, locale: string): ToolSumma
 function findingsOf(source: JsonRecord, locale: string): Finding[] {
   const { withdrawn_count, results, truncated, message } = source
   return [
-    batch(source, locale),
-    typeof withdrawn_count === "number" ? withdrawal(withdrawn_count) : {},
+    summarizeBatch(source, locale),
+    typeof withdrawn_count === "number" ? summarizeWithdrawal(withdrawn_count) : {},
     ...recordsOf(results).flatMap(({ operation, result }) => {
       const row = recordOf(result)
-      return isRefusal(row) ? refusal(row) : [reading(operation, row), truncationNote(row["truncated"])]
+      return isRefusal(row)
+        ? summarizeRefusal(row)
+        : [summarizeOperation(operation, row), truncationNote(row["truncated"])]
     }),
     truncationNote(truncated),
     // Describes what went wrong after the batch was created, while accepting it or compiling.
@@ -60,7 +62,7 @@ function findingsOf(source: JsonRecord, locale: string): Finding[] {
   ]
 }
 
-function refusal({ message, error, details }: JsonRecord): Finding {
+function summarizeRefusal({ message, error, details }: JsonRecord): Finding {
   const reason = firstText(message, error) ?? (["Check arguments", "请核对参数后重试", "請核對參數後重試"] as const)
   const issues = recordsOf(recordOf(details)["issues"])
   return {
@@ -72,7 +74,7 @@ function refusal({ message, error, details }: JsonRecord): Finding {
   }
 }
 
-function batch({ pending, replayed, edits, path }: JsonRecord, locale: string): Finding {
+function summarizeBatch({ pending, replayed, edits, path }: JsonRecord, locale: string): Finding {
   const rows = recordsOf(edits).filter((edit) => firstText(edit["path"]))
   if (pending === true)
     return {
@@ -89,16 +91,16 @@ function batch({ pending, replayed, edits, path }: JsonRecord, locale: string): 
   }
 }
 
-function withdrawal(count: number): Finding {
+function summarizeWithdrawal(count: number): Finding {
   const english = `${count} ${count === 1 ? "suggestion" : "suggestions"} withdrawn`
   return { fields: [[STATUS, [english, `已撤回 ${count} 条建议`, `已撤回 ${count} 則建議`]]] }
 }
 
-function reading(operation: unknown, row: JsonRecord): Finding {
-  if (operation === "find_latex_text") return search(row)
+function summarizeOperation(operation: unknown, row: JsonRecord): Finding {
+  if (operation === "find_latex_text") return summarizeSearch(row)
   const path = firstText(row["path"])
   if (path) return { items: [path] }
-  const listName = LISTS.find((name) => Array.isArray(row[name]))
+  const listName = LIST_FIELDS.find((name) => Array.isArray(row[name]))
   if (!listName) return {}
   const entries = listOf(row[listName])
   const nameOf = (entry: unknown) => {
@@ -108,7 +110,7 @@ function reading(operation: unknown, row: JsonRecord): Finding {
   return { fields: [[COUNT, String(entries.length)]], items: entries.slice(0, MAX_ITEMS).flatMap(nameOf) }
 }
 
-function search({ matches, truncated }: JsonRecord): Finding {
+function summarizeSearch({ matches, truncated }: JsonRecord): Finding {
   const rows = recordsOf(matches)
   const count = rows.length
   const found: Label = truncated

@@ -9,7 +9,7 @@ import { itemName } from "#renderer/workbench/tool/summary/value.ts"
 
 const MAX_ITEMS = 12
 const ITEM_LENGTH = 120
-const NAMES: Record<string, string> = { arxiv: "arXiv", pubmed: "PubMed" }
+const SOURCE_NAMES: Record<string, string> = { arxiv: "arXiv", pubmed: "PubMed" }
 
 export function summarizePapers(output: unknown, locale: string): ToolSummary {
   const sources = recordsOf(recordOf(output)["sources"])
@@ -19,7 +19,7 @@ export function summarizePapers(output: unknown, locale: string): ToolSummary {
     const name = firstText(source) ?? ""
     const reason = firstText(error)
     const value = reason && localize(["not searched, ", "没有检索，", "沒有檢索，"], locale) + shorten(reason)
-    return value ? { label: rowOf(NAMES, name) ?? name, value } : []
+    return value ? { label: rowOf(SOURCE_NAMES, name) ?? name, value } : []
   })
   const items = papers.slice(0, MAX_ITEMS).map((paper, index) => {
     const { venue, year } = paper

@@ -28,25 +28,27 @@ export function itemName(entry: unknown, index: number, locale: string) {
   if (["string", "number", "boolean"].includes(typeof entry)) return shorten(String(entry), ITEM_LENGTH)
   const record = recordOf(entry)
   const { key, docs, type, status, billing } = record
-  const joined = (...parts: (string | undefined)[]) => shorten(parts.filter(Boolean).join(" · "), ITEM_LENGTH)
+  const joinParts = (...parts: (string | undefined)[]) => shorten(parts.filter(Boolean).join(" · "), ITEM_LENGTH)
 
   if ((typeof key === "string" || typeof key === "number") && typeof docs === "number")
-    return joined(String(key), localize(formatCount(docs, ["record", "项记录", "筆紀錄"]), locale))
+    return joinParts(String(key), localize(formatCount(docs, ["record", "项记录", "筆紀錄"]), locale))
 
-  const name = NAME_FIELDS.find((field) => typeof record[field] === "string" && isTelling(field, record[field].trim()))
+  const name = NAME_FIELDS.find(
+    (field) => typeof record[field] === "string" && isMeaningful(field, record[field].trim())
+  )
   // The status alone doesn't identify a task.
   if ((!name || name === "status") && typeof type === "string" && isRecord(billing)) {
     const coins = formatValue("charged_coins", billing["charged_coins"], locale)
     const charge =
       coins && localize([`${coins} coins charged`, `${coins} Varnet币实扣`, `${coins} Varnet幣實扣`], locale)
-    return joined(type, formatValue("status", status, locale), charge)
+    return joinParts(type, formatValue("status", status, locale), charge)
   }
-  if (name) return joined(formatValue(name, record[name], locale))
+  if (name) return joinParts(formatValue(name, record[name], locale))
   return localize([`Item ${index + 1}`, `第 ${index + 1} 项`, `第 ${index + 1} 項`], locale)
 }
 
 function formatText(name: string, text: string, locale: string) {
-  if (!isTelling(name, text)) return undefined
+  if (!isMeaningful(name, text)) return undefined
   if (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(text) && !Number.isNaN(Date.parse(text)))
     return new Date(text).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" })
   // A signed URL is long, and gives access to the file to everyone who sees it.
@@ -55,5 +57,5 @@ function formatText(name: string, text: string, locale: string) {
   return status ? localize(status, locale) : shorten(text)
 }
 
-const isTelling = (name: string, text: string) =>
+const isMeaningful = (name: string, text: string) =>
   text !== "" && !/(^|_)(id|ids|uuid|hash|token)$/.test(name) && !/^[\da-f]{8}[\da-f-]{16,}$/i.test(text)

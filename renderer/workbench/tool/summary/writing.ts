@@ -22,7 +22,7 @@ export function summarizeWordNative(output: unknown, locale: string): ToolSummar
   const row = recordOf(output)
   const { ok, message, block_ids, results, notice } = row
   return {
-    fields: presentFields(locale, [
+    fields: nonEmptyFields(locale, [
       [FIELD_LABELS.status, localize(editStatus(row), locale)],
       [FIELD_LABELS.reason, ok === false && message],
       [["Changed blocks", "修改块数", "修改區塊數"], Array.isArray(block_ids) && String(block_ids.length)]
@@ -32,12 +32,12 @@ export function summarizeWordNative(output: unknown, locale: string): ToolSummar
   }
 }
 
-function summarizeCreation(confirmed: Label) {
+function summarizeCreation(createdLabel: Label) {
   return (output: unknown, locale: string): ToolSummary => {
     const { created, title, message, notice } = recordOf(output)
-    const status: Label = created === true ? confirmed : ["Creation unconfirmed", "创建结果待核对", "建立結果待核對"]
+    const status: Label = created === true ? createdLabel : ["Creation unconfirmed", "创建结果待核对", "建立結果待核對"]
     return {
-      fields: presentFields(locale, [
+      fields: nonEmptyFields(locale, [
         [FIELD_LABELS.status, localize(status, locale)],
         [FIELD_LABELS.title, title],
         [["Details", "说明", "說明"], message]
@@ -48,7 +48,7 @@ function summarizeCreation(confirmed: Label) {
   }
 }
 
-const presentFields = (locale: string, fields: [Label, unknown][]) =>
+const nonEmptyFields = (locale: string, fields: [Label, unknown][]) =>
   fields.flatMap(([label, given]) => {
     const value = firstText(given)
     return value ? { label: localize(label, locale), value } : []
@@ -62,10 +62,10 @@ function editStatus({ ok, pending, review_state, replayed }: JsonRecord): Label 
   return replayed ? ["Changes reviewed", "该批修订已处理", "該批修訂已處理"] : ["Confirmed", "操作已确认", "操作已確認"]
 }
 
-const LISTS = ["blocks", "matches", "footnotes", "figures", "tables", "images"]
+const LIST_FIELDS = ["blocks", "matches", "footnotes", "figures", "tables", "images"]
 
 function excerpts(result: JsonRecord) {
-  const listed = LISTS.flatMap((name) => recordsOf(result[name]).slice(0, 10)).flatMap(
+  const listed = LIST_FIELDS.flatMap((name) => recordsOf(result[name]).slice(0, 10)).flatMap(
     ({ text, body_preview, caption, block_id }) => firstText(text, body_preview, caption, block_id) ?? []
   )
   const fullText = firstText(result["text"])

@@ -50,9 +50,9 @@ export function describeQuorvelTool(
 type Words = Label | string | undefined
 type Description = { title?: Label | undefined; subtitle?: Words; count?: number | undefined; args?: Words[] }
 
-const byTitle = ({ title }: JsonRecord) => ({ subtitle: short(title) })
-const byQuery = ({ query }: JsonRecord) => ({ subtitle: short(query) })
-const byPaths = ({ paths }: JsonRecord) => files(textsOf(paths))
+const describeByTitle = ({ title }: JsonRecord) => ({ subtitle: shortText(title) })
+const describeByQuery = ({ query }: JsonRecord) => ({ subtitle: shortText(query) })
+const describeByPaths = ({ paths }: JsonRecord) => describeFiles(textsOf(paths))
 
 const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
   quorvel_action: describeCapability,
@@ -65,34 +65,35 @@ const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
     title: rowOf(BROWSER_ACTION_LABELS, action),
     subtitle: URL.parse(textOf(url))?.host
   }),
-  quorvel_lambrek_create: byTitle,
-  quorvel_word_create: byTitle,
-  quorvel_papers: byQuery,
-  quorvel_news_search: byQuery,
+  quorvel_lambrek_create: describeByTitle,
+  quorvel_word_create: describeByTitle,
+  quorvel_papers: describeByQuery,
+  quorvel_news_search: describeByQuery,
   quorvel_search: ({ query, collection_ids }) => ({
-    subtitle: short(query),
-    args: [lengthOf(collection_ids, ["knowledge base", "个知识库", "個知識庫"]).subtitle]
+    subtitle: shortText(query),
+    args: [describeCount(collection_ids, ["knowledge base", "个知识库", "個知識庫"]).subtitle]
   }),
-  quorvel_content: ({ doc_ids }) => lengthOf(doc_ids, ["file", "个文件", "個檔案"]),
-  quorvel_review_upload: byPaths,
-  quorvel_writing_import: byPaths,
-  quorvel_knowledge_upload: byPaths,
-  quorvel_upload: byPaths,
-  quorvel_upload_progress: ({ task_ids }) => lengthOf(task_ids, ["task", "个任务", "個任務"]),
-  quorvel_documents: ({ page }) => ({ subtitle: laterPage(Number(page)) }),
+  quorvel_content: ({ doc_ids }) => describeCount(doc_ids, ["file", "个文件", "個檔案"]),
+  quorvel_review_upload: describeByPaths,
+  quorvel_writing_import: describeByPaths,
+  quorvel_knowledge_upload: describeByPaths,
+  quorvel_upload: describeByPaths,
+  quorvel_upload_progress: ({ task_ids }) => describeCount(task_ids, ["task", "个任务", "個任務"]),
+  quorvel_documents: ({ page }) => ({ subtitle: pageLabel(Number(page)) }),
   quorvel_download: ({ path, format }) => ({ subtitle: fileName(path), args: [formatName(format)] }),
   quorvel_public_download: ({ path, format }) => ({
     subtitle: fileName(path),
     args: [formatName(format), ["Transfer allowance", "传输额度", "傳輸額度"]]
   }),
-  quorvel_read_spreadsheet: ({ path, sheet }) => ({ subtitle: fileName(path), args: [short(sheet, 24)] })
+  quorvel_read_spreadsheet: ({ path, sheet }) => ({ subtitle: fileName(path), args: [shortText(sheet, 24)] })
 }
 
 /** The parameters that can identify the target, best ones first. */
-const SUBJECTS = ["title", "name", "new_path", "path", "main_file", "query", "prompt", "caption"]
+const SUBJECT_FIELDS = ["title", "name", "new_path", "path", "main_file", "query", "prompt", "caption"]
 
 function describeCapability({ name, parameters, destination }: JsonRecord): Description {
-  const subtitle = fileName(destination) || short(firstText(...SUBJECTS.map((key) => recordOf(parameters)[key])))
+  const subtitle =
+    fileName(destination) || shortText(firstText(...SUBJECT_FIELDS.map((key) => recordOf(parameters)[key])))
   if (typeof name !== "string" || !isCapabilityName(name)) return { subtitle }
   return { title: CAPABILITY_LABELS[name], subtitle, args: [EFFECT_LABELS[capabilities[name].effect]] }
 }
@@ -103,12 +104,12 @@ function describeLatexNative(input: JsonRecord): Description {
   const { pattern, path, bib_path } = operations[0]?.args ?? {}
   return {
     title: LATEX_KIND_LABELS[kind],
-    subtitle: short(firstText(...(kind === "search" ? [pattern] : [path, bib_path]), input["active_path"])),
+    subtitle: shortText(firstText(...(kind === "search" ? [pattern] : [path, bib_path]), input["active_path"])),
     args: operations.length > 1 ? [formatCount(operations.length, ["operation", "个操作", "個操作"])] : []
   }
 }
 
-function files(paths: string[]): Description {
+function describeFiles(paths: string[]): Description {
   if (paths.length === 1 && /^\.[\\/]?$/.test(paths[0]!))
     return { subtitle: ["the project folder", "项目文件夹", "專案資料夾"] }
   if (paths.length < 2) return { subtitle: fileName(paths[0]) }
@@ -117,11 +118,11 @@ function files(paths: string[]): Description {
   return { subtitle: [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`], count }
 }
 
-const short = (value: unknown, length?: number) => shorten(textOf(value), length)
-const fileName = (path: unknown) => short(getFilename(textOf(path)))
+const shortText = (value: unknown, length?: number) => shorten(textOf(value), length)
+const fileName = (path: unknown) => shortText(getFilename(textOf(path)))
 const formatName = (format: unknown) => (format === "markdown" ? "Markdown" : undefined)
-function lengthOf(list: unknown, unit: Label): Description {
+function describeCount(list: unknown, unit: Label): Description {
   const count = listOf(list).length
   return count > 0 ? { subtitle: formatCount(count, unit), count } : {}
 }
-const laterPage = (page: number): Words => (page > 1 ? [`page ${page}`, `第 ${page} 页`, `第 ${page} 頁`] : undefined)
+const pageLabel = (page: number): Words => (page > 1 ? [`page ${page}`, `第 ${page} 页`, `第 ${page} 頁`] : undefined)

@@ -21,8 +21,8 @@ export function toolSentence(call: Call, locale: string) {
   const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quote(subtitle)) : subtitle)
   const unit = rowOf(RESULT_UNITS, tool)
   // Avoids repetitions such as "10 files, 10 items".
-  const isTold = !unit && total === count
-  const results = running || total === undefined || isTold ? [] : [say(formatCount(total, unit ?? ITEMS))]
+  const isRepeated = !unit && total === count
+  const results = running || total === undefined || isRepeated ? [] : [say(formatCount(total, unit ?? ITEMS))]
   return [head + (object ?? ""), ...args, ...results].join(say(COMMA)) + (running ? "…" : "")
 }
 

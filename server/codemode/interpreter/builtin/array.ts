@@ -23,7 +23,7 @@ export function invokeArrayMethod(
   args: Value[],
   node: Node
 ): Value {
-  const number = (index: number, label: string) => {
+  const numberArgument = (index: number, label: string) => {
     const value = args[index]
     if (value === undefined || typeof value === "number") return value
     throw new InterpreterRuntimeError(`Array.${name} expects ${label} to be a number.`, node)
@@ -33,17 +33,17 @@ export function invokeArrayMethod(
     case "join":
       return join(array, args, node)
     case "includes": {
-      if (args.length === 1 || args.length === 2) return array.includes(args[0], number(1, "start index"))
+      if (args.length === 1 || args.length === 2) return array.includes(args[0], numberArgument(1, "start index"))
       throw new InterpreterRuntimeError("Array.includes expects a value and optional start index.", node)
     }
     case "indexOf":
-      return array.indexOf(args[0], number(1, "start index"))
+      return array.indexOf(args[0], numberArgument(1, "start index"))
     case "lastIndexOf":
-      return array.lastIndexOf(args[0], number(1, "start index") ?? array.length - 1)
+      return array.lastIndexOf(args[0], numberArgument(1, "start index") ?? array.length - 1)
     case "at":
-      return array.at(number(0, "index") ?? 0)
+      return array.at(numberArgument(0, "index") ?? 0)
     case "slice":
-      return array.slice(number(0, "start"), number(1, "end"))
+      return array.slice(numberArgument(0, "start"), numberArgument(1, "end"))
     case "concat":
       checkItemCount(
         args.reduce<number>((sum, item) => sum + (Array.isArray(item) ? item.length : 1), array.length),
@@ -52,7 +52,7 @@ export function invokeArrayMethod(
       )
       return array.concat(...args)
     case "flat":
-      return flatten(array, number(0, "depth") ?? 1, node)
+      return flatten(array, numberArgument(0, "depth") ?? 1, node)
     case "reverse":
     case "toReversed":
       return array.toReversed()
@@ -60,7 +60,7 @@ export function invokeArrayMethod(
     case "toSorted":
       return sortArray(evaluator, array, args[0], node)
     case "with": {
-      const index = Math.trunc(number(0, "index") ?? 0) || 0
+      const index = Math.trunc(numberArgument(0, "index") ?? 0) || 0
       const position = index < 0 ? index + array.length : index
       if (position >= 0 && position < array.length) return array.with(position, args[1])
       throw new InterpreterRuntimeError("Array.with index is out of range.", node)
@@ -78,18 +78,22 @@ export function invokeArrayMethod(
       return array.shift()
     case "splice": {
       if (args.length === 0) return []
-      const start = number(0, "start") ?? 0
+      const start = numberArgument(0, "start") ?? 0
       if (args.length === 1) return array.splice(start)
-      const count = number(1, "delete count") ?? 0
+      const count = numberArgument(1, "delete count") ?? 0
       return array.splice(start, count, ...checkInserted(array, args.slice(2), name, node))
     }
     case "fill": {
-      const start = number(1, "start")
-      const end = number(2, "end")
+      const start = numberArgument(1, "start")
+      const end = numberArgument(2, "end")
       return array.fill(checkInserted(array, args.slice(0, 1), name, node)[0], start, end)
     }
     case "copyWithin":
-      return array.copyWithin(number(0, "target index") ?? 0, number(1, "start") ?? 0, number(2, "end"))
+      return array.copyWithin(
+        numberArgument(0, "target index") ?? 0,
+        numberArgument(1, "start") ?? 0,
+        numberArgument(2, "end")
+      )
     case "keys":
       return Array.from(array.keys())
     case "values":
@@ -220,13 +224,13 @@ export function invokeArrayStatic(name: string, args: Value[], node: Node): Valu
     case "of":
       return args
     case "from":
-      return from(args, node)
+      return arrayFrom(args, node)
     default:
       throw unavailable(`Array.${name}`, node)
   }
 }
 
-function from(args: Value[], node: Node) {
+function arrayFrom(args: Value[], node: Node) {
   if (args.length > 1) {
     throw unsupportedSyntax(
       node,

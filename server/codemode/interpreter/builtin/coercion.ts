@@ -90,7 +90,7 @@ export function invokeUriFunction({ name }: UriFunction, [value]: readonly Value
     return uriFunctions[name](text)
   } catch (error) {
     const { message } = error as URIError
-    throw new InterpreterRuntimeError(`${name} received malformed URI data: ${message}`, node).as("URIError")
+    throw new InterpreterRuntimeError(`${name} received malformed URI data: ${message}`, node).withType("URIError")
   }
 }
 

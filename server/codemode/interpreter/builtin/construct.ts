@@ -15,9 +15,9 @@ const valueConstructors = new Map<string, (args: Value[], node: NewExpression) =
   ["Date", constructDate],
   ["RegExp", constructRegExp],
   ["URL", constructURL],
-  ["Map", ([from], node) => constructMap(from, node)],
-  ["Set", ([from], node) => constructSet(from, node)],
-  ["URLSearchParams", ([from], node) => constructURLSearchParams(from, node)]
+  ["Map", ([source], node) => constructMap(source, node)],
+  ["Set", ([source], node) => constructSet(source, node)],
+  ["URLSearchParams", ([source], node) => constructURLSearchParams(source, node)]
 ])
 
 export function evaluateNewExpression(evaluator: Evaluator, node: NewExpression): Value {

@@ -33,6 +33,6 @@ function parse([text]: Value[], node: Node) {
     return copyIn(JSON.parse(text), "JSON.parse result")
   } catch (error) {
     const { message } = error as Error
-    throw new InterpreterRuntimeError(`JSON.parse received invalid JSON: ${message}`, node).as("SyntaxError")
+    throw new InterpreterRuntimeError(`JSON.parse received invalid JSON: ${message}`, node).withType("SyntaxError")
   }
 }

@@ -8,28 +8,28 @@ import { checkItemCount } from "#server/codemode/interpreter/size.ts"
 import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { SandboxMap, SandboxSet, type Value } from "#server/codemode/interpreter/value.ts"
 
-export function constructMap(from: Value, node: Node) {
-  if (from === undefined || from === null) return new SandboxMap()
-  if (from instanceof SandboxMap) return new SandboxMap(from.map)
-  if (!Array.isArray(from)) {
+export function constructMap(source: Value, node: Node) {
+  if (source === undefined || source === null) return new SandboxMap()
+  if (source instanceof SandboxMap) return new SandboxMap(source.map)
+  if (!Array.isArray(source)) {
     throw new InterpreterRuntimeError(
       "new Map(...) expects an array of [key, value] pairs, a Map, or no argument.",
       node
     )
   }
-  const entries = from.map((entry): [Value, Value] => {
+  const entries = source.map((entry): [Value, Value] => {
     if (Array.isArray(entry)) return [entry[0], entry[1]]
     throw new InterpreterRuntimeError("new Map(...) expects [key, value] pairs.", node)
   })
   return new SandboxMap(entries)
 }
 
-export function constructSet(from: Value, node: Node) {
-  if (from === undefined || from === null) return new SandboxSet()
-  if (from instanceof SandboxSet) return new SandboxSet(from.set)
-  if (Array.isArray(from) || typeof from === "string") {
-    checkItemCount(from.length, "Set", node)
-    return new SandboxSet(from)
+export function constructSet(source: Value, node: Node) {
+  if (source === undefined || source === null) return new SandboxSet()
+  if (source instanceof SandboxSet) return new SandboxSet(source.set)
+  if (Array.isArray(source) || typeof source === "string") {
+    checkItemCount(source.length, "Set", node)
+    return new SandboxSet(source)
   }
   throw new InterpreterRuntimeError("new Set(...) expects an array, Set, string, or no argument.", node)
 }

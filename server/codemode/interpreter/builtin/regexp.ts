@@ -7,8 +7,8 @@ import { newObject, SandboxRegExp, type Value } from "#server/codemode/interpret
 
 /** Also used for literals: each evaluation creates a new object. */
 export function constructRegExp([source, flags]: Value[], node: Node) {
-  const copied = source instanceof SandboxRegExp ? source.regex : undefined
-  const pattern = copied?.source ?? (source === undefined ? "" : coerceToString(source))
+  const original = source instanceof SandboxRegExp ? source.regex : undefined
+  const pattern = original?.source ?? (source === undefined ? "" : coerceToString(source))
   if (flags !== undefined && typeof flags !== "string") {
     const kind = flags === null ? "null" : typeof flags
     throw new InterpreterRuntimeError(
@@ -17,13 +17,13 @@ export function constructRegExp([source, flags]: Value[], node: Node) {
     )
   }
   return new SandboxRegExp(
-    compilePattern(pattern, flags ?? copied?.flags ?? "", (reason, isAboutFlags) =>
+    compilePattern(pattern, flags ?? original?.flags ?? "", (reason, isAboutFlags) =>
       new InterpreterRuntimeError(
         isAboutFlags
           ? `new RegExp(...) received invalid flags ${JSON.stringify(flags)} (${reason}). Valid flags are d, g, i, m, s, u, v, and y.`
           : `new RegExp(...) received ${invalidPattern(pattern, reason)}`,
         node
-      ).as("SyntaxError")
+      ).withType("SyntaxError")
     )
   )
 }
@@ -31,7 +31,7 @@ export function constructRegExp([source, flags]: Value[], node: Node) {
 export function compilePattern(
   pattern: string,
   flags: string,
-  refuse: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
+  createError: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
 ) {
   // Far above the length that can be compiled. Checked here, because the engine's own error would repeat the whole
   // pattern.
@@ -40,7 +40,7 @@ export function compilePattern(
     return new RegExp(pattern, flags)
   } catch (error) {
     const reason = regexFailureReason(error as SyntaxError)
-    throw refuse(reason, /flag/i.test(reason))
+    throw createError(reason, /flag/i.test(reason))
   }
 }
 

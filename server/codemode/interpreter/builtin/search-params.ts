@@ -14,33 +14,34 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-export const constructURLSearchParams = (from: Value, node: Node) =>
-  new SandboxURLSearchParams(new URLSearchParams(contentOf(from, node)))
+export const constructURLSearchParams = (source: Value, node: Node) =>
+  new SandboxURLSearchParams(new URLSearchParams(contentOf(source, node)))
 
-function contentOf(from: Value, node: Node): ConstructorParameters<typeof URLSearchParams>[0] {
-  if (from === undefined) return undefined
-  if (from === null || typeof from !== "object") return uriArgument(from, "new URLSearchParams input")
-  if (from instanceof SandboxURLSearchParams) return from.params
-  if (from instanceof SandboxMap) return pairs([...from.map], node)
-  if (Array.isArray(from)) return pairs(from, node)
-  if (isSandboxValue(from)) return undefined
-  if (isDataObject(boundedData(from, "new URLSearchParams input"))) {
-    return Object.entries(from).map(([name, value]): [string, string] => [name, coerceToString(value)])
+function contentOf(source: Value, node: Node): ConstructorParameters<typeof URLSearchParams>[0] {
+  if (source === undefined) return undefined
+  if (source === null || typeof source !== "object") return uriArgument(source, "new URLSearchParams input")
+  if (source instanceof SandboxURLSearchParams) return source.params
+  if (source instanceof SandboxMap) return parsePairs([...source.map], node)
+  if (Array.isArray(source)) return parsePairs(source, node)
+  if (isSandboxValue(source)) return undefined
+  if (isDataObject(boundedData(source, "new URLSearchParams input"))) {
+    return Object.entries(source).map(([name, value]): [string, string] => [name, coerceToString(value)])
   }
   throw new InterpreterRuntimeError(
     "new URLSearchParams(...) expects a query string, data object, array of pairs, or URLSearchParams.",
     node
-  ).as("TypeError")
+  ).withType("TypeError")
 }
 
-const pairs = (items: Value[], node: Node) =>
+const parsePairs = (items: Value[], node: Node) =>
   items.map((item): [string, string] => {
     if (Array.isArray(item) && item.length === 2) {
       return [uriArgument(item[0], "URLSearchParams name"), uriArgument(item[1], "URLSearchParams value")]
     }
-    throw new InterpreterRuntimeError("new URLSearchParams(...) expects an array of [name, value] pairs.", node).as(
-      "TypeError"
-    )
+    throw new InterpreterRuntimeError(
+      "new URLSearchParams(...) expects an array of [name, value] pairs.",
+      node
+    ).withType("TypeError")
   })
 
 const requiredArguments = new Map([
@@ -64,7 +65,7 @@ export function invokeURLSearchParamsMethod(
   const count = requiredArguments.get(method) ?? 0
   if (args.length < count) {
     const counted = `${count} argument${count === 1 ? "" : "s"}`
-    throw new InterpreterRuntimeError(`URLSearchParams.${method} requires ${counted}.`, node).as("TypeError")
+    throw new InterpreterRuntimeError(`URLSearchParams.${method} requires ${counted}.`, node).withType("TypeError")
   }
   const text = (index: number) => uriArgument(args[index], `URLSearchParams.${method} argument ${index + 1}`)
   const value = () => (args[1] === undefined ? undefined : text(1))
@@ -97,8 +98,8 @@ export function invokeURLSearchParamsMethod(
     case "forEach": {
       const visit = applyCollectionCallback(evaluator, args[0], "URLSearchParams.forEach", node)
       // Copied, because the callback may change the collection.
-      const found = [...params]
-      for (const [name, value] of found) visit([value, name, receiver])
+      const entries = [...params]
+      for (const [name, value] of entries) visit([value, name, receiver])
       return undefined
     }
     default:

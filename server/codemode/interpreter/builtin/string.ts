@@ -81,7 +81,7 @@ function invokeHostMethod(text: string, name: keyof typeof methods, args: Value[
     return (text[name] as (...args: unknown[]) => Value)(...converted)
   } catch (error) {
     const { name: type, message } = error as Error
-    throw new InterpreterRuntimeError(`String.${name}: ${message}`, node).as(type)
+    throw new InterpreterRuntimeError(`String.${name}: ${message}`, node).withType(type)
   }
 }
 
@@ -93,14 +93,14 @@ function resultLength(text: string, name: string, count: number) {
 }
 
 function split(text: string, separator: Value, limit: Value, node: Node) {
-  const by =
+  const pattern =
     separator instanceof SandboxRegExp
       ? separator.regex
       : separator === undefined
         ? undefined
         : textOf(separator, "split")
-  const most = limit === undefined ? 2 ** 32 - 1 : coerceToNumber(limit) >>> 0
-  const parts = text.split(by as string, Math.min(most, maxItems + 1))
+  const maxParts = limit === undefined ? 2 ** 32 - 1 : coerceToNumber(limit) >>> 0
+  const parts = text.split(pattern as string, Math.min(maxParts, maxItems + 1))
   checkItemCount(parts.length, "String.split result", node)
   return parts
 }
@@ -143,8 +143,9 @@ function toHostRegex(pattern: Value, method: string, node: Node, flags = "") {
     )
   }
   return compilePattern(pattern, flags, (reason) =>
-    new InterpreterRuntimeError(`String.${method} received the string ${invalidPattern(pattern, reason)}`, node).as(
-      "SyntaxError"
-    )
+    new InterpreterRuntimeError(
+      `String.${method} received the string ${invalidPattern(pattern, reason)}`,
+      node
+    ).withType("SyntaxError")
   )
 }

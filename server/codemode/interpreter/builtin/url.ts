@@ -20,20 +20,20 @@ export const urlWritableProperties: ReadonlySet<string> = new Set([
 
 export function constructURL(args: Value[], node: Node) {
   if (args.length === 0) {
-    throw new InterpreterRuntimeError("new URL(...) requires a URL string and an optional base URL.", node).as(
+    throw new InterpreterRuntimeError("new URL(...) requires a URL string and an optional base URL.", node).withType(
       "TypeError"
     )
   }
   const url = parse(args, "new URL")
   if (url) return new SandboxURL(url)
   const orBase = args[1] === undefined ? "" : " or base URL"
-  throw new InterpreterRuntimeError(`new URL(...) received an invalid URL${orBase}.`, node).as("TypeError")
+  throw new InterpreterRuntimeError(`new URL(...) received an invalid URL${orBase}.`, node).withType("TypeError")
 }
 
 export function invokeURLStatic(name: string, args: Value[], node: Node) {
   if (name !== "canParse" && name !== "parse") throw unavailable(`URL.${name}`, node)
   if (args.length === 0) {
-    throw new InterpreterRuntimeError(`URL.${name} requires a URL argument.`, node).as("TypeError")
+    throw new InterpreterRuntimeError(`URL.${name} requires a URL argument.`, node).withType("TypeError")
   }
   const url = parse(args, `URL.${name}`)
   if (name === "canParse") return url !== null

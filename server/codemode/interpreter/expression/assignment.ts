@@ -48,10 +48,10 @@ export function evaluateUpdateExpression(machine: Machine, { operator, prefix, a
   return prefix ? updated : old
 }
 
-function targetOf(machine: Machine, node: Pattern | UpdateExpression["argument"], what: string): Target {
-  if (node.type === "MemberExpression") return fieldOf(evaluateMember(machine, node)!, node)
+function targetOf(machine: Machine, node: Pattern | UpdateExpression["argument"], label: string): Target {
+  if (node.type === "MemberExpression") return memberTarget(evaluateMember(machine, node)!, node)
   if (node.type !== "Identifier")
-    throw new InterpreterRuntimeError(`${what} target must be an Identifier or MemberExpression.`, node)
+    throw new InterpreterRuntimeError(`${label} target must be an Identifier or MemberExpression.`, node)
   const { scope } = machine
   return {
     read: () => getIdentifierValue(scope, node.name, node),
@@ -59,14 +59,14 @@ function targetOf(machine: Machine, node: Pattern | UpdateExpression["argument"]
   }
 }
 
-function fieldOf({ object, key }: Member, node: MemberExpression): Target {
-  if (Array.isArray(object)) return itemOf(object, key, node)
+function memberTarget({ object, key }: Member, node: MemberExpression): Target {
+  if (Array.isArray(object)) return itemTarget(object, key, node)
   const name = String(key)
   if (isNullish(object)) {
     const message = `Cannot set properties of ${object} (setting '${name}').`
-    throw new InterpreterRuntimeError(message, node).as("TypeError")
+    throw new InterpreterRuntimeError(message, node).withType("TypeError")
   }
-  if (object instanceof SandboxURL) return attributeOf(object, name, node)
+  if (object instanceof SandboxURL) return urlTarget(object, name, node)
   if (!isDataObject(object)) throw new InterpreterRuntimeError("Only data fields may be assigned in CodeMode.", node)
   if (isBlockedMember(name)) throw unavailable(`Property '${name}'`, node)
   return {
@@ -80,7 +80,7 @@ function fieldOf({ object, key }: Member, node: MemberExpression): Target {
   }
 }
 
-function itemOf(array: Value[], key: string | number, node: Node): Target {
+function itemTarget(array: Value[], key: string | number, node: Node): Target {
   if (key === "length") throw new InterpreterRuntimeError("Array length cannot be assigned in CodeMode.", node)
   if (typeof key === "string" && isMethod(array, key))
     throw new InterpreterRuntimeError("Array methods cannot be assigned in CodeMode.", node)
@@ -97,18 +97,18 @@ function itemOf(array: Value[], key: string | number, node: Node): Target {
   }
 }
 
-function attributeOf(receiver: SandboxURL, name: string, node: Node): Target {
+function urlTarget(receiver: SandboxURL, name: string, node: Node): Target {
   const { url } = receiver
   return {
     read: () => readMember({ object: receiver, key: name }, node),
     write: (value) => {
       if (!urlWritableProperties.has(name))
-        throw new InterpreterRuntimeError(`URL.${name} is read-only.`, node).as("TypeError")
+        throw new InterpreterRuntimeError(`URL.${name} is read-only.`, node).withType("TypeError")
       const text = uriArgument(value, `URL.${name} value`)
       try {
         url[name as "href"] = text
       } catch {
-        throw new InterpreterRuntimeError(`URL.${name} received an invalid value.`, node).as("TypeError")
+        throw new InterpreterRuntimeError(`URL.${name} received an invalid value.`, node).withType("TypeError")
       }
       return value
     }

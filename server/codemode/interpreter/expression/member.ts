@@ -53,7 +53,9 @@ export function evaluateMember(evaluator: Evaluator, node: MemberExpression): Me
 export function readMember({ object, key }: Member, node: Node): Value {
   if (typeof key === "number") return (object as Value[])[key]
   if (isNullish(object))
-    throw new InterpreterRuntimeError(`Cannot read properties of ${object} (reading '${key}').`, node).as("TypeError")
+    throw new InterpreterRuntimeError(`Cannot read properties of ${object} (reading '${key}').`, node).withType(
+      "TypeError"
+    )
   if (object instanceof ToolReference) return new ToolReference([...object.path, key])
   if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
   if (isDataObject(object)) return object[key]

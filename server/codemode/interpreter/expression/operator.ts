@@ -67,9 +67,9 @@ export function applyBinaryOperator(operator: string, left: Value, right: Value,
   return operation(one as number, other as number)
 }
 
-function requireData(value: Value, what: string, node: Node, isOpaque = containsOpaqueReference) {
+function requireData(value: Value, label: string, node: Node, isOpaque = containsOpaqueReference) {
   if (isOpaque(value))
-    throw new InterpreterRuntimeError(`${what} operators require data values in CodeMode.`, node, "InvalidDataValue")
+    throw new InterpreterRuntimeError(`${label} operators require data values in CodeMode.`, node, "InvalidDataValue")
 }
 
 function areEqual(left: Value, right: Value, isLoose: boolean, node: Node) {

@@ -71,7 +71,7 @@ function make<Value>(source: Source<Value>): SystemContext {
   const decode = Schema.decodeUnknownOption(json)
   const isSame = Schema.toEquivalence(codec)
 
-  const rendered = (value: Value, stage: Stage, text: string): Rendered => ({
+  const toRendered = (value: Value, stage: Stage, text: string): Rendered => ({
     text: requireText(key, stage, text),
     sent: {
       value: encode(value) as Schema.Json,
@@ -82,7 +82,7 @@ function make<Value>(source: Source<Value>): SystemContext {
     const previous = Option.getOrUndefined(Option.map(decode(stored), (value) => ({ value })))
     if (previous === undefined) return { _tag: "Incompatible" }
     if (isSame(previous.value, value)) return { _tag: "Unchanged" }
-    return { _tag: "Updated", render: () => rendered(value, "update", update(previous.value, value)) }
+    return { _tag: "Updated", render: () => toRendered(value, "update", update(previous.value, value)) }
   }
 
   const observe = Effect.map(load, (value): Observed => {
@@ -90,7 +90,7 @@ function make<Value>(source: Source<Value>): SystemContext {
     return {
       key,
       _tag: "Available",
-      baseline: () => rendered(value, "baseline", source.baseline(value)),
+      baseline: () => toRendered(value, "baseline", source.baseline(value)),
       compare: (stored) => compare(value, stored)
     }
   })
@@ -145,21 +145,22 @@ function reconcileObservation(entries: readonly Observed[], stored: Snapshot): R
     snapshot[key] = sent
   }
   const current = new Set(entries.map(({ key }) => key))
-  const gone = Object.entries(stored).filter(([key]) => !current.has(key))
+  const removedSources = Object.entries(stored).filter(([key]) => !current.has(key))
   const comparisons = entries.map((entry) => {
-    const known = Object.hasOwn(stored, entry.key) ? stored[entry.key] : undefined
-    const comparison = entry._tag === "Available" && known ? entry.compare(known.value) : undefined
-    return { entry, known, comparison }
+    const lastSent = Object.hasOwn(stored, entry.key) ? stored[entry.key] : undefined
+    const comparison = entry._tag === "Available" && lastSent ? entry.compare(lastSent.value) : undefined
+    return { entry, lastSent, comparison }
   })
   if (comparisons.some(({ comparison }) => comparison?._tag === "Incompatible")) return undefined
-  if (gone.some(([, { removed }]) => removed === undefined)) return undefined
+  if (removedSources.some(([, { removed }]) => removed === undefined)) return undefined
 
-  for (const { entry, known, comparison } of comparisons) {
+  for (const { entry, lastSent, comparison } of comparisons) {
     if (comparison?._tag === "Updated") add(entry.key, comparison.render())
-    else if (known !== undefined) snapshot[entry.key] = known
+    else if (lastSent !== undefined) snapshot[entry.key] = lastSent
     else if (entry._tag === "Available") add(entry.key, entry.baseline())
   }
-  for (const [, { removed = "" }] of gone.toSorted(([one], [other]) => (one < other ? -1 : 1))) texts.push(removed)
+  for (const [, { removed = "" }] of removedSources.toSorted(([one], [other]) => (one < other ? -1 : 1)))
+    texts.push(removed)
   return texts.length === 0 ? { _tag: "Unchanged" } : { _tag: "Updated", text: render(texts), snapshot }
 }
 

@@ -15,7 +15,9 @@ export class ReferenceGuidance extends Context.Service<
   static readonly layer = Layer.effect(
     ReferenceGuidance,
     Effect.map(ReferenceV2, (references) =>
-      ReferenceGuidance.of({ load: () => Effect.map(references.list(), (all) => guidance(itemsWithDescription(all))) })
+      ReferenceGuidance.of({
+        load: () => Effect.map(references.list(), (all) => makeGuidance(itemsWithDescription(all)))
+      })
     )
   )
   static readonly node = LayerNode.makeLocationNode({
@@ -25,17 +27,17 @@ export class ReferenceGuidance extends Context.Service<
   })
 }
 
-function guidance(references: typeof Summaries.Type) {
+function makeGuidance(references: typeof Summaries.Type) {
   if (references.length === 0) return SystemContext.empty
   return SystemContext.make({
     key: "core/reference-guidance",
     codec: Summaries,
     load: Effect.succeed(references.map(({ name, path, description }) => ({ name, path, description }))),
-    baseline: text,
+    baseline: guidanceText,
     update: (_, current) =>
-      `The available project references have changed. This list supersedes the previous reference list.\n${text(current)}`,
+      `The available project references have changed. This list supersedes the previous reference list.\n${guidanceText(current)}`,
     removed: () => "Project reference guidance is no longer available. Do not use previously listed references."
   })
 }
 
-const text = (references: typeof Summaries.Type) => referenceText(references) ?? ""
+const guidanceText = (references: typeof Summaries.Type) => referenceText(references) ?? ""

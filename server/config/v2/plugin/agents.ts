@@ -2,7 +2,7 @@
 
 import { Effect, Struct } from "effect"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
-import { builtInAgents, defaultRules, ownFolderRules } from "#server/config/agent/built-in.ts"
+import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
@@ -23,16 +23,20 @@ export const configuredAgentsPlugin = {
     yield* agent.transform((agents) =>
       Effect.gen(function* () {
         const entries = yield* config.entries()
-        const own = entries.filter(({ heldIn }) => heldIn === undefined)
-        configureAgents(agents, yield* agentDocuments(entries), yield* agentDocuments(own))
+        const ownEntries = entries.filter(({ untrustedRoot }) => untrustedRoot === undefined)
+        configureAgents(agents, yield* agentDocuments(entries), yield* agentDocuments(ownEntries))
       }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
 }
 
-/** Rules of `documents` that are not in `own` may only restrict. */
-function configureAgents(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: readonly ConfigInfoV2[]) {
-  const registered = new Map(agents.list().map(({ id, permissions }) => [id, [...permissions]]))
+/** Rules of `documents` that are not in `ownDocuments` may only restrict. */
+function configureAgents(
+  agents: AgentDraft,
+  documents: readonly ConfigInfoV2[],
+  ownDocuments: readonly ConfigInfoV2[]
+) {
+  const registeredRules = new Map(agents.list().map(({ id, permissions }) => [id, [...permissions]]))
   const defaultAgent = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
   if (defaultAgent !== undefined) agents.default(defaultAgent)
 
@@ -49,9 +53,11 @@ function configureAgents(agents: AgentDraft, documents: readonly ConfigInfoV2[],
     })
   }
   for (const { id } of agents.list()) {
-    const rulesFrom = (documents: readonly ConfigInfoV2[]) => toRuleset(rulesOf(id, documents, registered.get(id)))
+    const rulesFrom = (documents: readonly ConfigInfoV2[]) => toRuleset(rulesOf(id, documents, registeredRules.get(id)))
     const rules = rulesFrom(documents)
-    const permissions = toRulesetV2(own.length === documents.length ? rules : limitRules(rules, rulesFrom(own)))
+    const permissions = toRulesetV2(
+      ownDocuments.length === documents.length ? rules : limitRules(rules, rulesFrom(ownDocuments))
+    )
     agents.update(id, (agent) => void Object.assign(agent, { permissions }))
   }
 }
@@ -64,7 +70,7 @@ const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: Pe
   ...documents.flatMap(({ permissions }) => expandPermissions(permissions)),
   ...(registered === undefined ? [] : toRulesetV2(builtInAgents[id]?.rules ?? [])),
   ...documents.flatMap(({ agents = {} }) => expandPermissions(agents[id]?.permissions)),
-  ...toRulesetV2(ownFolderRules)
+  ...toRulesetV2(serverFolderRules)
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>

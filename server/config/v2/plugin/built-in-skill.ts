@@ -4,10 +4,10 @@ import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 
 export const builtInSkillPlugin: PluginDefinition = {
   id: "skill",
-  effect: ({ skill }) => skill.transform(({ source }) => source({ type: "embedded", skill: customize }))
+  effect: ({ skill }) => skill.transform(({ source }) => source({ type: "embedded", skill: configurationSkill }))
 }
 
-const customize = {
+const configurationSkill = {
   name: "customize-kestrune",
   location: "/builtin/customize-kestrune.md",
   description:

@@ -22,12 +22,12 @@ interface Definition {
 
 /** Returns the documents that define agents. Each folder is replaced with the documents of its files. */
 export const agentDocuments = (entries: readonly ConfigEntry[]) =>
-  eachDocument(entries, (folder) =>
+  collectDocuments(entries, (folder) =>
     Effect.map(
       Effect.all([
-        readAll(folder, "{agent,agents}/**/*.md", asAgent),
-        readAll(folder, "{mode,modes}/*.md", ({ settings, ...mode }) =>
-          asAgent({ ...mode, settings: { ...settings, mode: "primary" } })
+        readDefinitions(folder, "{agent,agents}/**/*.md", toAgentSettings),
+        readDefinitions(folder, "{mode,modes}/*.md", ({ settings, ...mode }) =>
+          toAgentSettings({ ...mode, settings: { ...settings, mode: "primary" } })
         )
       ]),
       (found) => found.flat()
@@ -36,13 +36,13 @@ export const agentDocuments = (entries: readonly ConfigEntry[]) =>
 
 /** Like `agentDocuments`, for commands. If two files of a folder define the same command, the later one applies. */
 export const commandDocuments = (entries: readonly ConfigEntry[]) =>
-  eachDocument(entries, (folder) =>
-    Effect.map(readAll(folder, "{command,commands}/**/*.md", asCommand), (found) => [
+  collectDocuments(entries, (folder) =>
+    Effect.map(readDefinitions(folder, "{command,commands}/**/*.md", toCommandSettings), (found) => [
       { commands: Object.assign({}, ...found.map(({ commands }) => commands)) }
     ])
   )
 
-const eachDocument = (
+const collectDocuments = (
   entries: readonly ConfigEntry[],
   read: (folder: ConfigDirectory) => Effect.Effect<readonly ConfigInfoV2[], never, FSUtil>
 ) =>
@@ -51,8 +51,8 @@ const eachDocument = (
     (documents) => documents.flat()
   )
 
-const readAll = Effect.fnUntraced(function* (
-  { path: folder, heldIn }: ConfigDirectory,
+const readDefinitions = Effect.fnUntraced(function* (
+  { path: folder, untrustedRoot }: ConfigDirectory,
   pattern: string,
   toSettings: (definition: Definition) => JsonRecord
 ) {
@@ -61,21 +61,23 @@ const readAll = Effect.fnUntraced(function* (
     if (file === undefined) return undefined
     const name = nameFromPath(relative(folder, path))
     const settings = toSettings({ name, settings: file.data, body: file.content.trim() })
-    return yield* decodeSettings(heldIn === undefined ? settings : withhold(settings).kept, path)
+    return yield* decodeSettings(untrustedRoot === undefined ? settings : withhold(settings).kept, path)
   })
-  const documents = yield* Effect.forEach(yield* findFiles(folder, pattern, heldIn), read, { concurrency: 8 })
+  const documents = yield* Effect.forEach(yield* findFiles(folder, pattern, untrustedRoot), read, { concurrency: 8 })
   return documents.filter((document) => document !== undefined)
 })
 
 /** A file with a setting of the first generation is converted from that format. */
-function asAgent({ name, settings, body }: Definition) {
+function toAgentSettings({ name, settings, body }: Definition) {
   const isNative = Object.keys(settings).every((key) => Object.hasOwn(AgentEntry.fields, key))
   const prompt = { [isNative ? "system" : "prompt"]: body }
   // If a file only changes settings, its body is empty, and the agent keeps its prompt.
   return { [isNative ? "agents" : "agent"]: { [name]: { ...settings, ...(body !== "" && prompt) } } }
 }
 
-const asCommand = ({ name, settings, body }: Definition) => ({ commands: { [name]: { ...settings, template: body } } })
+const toCommandSettings = ({ name, settings, body }: Definition) => ({
+  commands: { [name]: { ...settings, template: body } }
+})
 
 interface ModelSettings {
   readonly model?: string
@@ -87,10 +89,10 @@ interface ModelSettings {
  * ignored.
  */
 export function chooseModel(
-  known: SessionModel | undefined,
+  currentModel: SessionModel | undefined,
   { model, variant }: ModelSettings
 ): { model?: SessionModel } {
   const { providerID, modelID: id } = parseModel(model ?? "")
-  const chosen = model === undefined ? known : { ...known, providerID, id }
-  return chosen === undefined ? {} : { model: { ...chosen, ...(variant !== undefined && { variant }) } }
+  const newModel = model === undefined ? currentModel : { ...currentModel, providerID, id }
+  return newModel === undefined ? {} : { model: { ...newModel, ...(variant !== undefined && { variant }) } }
 }

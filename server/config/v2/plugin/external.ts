@@ -27,24 +27,24 @@ export const externalPluginsPlugin = {
   id: "config-plugin",
   effect: Effect.fnUntraced(function* (host: PluginHost) {
     const { pure } = yield* RuntimeFlags
-    if (!pure) yield* Effect.forkScoped(loadAll(host))
+    if (!pure) yield* Effect.forkScoped(loadPlugins(host))
   })
 }
 
-const loadAll = Effect.fnUntraced(function* (host: PluginHost) {
+const loadPlugins = Effect.fnUntraced(function* (host: PluginHost) {
   const entries = yield* ConfigV2.use((config) => config.entries())
   const { directory } = yield* Location
   const plugins = yield* Effect.forEach(entries, (entry) => pluginsOf(entry, directory))
   for (const plugin of plugins.flat()) {
     const logFailure = (error: unknown) =>
       Effect.logWarning("failed to load plugin", { plugin: plugin.package, error: errorMessage(error) })
-    yield* Effect.catchDefect(Effect.catch(load(plugin, host), logFailure), logFailure)
+    yield* Effect.catchDefect(Effect.catch(loadPlugin(plugin, host), logFailure), logFailure)
   }
 })
 
 const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: string) {
   if (entry.type === "directory") {
-    if (entry.heldIn !== undefined) return []
+    if (entry.untrustedRoot !== undefined) return []
     const files = yield* findFiles(entry.path, "{plugin,plugins}/*.{ts,js}")
     return files.map((path): ConfiguredPlugin => ({ package: path }))
   }
@@ -57,7 +57,7 @@ const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: st
 
 const resolvePluginPath = (name: string, base: string) => (/^\.\.?\//.test(name) ? resolve(base, name) : name)
 
-const load = Effect.fnUntraced(function* ({ package: name, options = {} }: ConfiguredPlugin, host: PluginHost) {
+const loadPlugin = Effect.fnUntraced(function* ({ package: name, options = {} }: ConfiguredPlugin, host: PluginHost) {
   const entry = yield* withPluginTimeout(pluginSource(name) === "file" ? entryOfPath(name) : entryOfPackage(name))
   if (entry === undefined) return yield* new PluginError({ message: "it has no module to import" })
   const module = yield* withPluginTimeout(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))

@@ -26,7 +26,7 @@ interface InternalPlugin {
 }
 
 /** Later plugins override the entries of earlier ones. */
-const own: readonly InternalPlugin[] = [
+const internalPlugins: readonly InternalPlugin[] = [
   configuredReferencesPlugin,
   builtInAgentsPlugin,
   builtInCommandsPlugin,
@@ -38,7 +38,7 @@ const own: readonly InternalPlugin[] = [
 
 export const pluginInternal = LayerNode.makeLocationNode({
   name: "plugin-internal",
-  layer: Layer.effectDiscard(Effect.suspend(() => Effect.forkScoped(boot))),
+  layer: Layer.effectDiscard(Effect.suspend(() => Effect.forkScoped(loadInternalPlugins))),
   dependencies: [
     CatalogPlugins.node,
     ConfigV2.node,
@@ -54,16 +54,16 @@ export const pluginInternal = LayerNode.makeLocationNode({
  * Loads all plugins in one batch, so that the registries are built only once. If a plugin fails, only its own entries
  * are missing.
  */
-const boot = Effect.gen(function* () {
+const loadInternalPlugins = Effect.gen(function* () {
   const plugins = yield* PluginV2
-  const { plugins: ofCatalog } = yield* CatalogPlugins
+  const { plugins: catalogPlugins } = yield* CatalogPlugins
   // Each plugin gets its own scope.
   const services = Context.omit(Scope.Scope)(yield* Effect.context<Services | Scope.Scope>())
   const add = ({ id, effect }: InternalPlugin) =>
     Effect.catchCause(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (cause) =>
       Effect.logError("an internal plugin has failed", { plugin: id }, cause)
     )
-  yield* batch(Effect.forEach([...own, ...ofCatalog, externalPluginsPlugin], add, { discard: true }))
+  yield* batch(Effect.forEach([...internalPlugins, ...catalogPlugins, externalPluginsPlugin], add, { discard: true }))
 }).pipe(
   Effect.catchCause((cause) => Effect.logError("the registries of a location are incomplete", cause)),
   Effect.withSpan("PluginInternal.boot")

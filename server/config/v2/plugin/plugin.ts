@@ -46,29 +46,29 @@ function* make() {
   const events = yield* EventV2
   const location = yield* Location
   const mutex = KeyedMutex.makeUnsafe<string>()
-  const active = new Map<string, Scope.Closeable>()
+  const openScopes = new Map<string, Scope.Closeable>()
   const loading = new Set<string>()
   /** The result of each plugin's last load, for callers of `wait`. */
   const outcomes = new Map<string, Deferred.Deferred<void, PluginError>>()
-  const all = yield* Scope.make()
+  const allPlugins = yield* Scope.make()
   yield* Effect.addFinalizer(() =>
     batch(
       Effect.suspend(() => {
-        active.clear()
-        return Scope.close(all, Exit.void)
+        openScopes.clear()
+        return Scope.close(allPlugins, Exit.void)
       })
     )
   )
 
   const outcomeOf = (id: string) => {
-    const known = outcomes.get(id) ?? Deferred.makeUnsafe<void, PluginError>()
-    outcomes.set(id, known)
-    return known
+    const outcome = outcomes.get(id) ?? Deferred.makeUnsafe<void, PluginError>()
+    outcomes.set(id, outcome)
+    return outcome
   }
   /** Resets a finished result. Callers that are still waiting also wait for the next load. */
-  const forget = (id: string) => {
-    const known = outcomes.get(id)
-    if (known !== undefined && Deferred.isDoneUnsafe(known)) outcomes.delete(id)
+  const resetOutcome = (id: string) => {
+    const outcome = outcomes.get(id)
+    if (outcome !== undefined && Deferred.isDoneUnsafe(outcome)) outcomes.delete(id)
   }
 
   const close = (scope: Scope.Closeable, exit: Exit.Exit<unknown, unknown>) =>
@@ -76,8 +76,8 @@ function* make() {
 
   const unload = (id: string) =>
     Effect.suspend(() => {
-      const scope = active.get(id)
-      active.delete(id)
+      const scope = openScopes.get(id)
+      openScopes.delete(id)
       return scope === undefined ? Effect.void : close(scope, Exit.void)
     })
 
@@ -87,7 +87,7 @@ function* make() {
    */
   const load = Effect.fnUntraced(function* ({ id, effect }: PluginDefinition) {
     yield* unload(id)
-    const scope = yield* Scope.fork(all)
+    const scope = yield* Scope.fork(allPlugins)
     const exit = yield* Effect.suspend(() => effect(host)).pipe(
       Scope.provide(scope),
       Effect.withSpan("Plugin.load", { attributes: { "plugin.id": id } }),
@@ -96,7 +96,7 @@ function* make() {
     )
     if (Exit.isFailure(exit)) yield* close(scope, exit)
     else {
-      active.set(id, scope)
+      openScopes.set(id, scope)
       yield* events.publish(Event.PluginAdded, { id }, { location })
     }
     return exit
@@ -105,7 +105,7 @@ function* make() {
   const add = Effect.fnUntraced(function* (plugin: PluginDefinition) {
     const { id } = plugin
     loading.add(id)
-    forget(id)
+    resetOutcome(id)
     yield* batch(load(plugin)).pipe(
       Effect.flatten,
       // A registry may also have refused the plugin's contributions.
@@ -128,7 +128,7 @@ function* make() {
       Effect.suspend(() => {
         if (loading.has(id)) return Effect.die(new Error(`Cannot remove plugin ${id} while it is loading`))
         const removal = Effect.andThen(
-          Effect.sync(() => forget(id)),
+          Effect.sync(() => resetOutcome(id)),
           batch(unload(id))
         )
         return mutex.withLock(id)(Effect.uninterruptible(removal))
@@ -158,17 +158,17 @@ const makeHost = Effect.fnUntraced(function* (plugins: PluginV2["Service"]) {
     plugin: { add: plugins.add, remove: plugins.remove },
     reference: registryOf(references, (draft) => ({
       ...draft,
-      add: (name, source) => draft.add(name, asReferenceSource(source))
+      add: (name, source) => draft.add(name, decodeReferenceSource(source))
     })),
-    skill: registryOf(skills, (draft) => ({ ...draft, source: (source) => draft.source(asSkillSource(source)) }))
+    skill: registryOf(skills, (draft) => ({ ...draft, source: (source) => draft.source(decodeSkillSource(source)) }))
   } satisfies PluginHost
 })
 
 const registryOf = <Draft>(
   { transform, reload }: Registry<Draft>,
-  seen: (draft: Draft) => Draft = (draft) => draft
-): Registry<Draft> => ({ transform: (update) => transform((draft) => update(seen(draft))), reload })
+  adaptDraft: (draft: Draft) => Draft = (draft) => draft
+): Registry<Draft> => ({ transform: (update) => transform((draft) => update(adaptDraft(draft))), reload })
 
 // External plugins may pass invalid data.
-const asReferenceSource = Schema.decodeUnknownSync(ReferenceSource)
-const asSkillSource = Schema.decodeUnknownSync(SkillSource)
+const decodeReferenceSource = Schema.decodeUnknownSync(ReferenceSource)
+const decodeSkillSource = Schema.decodeUnknownSync(SkillSource)

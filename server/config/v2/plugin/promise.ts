@@ -19,56 +19,61 @@ export interface PromisePlugin {
   readonly setup: (context: PromiseHost) => unknown
 }
 
-type PromiseHost = ReturnType<typeof adapt>
+type PromiseHost = ReturnType<typeof makePromiseHost>
 
 /** Registrations belong to the plugin's scope, even if they are made later. */
 export const fromPromise = ({ id, setup }: PromisePlugin): PluginDefinition => ({
   id,
   effect: (host) =>
-    Effect.flatMap(Effect.context<Scope.Scope>(), (context) => runWithTimeout(() => setup(adapt(host, context))))
+    Effect.flatMap(Effect.context<Scope.Scope>(), (context) =>
+      runWithTimeout(() => setup(makePromiseHost(host, context)))
+    )
 })
 
 /** The context of the fiber that runs the current callback. It reveals a transform that waits for its own registry. */
-const calling = new AsyncLocalStorage<Context.Context<never>>()
+const callerContext = new AsyncLocalStorage<Context.Context<never>>()
 
 type Awaitable<Value> = Value | Promise<Value>
 
 /** Runs a plugin's function, which may return a promise or a value. */
 const runPluginFunction = <A>(code: () => Awaitable<A>) =>
   Effect.contextWith((context: Context.Context<never>) =>
-    Effect.tryPromise({ try: async () => await calling.run(context, code), catch: pluginError })
+    Effect.tryPromise({ try: async () => await callerContext.run(context, code), catch: pluginError })
   )
 /** Like `runPluginFunction`, with a timeout, for functions that a registry waits for. */
 const runWithTimeout = <A>(code: () => Awaitable<A>) => withPluginTimeout(runPluginFunction(code))
 
-function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
+function makePromiseHost(host: PluginHost, context: Context.Context<Scope.Scope>) {
   const scope = Context.get(context, Scope.Scope)
-  const run = <A, E>(operation: Effect.Effect<A, E, Scope.Scope>) =>
-    Effect.runPromiseWith(Context.add(calling.getStore() ?? context, Scope.Scope, scope))(operation)
-  const register = (registering: Effect.Effect<Registration, never, Scope.Scope>) =>
-    run(registering).then(({ dispose }) => ({ dispose: () => run(dispose) }))
+  const runInScope = <A, E>(operation: Effect.Effect<A, E, Scope.Scope>) =>
+    Effect.runPromiseWith(Context.add(callerContext.getStore() ?? context, Scope.Scope, scope))(operation)
+  const register = (registration: Effect.Effect<Registration, never, Scope.Scope>) =>
+    runInScope(registration).then(({ dispose }) => ({ dispose: () => runInScope(dispose) }))
 
-  const registry = <Draft, Seen = Draft>({ transform, reload }: Registry<Draft>, seen: (draft: Draft) => Seen) => ({
+  const adaptRegistry = <Draft, Seen = Draft>(
+    { transform, reload }: Registry<Draft>,
+    adaptDraft: (draft: Draft) => Seen
+  ) => ({
     transform: (update: (draft: Seen) => unknown) =>
-      register(transform((draft) => runWithTimeout(() => update(seen(draft))))),
-    reload: () => run(reload())
+      register(transform((draft) => runWithTimeout(() => update(adaptDraft(draft))))),
+    reload: () => runInScope(reload())
   })
-  const same = <Draft>(draft: Draft) => draft
+  const unchanged = <Draft>(draft: Draft) => draft
   const { aisdk, integration, plugin } = host
 
   return {
     options: host.options,
-    agent: registry(host.agent, same),
-    catalog: registry(host.catalog, same),
-    command: registry(host.command, same),
-    reference: registry(host.reference, same),
-    skill: registry(host.skill, same),
+    agent: adaptRegistry(host.agent, unchanged),
+    catalog: adaptRegistry(host.catalog, unchanged),
+    command: adaptRegistry(host.command, unchanged),
+    reference: adaptRegistry(host.reference, unchanged),
+    skill: adaptRegistry(host.skill, unchanged),
     integration: {
-      ...registry(integration, withPromisedMethods),
+      ...adaptRegistry(integration, withPromisedMethods),
       connection: {
-        active: (id: string) => run(integration.connection.active(id)),
+        active: (id: string) => runInScope(integration.connection.active(id)),
         resolve: (connection: Parameters<typeof integration.connection.resolve>[0]) =>
-          run(integration.connection.resolve(connection))
+          runInScope(integration.connection.resolve(connection))
       }
     },
     aisdk: {
@@ -77,8 +82,8 @@ function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
         register(aisdk.language((event) => runWithTimeout(() => hook(event))))
     },
     plugin: {
-      add: (other: PromisePlugin) => run(plugin.add(fromPromise(other))),
-      remove: (id: string) => run(plugin.remove(id))
+      add: (other: PromisePlugin) => runInScope(plugin.add(fromPromise(other))),
+      remove: (id: string) => runInScope(plugin.remove(id))
     }
   }
 }
@@ -100,18 +105,18 @@ const withPromisedMethods = (draft: IntegrationDraft) => ({
   method: {
     ...draft.method,
     update: (declaration: PromisedMethod | Exclude<MethodDeclaration, OAuthImplementation>) =>
-      draft.method.update("authorize" in declaration ? asOperations(declaration) : declaration)
+      draft.method.update("authorize" in declaration ? toMethodDeclaration(declaration) : declaration)
   }
 })
 
 /** Converts the functions of a sign-in. They have no timeout, since the user may take long. */
-const asOperations = ({ authorize, refresh, ...rest }: PromisedMethod): MethodDeclaration => ({
+const toMethodDeclaration = ({ authorize, refresh, ...rest }: PromisedMethod): MethodDeclaration => ({
   ...rest,
   authorize: (inputs) =>
     Effect.map(
       runPluginFunction(() => authorize(inputs)),
-      ({ callback, ...begun }) =>
-        ({ ...begun, callback: (code?: string) => runPluginFunction(() => callback(code)) }) as Authorization
+      ({ callback, ...authorization }) =>
+        ({ ...authorization, callback: (code?: string) => runPluginFunction(() => callback(code)) }) as Authorization
     ),
   ...(refresh && { refresh: (value) => runPluginFunction(() => refresh(value)) })
 })

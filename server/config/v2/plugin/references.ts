@@ -34,18 +34,21 @@ export const configuredReferencesPlugin = {
 /** Whether the user can mention the name with "@". */
 const isReferenceName = (name: string) => /^[\p{L}\p{N}_][\p{L}\p{N}._-]*$/u.test(name)
 
-type Written = NonNullable<ConfigInfoV2["references"]>[string]
+type ReferenceSetting = NonNullable<ConfigInfoV2["references"]>[string]
 
-const toSource = Effect.fnUntraced(function* (written: Written, base: string): Effect.fn.Return<ReferenceSource> {
+const toSource = Effect.fnUntraced(function* (
+  written: ReferenceSetting,
+  base: string
+): Effect.fn.Return<ReferenceSource> {
   if (typeof written === "string") {
     const path = resolveSettingPath(base, written)
     return (yield* isFolder(written, path)) ? { type: "local", path } : { type: "git", repository: written }
   }
   const { description, hidden } = written
-  const described = withoutAbsent({ description, hidden })
-  if ("path" in written) return { type: "local", path: resolveSettingPath(base, written.path), ...described }
+  const details = withoutAbsent({ description, hidden })
+  if ("path" in written) return { type: "local", path: resolveSettingPath(base, written.path), ...details }
   const { repository, branch } = written
-  return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
+  return { type: "git", repository, ...withoutAbsent({ branch }), ...details }
 })
 
 /** Whether a text like "data/notes" is a local folder. If none exists, it may be a repository on GitHub. */

@@ -20,26 +20,26 @@ export const configuredSkillsPlugin = {
     yield* skill.transform(({ source }) =>
       Effect.gen(function* () {
         const entries = yield* config.entries()
-        const add = Effect.fnUntraced(function* (found: SkillSource, { heldIn }: ConfigEntry) {
-          if (heldIn === undefined || found.type !== "directory") return source(found)
-          for (const skill of yield* skillsIn(found.path, heldIn)) source({ type: "embedded", skill })
+        const add = Effect.fnUntraced(function* (found: SkillSource, { untrustedRoot }: ConfigEntry) {
+          if (untrustedRoot === undefined || found.type !== "directory") return source(found)
+          for (const skill of yield* skillsIn(found.path, untrustedRoot)) source({ type: "embedded", skill })
         })
         for (const entry of entries) {
           if (entry.type !== "directory") continue
-          for (const name of ["skill", "skills"]) yield* add(inFolder(join(entry.path, name)), entry)
+          for (const name of ["skill", "skills"]) yield* add(folderSource(join(entry.path, name)), entry)
         }
         for (const entry of entries) {
-          const named = entry.type === "document" ? (entry.info.skills ?? []) : []
-          for (const written of named) yield* add(toSource(written, directory), entry)
+          const places = entry.type === "document" ? (entry.info.skills ?? []) : []
+          for (const written of places) yield* add(toSource(written, directory), entry)
         }
       }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
 }
 
-const inFolder = (path: string): SkillSource => ({ type: "directory", path })
+const folderSource = (path: string): SkillSource => ({ type: "directory", path })
 
-const toSource = (named: string, directory: string): SkillSource =>
-  /^https?:$/.test(URL.parse(named)?.protocol ?? "")
-    ? { type: "url", url: named }
-    : inFolder(resolveSettingPath(directory, named))
+const toSource = (place: string, directory: string): SkillSource =>
+  /^https?:$/.test(URL.parse(place)?.protocol ?? "")
+    ? { type: "url", url: place }
+    : folderSource(resolveSettingPath(directory, place))

@@ -36,6 +36,6 @@ export class RepositoryCache extends Context.Service<
 /** Returns the folder for a repository's copy. Each branch has its own, and none is inside of another. */
 export function cacheFolder({ reference: { host, segments }, branch = "" }: CachedRepository) {
   const names = [host, ...segments, branch].filter(Boolean)
-  const readable = names.join("-").replace(/[^\p{L}\p{N}._-]+/gu, "-")
-  return join(Path.repos, `${readable.slice(0, 60)}-${Hash.fast(JSON.stringify(names)).slice(0, 12)}`)
+  const readableName = names.join("-").replace(/[^\p{L}\p{N}._-]+/gu, "-")
+  return join(Path.repos, `${readableName.slice(0, 60)}-${Hash.fast(JSON.stringify(names)).slice(0, 12)}`)
 }

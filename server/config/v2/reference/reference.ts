@@ -49,22 +49,22 @@ function* make() {
       list: () => [...sources]
     }),
     finalize: Effect.fnUntraced(function* ({ list }) {
-      const found = yield* Effect.forEach(list(), ([name, source]) => materialize(name, source))
+      const found = yield* Effect.forEach(list(), ([name, source]) => toReferenceInfo(name, source))
       references = found.filter((reference) => reference !== undefined)
     }),
     announce: events.publish(Event.ReferenceUpdated, {}, { location })
   })
 
-  const materialize = Effect.fnUntraced(function* (name: string, source: ReferenceSource) {
+  const toReferenceInfo = Effect.fnUntraced(function* (name: string, source: ReferenceSource) {
     const { description, hidden } = source
-    const described = { name, ...withoutAbsent({ description, hidden }), source }
-    if (source.type === "local") return { ...described, path: source.path }
+    const fields = { name, ...withoutAbsent({ description, hidden }), source }
+    if (source.type === "local") return { ...fields, path: source.path }
     const repository = toRepository(source)
     if (repository === undefined) {
       return yield* Effect.as(Effect.logInfo("a reference names no repository", { name }), undefined)
     }
     yield* Effect.forkIn(refresh(name, repository), scope)
-    return { ...described, path: cacheFolder(repository) }
+    return { ...fields, path: cacheFolder(repository) }
   })
 
   const refresh = (name: string, repository: CachedRepository) =>

@@ -42,8 +42,8 @@ export function parseRemote(repository: string) {
 
 export function parseRepositoryReference(text: string): RepositoryReference | undefined {
   const written = text.trim().replace(/\/+$/, "")
-  const short = /^github:([^/\s]+)\/([^/\s]+)$/.exec(written)
-  if (short !== null) return buildRemote({ host: github, segments: short.slice(1) })
+  const shorthand = /^github:([^/\s]+)\/([^/\s]+)$/.exec(written)
+  if (shorthand !== null) return buildRemote({ host: github, segments: shorthand.slice(1) })
 
   if (!written.includes("://")) {
     // user@host:path, the short form for ssh
@@ -81,15 +81,15 @@ function buildRemote({ host: written, segments: rawSegments, remote, protocol }:
   const segments = rawSegments.map((segment) => segment.replace(/\.git$/, "")).filter(Boolean)
   if (segments.length === 0 || !isSafeHost(host) || !segments.every(isSafeSegment)) return undefined
   const path = segments.join("/")
-  const isPair = segments.length === 2
+  const hasOwner = segments.length === 2
   return {
     host,
     path,
     segments,
-    ...(isPair && { owner: segments[0]! }),
+    ...(hasOwner && { owner: segments[0]! }),
     repo: segments.at(-1)!,
     remote: remote ?? `https://${host}/${path}.git`,
-    label: host === github && isPair ? path : `${host}/${path}`,
+    label: host === github && hasOwner ? path : `${host}/${path}`,
     ...withoutAbsent({ protocol })
   }
 }

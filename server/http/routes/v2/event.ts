@@ -6,7 +6,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { WireEvent } from "#common/v2/wire.ts"
-import { isInternal } from "#server/history/v2/events.ts"
+import { isInternalEvent } from "#server/history/v2/events.ts"
 import { eventStreamHeaders } from "#server/http/event-stream.ts"
 import { api, operation, ServerStopping } from "#server/http/route.ts"
 import { makeOrdinals, toWireEvent } from "#server/http/v2/wire-event.ts"
@@ -40,7 +40,7 @@ export const EventHandlersV2 = HttpApiBuilder.group(
       subscribe: Effect.fn("EventV2HttpApi.subscribe")(function* () {
         const stopping = yield* ServerStopping
         const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
-        const publicEvents = Stream.filter(events.allBounded(capacity), ({ type }) => !isInternal(type))
+        const publicEvents = Stream.filter(events.allBounded(capacity), ({ type }) => !isInternalEvent(type))
         const frames = Stream.map(publicEvents, (event) => frame(toWireEvent(event, ordinalOf(event))))
         const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })
         const bytes = items.pipe(Stream.interruptWhen(stopping.await), Stream.encodeText)

@@ -128,13 +128,13 @@ export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup
     }),
     connectKey: Effect.fn("IntegrationHttpApi.connectKey")(function* ({ params, payload: { key, ...payload } }) {
       // Copied keys often end with a line break.
-      const trimmed = key.trim()
-      if (trimmed === "") return yield* new InvalidRequestError({ message: "The key is empty", field: "key" })
-      yield* Integration.use(({ connection }) => connection.key({ ...params, ...payload, key: trimmed }))
+      const trimmedKey = key.trim()
+      if (trimmedKey === "") return yield* new InvalidRequestError({ message: "The key is empty", field: "key" })
+      yield* Integration.use(({ connection }) => connection.key({ ...params, ...payload, key: trimmedKey }))
     }),
     connectOAuth: Effect.fn("IntegrationHttpApi.connectOAuth")(({ params, payload }) =>
       withLocation(Integration.use(({ connection }) => connection.oauth({ ...params, ...payload }))).pipe(
-        refuseWith((error) => ({ message: errorMessage(error), kind: failed.kind }))
+        refuseWith((error) => ({ message: errorMessage(error), kind: authenticationFailed.kind }))
       )
     ),
     attemptStatus: Effect.fn("IntegrationHttpApi.attemptStatus")(({ params: { attemptID } }) =>
@@ -143,7 +143,7 @@ export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup
     completeAttempt: Effect.fn("IntegrationHttpApi.completeAttempt")(function* ({ params, payload }) {
       yield* statusOf(params.attemptID)
       yield* Integration.use(({ attempt }) => attempt.complete({ ...params, ...payload })).pipe(
-        refuseWith((error) => (error instanceof CodeRequired ? codeRequired : failed))
+        refuseWith((error) => (error instanceof CodeRequired ? codeRequired : authenticationFailed))
       )
     }),
     cancelAttempt: Effect.fn("IntegrationHttpApi.cancelAttempt")(({ params: { attemptID } }) =>
@@ -159,7 +159,7 @@ export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup
 )
 
 const codeRequired = { message: "Authorization code is required", kind: "integration_code_required" }
-const failed = { message: "Authentication failed", kind: "integration_authorization" }
+const authenticationFailed = { message: "Authentication failed", kind: "integration_authorization" }
 
 const statusOf = Effect.fnUntraced(function* (attemptID: string) {
   const status = yield* Integration.use(({ attempt }) => attempt.status(attemptID))

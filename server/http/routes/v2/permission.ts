@@ -135,10 +135,10 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
       return { data: yield* PermissionV2.use((permission) => permission.forSession(sessionID)) }
     }),
     get: Effect.fn("PermissionV2HttpApi.get")(function* ({ params }) {
-      return { data: yield* ownRequest(params) }
+      return { data: yield* requireOwnRequest(params) }
     }),
     reply: Effect.fn("PermissionV2HttpApi.reply")(function* ({ params, payload }) {
-      const { id: requestID } = yield* ownRequest(params)
+      const { id: requestID } = yield* requireOwnRequest(params)
       const reply = PermissionV2.use((permission) => permission.reply({ requestID, ...payload }))
       yield* Effect.mapError(reply, () => requestNotFound(requestID))
     })
@@ -146,7 +146,7 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
 )
 
 /** Fails if the request belongs to another session. */
-const ownRequest = Effect.fnUntraced(function* ({
+const requireOwnRequest = Effect.fnUntraced(function* ({
   sessionID,
   requestID
 }: {

@@ -97,10 +97,10 @@ const answerQuestion = Effect.fnUntraced(function* (
   { sessionID, requestID }: { readonly sessionID: string; readonly requestID: string },
   step: (questions: QuestionV2["Service"], requestID: string) => Effect.Effect<void, unknown>
 ) {
-  const missing = new QuestionNotFoundError({ requestID, message: `Question request not found: ${requestID}` })
-  if (!(yield* ownRequests(sessionID)).some(({ id }) => id === requestID)) return yield* missing
+  const notFound = new QuestionNotFoundError({ requestID, message: `Question request not found: ${requestID}` })
+  if (!(yield* ownRequests(sessionID)).some(({ id }) => id === requestID)) return yield* notFound
   yield* Effect.mapError(
     QuestionV2.use((questions) => step(questions, requestID)),
-    () => missing
+    () => notFound
   )
 })

@@ -15,7 +15,7 @@ import { Located, LocationMiddleware, withLocation } from "#server/http/v2/locat
 import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { plainCopy } from "#server/provider/public-info.ts"
 
-const list = <const Name extends string, Item extends Schema.Top>(name: Name, item: Item) =>
+const listEndpoint = <const Name extends string, Item extends Schema.Top>(name: Name, item: Item) =>
   HttpApiEndpoint.get(name, `/api/${name}`, {
     query: LocationQuery,
     success: Located(Schema.Array(item))
@@ -23,10 +23,10 @@ const list = <const Name extends string, Item extends Schema.Top>(name: Name, it
 
 export const RegistryGroup = HttpApiGroup.make("server.registry")
   .add(
-    list("agent", AgentInfoV2),
-    list("command", CommandInfoV2),
-    list("skill", SkillInfo),
-    list("reference", ReferenceInfo)
+    listEndpoint("agent", AgentInfoV2),
+    listEndpoint("command", CommandInfoV2),
+    listEndpoint("skill", SkillInfo),
+    listEndpoint("reference", ReferenceInfo)
   )
   .middleware(LocationMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "registry", description: "What a location offers." }))

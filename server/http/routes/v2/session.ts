@@ -34,10 +34,10 @@ const optional = Schema.optionalKey
 const params = { sessionID: text }
 const sessionPath = "/api/session/:sessionID"
 const data = <Data extends Schema.Top>(data: Data) => Schema.Struct({ data })
-const done = HttpApiSchema.NoContent
+const noContent = HttpApiSchema.NoContent
 
-const missing = SessionNotFoundError
-const promptErrors = [missing, InvalidRequestError, badRequest] as const
+const notFoundError = SessionNotFoundError
+const promptErrors = [notFoundError, InvalidRequestError, badRequest] as const
 const revertErrors = [SessionBusyError, errorWithStatus(RevertIncompleteError, 409)] as const
 
 export const SessionGroupV2 = HttpApiGroup.make("server.session")
@@ -73,25 +73,27 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
     HttpApiEndpoint.get("active", "/api/session/active", {
       success: data(Schema.Record(text, Schema.Struct({ type: Schema.Literal("running") })))
     }).annotateMerge(operation("v2.session.active", "List running sessions")),
-    HttpApiEndpoint.get("get", sessionPath, { params, success: data(SessionInfoV2), error: missing }).annotateMerge(
-      operation("v2.session.get", "Get session")
-    ),
-    HttpApiEndpoint.delete("remove", sessionPath, { params, success: done, error: missing }).annotateMerge(
+    HttpApiEndpoint.get("get", sessionPath, {
+      params,
+      success: data(SessionInfoV2),
+      error: notFoundError
+    }).annotateMerge(operation("v2.session.get", "Get session")),
+    HttpApiEndpoint.delete("remove", sessionPath, { params, success: noContent, error: notFoundError }).annotateMerge(
       operation("v2.session.remove", "Delete session", "Stops what runs in it, and deletes all sessions below it too.")
     ),
     HttpApiEndpoint.post("fork", `${sessionPath}/fork`, {
       params,
       payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
       success: data(SessionInfoV2),
-      error: missing
+      error: notFoundError
     }).annotateMerge(
       operation("v2.session.fork", "Fork session", "Copies the conversation up to, and without, the given message.")
     ),
     HttpApiEndpoint.post("rename", `${sessionPath}/rename`, {
       params,
       payload: Schema.Struct({ title: text }),
-      success: done,
-      error: missing
+      success: noContent,
+      error: notFoundError
     }).annotateMerge(operation("v2.session.rename", "Rename session")),
     HttpApiEndpoint.post("prompt", `${sessionPath}/prompt`, {
       params,
@@ -109,8 +111,8 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
     }).annotateMerge(operation("v2.session.compact", "Summarize session", "Asks for a summary of the conversation.")),
     HttpApiEndpoint.post("interrupt", `${sessionPath}/interrupt`, {
       params,
-      success: done,
-      error: missing
+      success: noContent,
+      error: notFoundError
     }).annotateMerge(
       operation("v2.session.interrupt", "Interrupt session", "Answers when nothing runs in the session any more.")
     )
@@ -139,10 +141,10 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
           "Stage or move a reversible session boundary and optionally apply its file changes."
         )
       ),
-    HttpApiEndpoint.post("clear", `${sessionPath}/revert/clear`, { params, success: done, error: revertErrors })
+    HttpApiEndpoint.post("clear", `${sessionPath}/revert/clear`, { params, success: noContent, error: revertErrors })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(operation("v2.session.revert.clear", "Clear staged revert")),
-    HttpApiEndpoint.post("commit", `${sessionPath}/revert/commit`, { params, success: done, error: revertErrors })
+    HttpApiEndpoint.post("commit", `${sessionPath}/revert/commit`, { params, success: noContent, error: revertErrors })
       .middleware(SessionLocationMiddleware)
       .annotateMerge(operation("v2.session.revert.commit", "Commit staged revert"))
   )
@@ -161,8 +163,8 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
       return yield* sendUnvalidated(wrapData(withSessions(({ create }) => create({ ...payload, location }))))
     }),
     active: Effect.fn("SessionV2HttpApi.active")(function* () {
-      const running = yield* SessionExecution.use(({ active }) => active())
-      return { data: Object.fromEntries(Array.from(running, (id) => [id, { type: "running" as const }])) }
+      const runningSessions = yield* SessionExecution.use(({ active }) => active())
+      return { data: Object.fromEntries(Array.from(runningSessions, (id) => [id, { type: "running" as const }])) }
     }),
     get: Effect.fn("SessionV2HttpApi.get")(({ params: { sessionID } }) =>
       sendUnvalidated(wrapData(withApiErrors(withSessions(({ get }) => get(sessionID)))))
@@ -187,9 +189,9 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
       admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: { text: "" }, delivery: "compact" })
     ),
     command: Effect.fn("SessionV2HttpApi.command")(function* ({ params, payload }) {
-      const { command, arguments: typed = "", files } = payload
+      const { command, arguments: typedArguments = "", files } = payload
       const { text, ...promptFields } = yield* withApiErrors(
-        SessionCommandV2.use(({ expand }) => expand({ ...params, command, arguments: typed }))
+        SessionCommandV2.use(({ expand }) => expand({ ...params, command, arguments: typedArguments }))
       )
       const choices = { ...choicesOf(payload), ...promptFields }
       return yield* admit({
@@ -225,7 +227,7 @@ const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"
   const { location } = yield* withApiErrors(withSessions(({ get }) => get(input.sessionID)))
   // A run could create a moved folder again at its old place.
   yield* requireFolder(location.directory)
-  return { data: admission(yield* withApiErrors(withSessions(({ prompt }) => prompt(input)))) }
+  return { data: toAdmission(yield* withApiErrors(withSessions(({ prompt }) => prompt(input)))) }
 })
 
 const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" | "agents">): Prompt => ({
@@ -243,15 +245,15 @@ const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" 
 /** Returns the agent and the model of a prompt, which become the session's. */
 function choicesOf({ agent, model, variant }: Omit<PromptPayload, "text">) {
   const { providerID, id = model?.modelID } = model ?? {}
-  const chosen = model?.variant ?? variant
-  const named: SessionModel | undefined =
+  const chosenVariant = model?.variant ?? variant
+  const chosenModel: SessionModel | undefined =
     providerID === undefined || id === undefined
       ? undefined
-      : { id, providerID, ...(chosen !== undefined && { variant: chosen }) }
-  return { ...(agent !== undefined && { agent }), ...(named && { model: named }) }
+      : { id, providerID, ...(chosenVariant !== undefined && { variant: chosenVariant }) }
+  return { ...(agent !== undefined && { agent }), ...(chosenModel && { model: chosenModel }) }
 }
 
-const admission = ({ prompt, delivery, ...input }: SessionInput): SessionAdmission =>
+const toAdmission = ({ prompt, delivery, ...input }: SessionInput): SessionAdmission =>
   delivery === "compact"
     ? { ...input, type: "compaction" }
     : { ...input, type: "user", data: { text: prompt.text }, delivery }

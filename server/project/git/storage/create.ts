@@ -25,7 +25,7 @@ interface CreateInput {
  */
 export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, seed }: CreateInput) {
   const draft = `${gitDirectory}.new`
-  yield* onDisk("Failed to create Git storage", async () => {
+  yield* tryStorageWork("Failed to create Git storage", async () => {
     await rm(draft, { recursive: true, force: true })
     await mkdir(join(draft, "info"), { recursive: true, mode: 0o700 })
   })
@@ -35,8 +35,9 @@ export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, see
     { GIT_DEFAULT_HASH: format }
   )
   yield* gitOutput(["init", "--quiet", "--template="], gitOptions)
-  if (seed !== undefined) yield* onDisk("Failed to configure shared Git objects", () => borrowObjects(draft, seed))
-  yield* onDisk("Failed to create Git storage", async () => {
+  if (seed !== undefined)
+    yield* tryStorageWork("Failed to configure shared Git objects", () => borrowObjects(draft, seed))
+  yield* tryStorageWork("Failed to create Git storage", async () => {
     await appendFile(join(draft, "config"), settings)
     await writeFile(join(draft, "info", "attributes"), noConversions)
     await move(draft, gitDirectory)
@@ -46,15 +47,15 @@ export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, see
 
 async function borrowObjects(gitDirectory: string, seed: Repository) {
   const objects = join(seed.commonDirectory, "objects")
-  const borrowed = await readFile(join(objects, "info", "alternates"), "utf8").catch(() => "")
+  const alternates = await readFile(join(objects, "info", "alternates"), "utf8").catch(() => "")
   let lines = ""
-  for (const line of [".", ...borrowed.split("\n").map((next) => next.trim())]) {
+  for (const line of [".", ...alternates.split("\n").map((next) => next.trim())]) {
     if (line !== "" && (await isDirectory(resolve(objects, line)))) lines += `${resolve(objects, line)}\n`
   }
   await writeFile(join(gitDirectory, "objects", "info", "alternates"), lines)
 }
 
-const onDisk = (message: string, work: () => Promise<void>) =>
+const tryStorageWork = (message: string, work: () => Promise<void>) =>
   Effect.tryPromise({ try: work, catch: (cause) => new GitError({ message, cause }) })
 
 const settings = `[core]

@@ -8,7 +8,7 @@ import { isPdf, parseChanges } from "#server/project/git/diff.ts"
 import { joinNames, parentFoldersOf, pathOf, splitNames, tryLstat } from "#server/project/git/name.ts"
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { type GitOptions, gitOutput, patternEnvironment, runGit } from "#server/project/git/run.ts"
-import { enterNames } from "#server/project/git/scratch-index.ts"
+import { addNamesToIndex } from "#server/project/git/scratch-index.ts"
 import { chooseFitting } from "#server/project/git/storage/room.ts"
 import { findInvalidName, mimeType } from "#server/runtime/file/path.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
@@ -55,36 +55,36 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   )
   const modified = changes.filter(({ status }) => status !== "deleted").map(({ path }) => path)
   const ignored = yield* ignoredAmong(modified, repository, ignores)
-  const known = new Set([...modified.filter((name) => !ignored.has(name)), ...including])
-  const sizes = yield* readableFiles(repository.worktree, new Set([...known, ...untracked]))
+  const alwaysStaged = new Set([...modified.filter((name) => !ignored.has(name)), ...including])
+  const sizes = yield* readableFiles(repository.worktree, new Set([...alwaysStaged, ...untracked]))
 
   const sizeOf = (name: string) => sizes.get(name) ?? 0
   const isLarge = (name: string) => sizeOf(name) > largeFileBytes
   const isTooLarge = (name: string) => sizeOf(name) > (input.maximumUntrackedFileBytes || Infinity)
-  const added = untracked.filter((name) => !known.has(name))
-  const small = new Map(added.filter((name) => !isTooLarge(name)).map((name) => [name, sizeOf(name)]))
-  const fitting = yield* fittingAmong(input, small)
+  const added = untracked.filter((name) => !alwaysStaged.has(name))
+  const smallFiles = new Map(added.filter((name) => !isTooLarge(name)).map((name) => [name, sizeOf(name)]))
+  const fitting = yield* fittingAmong(input, smallFiles)
   const skipped = added.filter((name) => !fitting.has(name))
   for (const name of skipped) sizes.delete(name)
 
   // "update-index" takes exact names in linear time; "add" and "rm" would compare every file with every name.
-  const update = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
+  const updateIndex = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
     names.length === 0
       ? Effect.void
       : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...gitOptions, config, stdin: joinNames(names) })
-  const dropped = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
-  yield* input.beforeStaging?.([...dropped, ...sizes.keys()]) ?? Effect.void
-  yield* update(["--force-remove"], [...dropped, ...placeholders])
+  const removed = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
+  yield* input.beforeStaging?.([...removed, ...sizes.keys()]) ?? Effect.void
+  yield* updateIndex(["--force-remove"], [...removed, ...placeholders])
   const names = [...sizes.keys()]
   const add = ["--add", "--remove", "--replace"]
   const isCompressed = (name: string) => isLarge(name) || isMedia(name) || isPdf(name)
   // A tool may be waiting, and the objects are compressed well when the store is packed.
-  yield* update(
+  yield* updateIndex(
     add,
     names.filter((name) => !isCompressed(name)),
     ["core.looseCompression=1"]
   )
-  yield* update(add, names.filter(isCompressed), ["core.looseCompression=0"])
+  yield* updateIndex(add, names.filter(isCompressed), ["core.looseCompression=0"])
   return { skipped, large: names.filter(isLarge) }
 }, mapToOperationError("refresh"))
 
@@ -96,15 +96,15 @@ const fittingAmong = Effect.fnUntraced(function* (
   added: ReadonlyMap<string, number>
 ) {
   const { gitDirectory, worktree } = repository
-  const total = (sizes: ReadonlyMap<string, number>) => [...sizes.values()].reduce((sum, size) => sum + size, 0)
+  const totalSize = (sizes: ReadonlyMap<string, number>) => [...sizes.values()].reduce((sum, size) => sum + size, 0)
   const { bytes, leftOut } = untrackedUsage.get(gitDirectory) ?? {
     bytes: existsSync(join(gitDirectory, "index")) ? Infinity : 0,
     leftOut: new Map()
   }
-  const news = new Map([...added].filter(([name, size]) => leftOut.get(name) !== size))
-  if (news.size === 0 || bytes + total(news) <= maximumUntrackedBytes) {
-    if (news.size > 0) untrackedUsage.set(gitDirectory, { bytes: bytes + total(news), leftOut })
-    return new Set(news.keys())
+  const newFiles = new Map([...added].filter(([name, size]) => leftOut.get(name) !== size))
+  if (newFiles.size === 0 || bytes + totalSize(newFiles) <= maximumUntrackedBytes) {
+    if (newFiles.size > 0) untrackedUsage.set(gitDirectory, { bytes: bytes + totalSize(newFiles), leftOut })
+    return new Set(newFiles.keys())
   }
   const list = (options: GitOptions) => Effect.map(gitOutput(["ls-files", "-z", "--", scope], options), splitNames)
   const tracked = new Set(
@@ -115,7 +115,7 @@ const fittingAmong = Effect.fnUntraced(function* (
   const fitting = chooseFitting(added, stored, maximumUntrackedBytes)
   const isFitting = ([name]: readonly [string, number]) => fitting.has(name)
   untrackedUsage.set(gitDirectory, {
-    bytes: total(stored) + total(new Map([...added].filter(isFitting))),
+    bytes: totalSize(stored) + totalSize(new Map([...added].filter(isFitting))),
     leftOut: new Map([...added].filter((file) => !isFitting(file)))
   })
   return fitting
@@ -134,16 +134,20 @@ const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores 
       return { untracked: names.filter((name) => !isTemporary(name)), placeholders }
     }
     for (const name of nested) placeholders.add(name)
-    yield* enterNames(gitOptions, nested)
+    yield* addNamesToIndex(gitOptions, nested)
   }
 })
 
 /**
  * Returns the ignored files among the names. Tracked files are never ignored. If git fails, nothing counts as ignored.
  */
-const ignoredAmong = Effect.fnUntraced(function* (names: readonly string[], own: Repository, ignores?: Repository) {
+const ignoredAmong = Effect.fnUntraced(function* (
+  names: readonly string[],
+  storageRepository: Repository,
+  ignores?: Repository
+) {
   if (ignores === undefined || names.length === 0) return new Set<string>()
-  const index = ignores.gitDirectory === own.gitDirectory ? ["--no-index"] : []
+  const index = ignores.gitDirectory === storageRepository.gitDirectory ? ["--no-index"] : []
   // "check-ignore" refuses literal pathspecs. The prefix "./" keeps a leading colon from being read as pathspec magic.
   const { exitCode, stdout } = yield* runGit(["check-ignore", ...index, "--stdin", "-z"], {
     ...gitOptionsFor(ignores, patternEnvironment),

@@ -14,12 +14,12 @@ export function chooseFitting(added: Sizes, stored: Sizes, maxBytes: number) {
   const bytes = new Map<string, number>()
   for (const { size, kind } of all) bytes.set(kind, (bytes.get(kind) ?? 0) + size)
   const fitting = new Set<string>()
-  let left = maxBytes
+  let remainingBytes = maxBytes
   for (const { name, size } of all.toSorted(
     (one, other) => bytes.get(one.kind)! - bytes.get(other.kind)! || one.size - other.size
   )) {
-    if (size > left) continue
-    left -= size
+    if (size > remainingBytes) continue
+    remainingBytes -= size
     if (added.has(name)) fitting.add(name)
   }
   return fitting

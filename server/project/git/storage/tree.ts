@@ -64,18 +64,25 @@ export const changedTree = Effect.fnUntraced(
 
 /** Lists the files that differ between two trees, and with `folders` the folders too. Fails if a tree can't be read. */
 export const changes = Effect.fnUntraced(function* (comparison: Comparison, { folders = false } = {}) {
-  const args = ["diff-tree", "-r", ...(folders ? ["-t"] : []), "--no-renames", "-z", ...(yield* trees(comparison))]
+  const args = [
+    "diff-tree",
+    "-r",
+    ...(folders ? ["-t"] : []),
+    "--no-renames",
+    "-z",
+    ...(yield* treeArguments(comparison))
+  ]
   return parseChanges(yield* gitOutput(args, gitOptionsFor(comparison.repository)))
 }, mapToOperationError("list_files"))
 
-const side = ({ mode, id }: Change["before"]) => (Number(mode) === 0 ? undefined : id)
+const blobIdOf = ({ mode, id }: Change["before"]) => (Number(mode) === 0 ? undefined : id)
 
 /** Compares two trees, with a constant number of git processes for any number of files. */
 export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const { repository, paths } = input
-  const wanted = paths && new Set(paths)
+  const wantedPaths = paths && new Set(paths)
   const all = yield* changes(input)
-  const changed = all.filter(({ path }) => wanted?.has(path) ?? true)
+  const changed = all.filter(({ path }) => wantedPaths?.has(path) ?? true)
   if (changed.length === 0) return []
   const names = changed.map(({ path }) => path)
   const fitArguments = names.join("").length < 20_000 && names.every((name) => name.isWellFormed())
@@ -89,19 +96,19 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
       ],
       { concurrency: 2 }
     )
-  const withoutLost = Effect.gen(function* () {
-    const sides = ({ before, after }: Change) => [before, after].map(side).filter((id) => id !== undefined)
+  const compareExisting = Effect.gen(function* () {
+    const sides = ({ before, after }: Change) => [before, after].map(blobIdOf).filter((id) => id !== undefined)
     const found = yield* findObjects(changed.flatMap(sides), gitOptions)
     const present = changed.filter((change) => sides(change).every((id) => found.has(id)))
     return yield* compare([input.from, yield* changedTree(repository, input.from, present), "--"])
   })
   const [counts, patches] = yield* compare([
-    ...(yield* trees(input)),
+    ...(yield* treeArguments(input)),
     ...(changed.length < all.length && fitArguments ? names : [])
-  ]).pipe(Effect.catch(() => withoutLost))
+  ]).pipe(Effect.catch(() => compareExisting))
   const binaries = changed.filter(({ path }) => counts.get(path)?.isBinary)
   const texts = yield* utf16Changes(
-    binaries.map(({ path, before, after }) => ({ path, before: side(before), after: side(after) })),
+    binaries.map(({ path, before, after }) => ({ path, before: blobIdOf(before), after: blobIdOf(after) })),
     gitOptionsFor(repository),
     input
   )
@@ -124,12 +131,12 @@ export const preview = Effect.fnUntraced(function* (input: {
   readonly context?: number
 }) {
   const { repository, current, files, context } = input
-  const taken = yield* Effect.forEach(new Set(files.values()), (tree) =>
+  const wantedChanges = yield* Effect.forEach(new Set(files.values()), (tree) =>
     Effect.map(changes({ repository, from: current, to: tree }), (found) =>
       found.filter(({ path }) => files.get(path) === tree)
     )
   )
-  const target = yield* changedTree(repository, current, taken.flat())
+  const target = yield* changedTree(repository, current, wantedChanges.flat())
   return yield* treeDiff({ repository, from: current, to: target, context, paths: [...files.keys()] })
 }, mapToOperationError("diff"))
 
@@ -149,7 +156,7 @@ export const readBlobs = (repository: Repository, ids: readonly string[]) =>
   readObjects(ids, gitOptionsFor(repository)).pipe(mapToOperationError("restore"))
 
 /** Tree ids come from stored message parts, which clients can change. Validating them prevents injected git options. */
-const trees = ({ from, to }: Comparison) =>
+const treeArguments = ({ from, to }: Comparison) =>
   [from, to].every((id) => /^[\da-f]{40,64}$/.test(id))
     ? Effect.succeed([from, to, "--"])
     : Effect.fail(new GitError({ message: `No such trees: "${from}", "${to}"` }))

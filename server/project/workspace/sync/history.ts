@@ -50,25 +50,25 @@ const readPage = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: rea
     SELECT json_object('id', event.id, 'aggregate_id', aggregate_id, 'seq', seq, 'type', event.type) AS head, data
     FROM json_each(${JSON.stringify(rows)}) AS page JOIN event ON event.rowid = page.value ORDER BY page.key`
   const lines = yield* Effect.forEach(events, ({ head, data }) => {
-    const whole = hasAttachments(data)
+    const completeData = hasAttachments(data)
       ? Effect.map(parseWithAttachments(db, data), JSON.stringify)
       : Effect.succeed(data)
-    return Effect.map(whole, (data) => `${head.slice(0, -1)},"data":${data}}`)
+    return Effect.map(completeData, (data) => `${head.slice(0, -1)},"data":${data}}`)
   })
   return lines.join(",\n")
 })
 
 /** Parses the events of a response. Fails if the response is truncated. */
 export async function* readHistory({ body }: Response): AsyncGenerator<SerializedEvent, void> {
-  let isWhole = false
+  let isComplete = false
   for await (const line of linesOf(body!)) {
     const text = line.trim()
     if (text === "") continue
-    isWhole = text.endsWith("]")
+    isComplete = text.endsWith("]")
     if (text.startsWith("[{")) return yield* (JSON.parse(text) as readonly HistoryEvent[]).map(toSerialized)
     if (text.startsWith("{")) yield toSerialized(JSON.parse(text.replace(/,$/, "")))
   }
-  if (!isWhole) throw new Error("The history has ended early")
+  if (!isComplete) throw new Error("The history has ended early")
 }
 
 const toSerialized = ({ aggregate_id: aggregateID, ...event }: HistoryEvent): SerializedEvent => ({
@@ -79,9 +79,9 @@ const toSerialized = ({ aggregate_id: aggregateID, ...event }: HistoryEvent): Se
 async function* linesOf(body: ReadableStream<Uint8Array>) {
   let unfinished: string[] = []
   for await (const text of body.pipeThrough(new TextDecoderStream())) {
-    const [end = "", ...begun] = text.split("\n")
+    const [end = "", ...nextLines] = text.split("\n")
     unfinished.push(end)
-    for (const line of begun) {
+    for (const line of nextLines) {
       yield unfinished.join("")
       unfinished = [line]
     }

@@ -22,17 +22,17 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
   { id: workspaceID, name }: Workspace,
   target: RemoteTarget
 ) {
-  const isKnown = yield* recentlyAnnounced
+  const wasPublishedHere = yield* trackPublishedEvents
   let attempt = 0
 
-  const take = Effect.fnUntraced(function* (item: unknown) {
-    if (!isGlobalEvent(item) || item.payload.type === "server.heartbeat" || isKnown(item)) return
+  const handleEvent = Effect.fnUntraced(function* (item: unknown) {
+    if (!isGlobalEvent(item) || item.payload.type === "server.heartbeat" || wasPublishedHere(item)) return
     const { directory, project, payload } = item
     if ("syncEvent" in payload) {
       const { syncEvent } = payload
-      const taken = yield* Effect.exit(replica.store(syncEvent))
-      if (Exit.isFailure(taken)) {
-        yield* Effect.logWarning("failed to replay global event", { workspaceID }, taken.cause)
+      const stored = yield* Effect.exit(replica.store(syncEvent))
+      if (Exit.isFailure(stored)) {
+        yield* Effect.logWarning("failed to replay global event", { workspaceID }, stored.cause)
         // Without this event, every later event of the conversation would be refused too.
         return yield* replica.catchUp(target, syncEvent.aggregateID)
       }
@@ -40,25 +40,25 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
     GlobalBus.emit({ ...(directory && { directory }), ...(project && { project }), workspace: workspaceID, payload })
   })
 
-  const follow = Effect.gen(function* () {
-    const arrived = yield* Queue.bounded<unknown, Cause.Done>(maxQueueLength)
+  const connectAndFollow = Effect.gen(function* () {
+    const eventQueue = yield* Queue.bounded<unknown, Cause.Done>(maxQueueLength)
     const stream = yield* eventsOf(target)
     // Events are buffered before the history is read, so that none in between are lost.
     yield* Effect.forkScoped(
       Effect.ensuring(
-        Stream.runForEach(stream, (item) => Queue.offer(arrived, item)),
-        Queue.end(arrived)
+        Stream.runForEach(stream, (item) => Queue.offer(eventQueue, item)),
+        Queue.end(eventQueue)
       )
     )
     yield* replica.catchUp(target)
     attempt = 0
     statuses.set(workspaceID, "connected")
-    yield* Stream.runForEach(Stream.fromQueue(arrived), take)
+    yield* Stream.runForEach(Stream.fromQueue(eventQueue), handleEvent)
   }).pipe(Effect.scoped)
 
   while (true) {
     statuses.set(workspaceID, "connecting")
-    const exit = yield* Effect.exit(follow)
+    const exit = yield* Effect.exit(connectAndFollow)
     if (Exit.isSuccess(exit)) statuses.set(workspaceID, "disconnected")
     else {
       statuses.set(workspaceID, "error")
@@ -86,7 +86,7 @@ const maxEntries = 10_000
  * Returns a function that tells whether this server has published an event recently, whatever its origin. Without this
  * check, two servers that are connected to each other would forward events back and forth endlessly.
  */
-const recentlyAnnounced = Effect.gen(function* () {
+const trackPublishedEvents = Effect.gen(function* () {
   let older = new Set<string>()
   let newer = new Set<string>()
   const remember = ({ payload }: GlobalEvent) => {

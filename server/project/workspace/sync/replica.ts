@@ -17,9 +17,12 @@ const batchLength = 20
 
 export type Replica = ReturnType<typeof makeReplica>
 
-export function makeReplica(surroundings: Omit<ReplicaContext, "ownerID">, { id: workspaceID, projectID }: Workspace) {
-  const { db, events } = surroundings
-  const context = { ...surroundings, ownerID: workspaceID }
+export function makeReplica(
+  replicaContext: Omit<ReplicaContext, "ownerID">,
+  { id: workspaceID, projectID }: Workspace
+) {
+  const { db, events } = replicaContext
+  const context = { ...replicaContext, ownerID: workspaceID }
   const oneAtATime = Semaphore.makeUnsafe(1)
   /**
    * The last sequence number of each conversation that the other server has sent but that isn't part of this workspace.
@@ -41,11 +44,11 @@ export function makeReplica(surroundings: Omit<ReplicaContext, "ownerID">, { id:
   })
 
   const storeEvent = Effect.fnUntraced(
-    function* (event: SerializedEvent, ours: Set<string> = new Set()) {
+    function* (event: SerializedEvent, acceptedIDs: Set<string> = new Set()) {
       const { aggregateID, seq } = event
       count += 1
-      if (!ours.has(aggregateID) && !(yield* isOurs(event))) return void ignoredSequences.set(aggregateID, seq)
-      ours.add(aggregateID)
+      if (!acceptedIDs.has(aggregateID) && !(yield* isOurs(event))) return void ignoredSequences.set(aggregateID, seq)
+      acceptedIDs.add(aggregateID)
       ignoredSequences.delete(aggregateID)
       yield* events.replay(event, { publish: true, ownerID: workspaceID })
       // The other server may not know the identifier of its own workspace.
@@ -70,34 +73,34 @@ export function makeReplica(surroundings: Omit<ReplicaContext, "ownerID">, { id:
     )
 
   /** Fetches and stores new events. If a conversation fails, the others are still stored. */
-  const fetchHistory = Effect.fnUntraced(function* (target: RemoteTarget, doubtful?: string) {
+  const fetchHistory = Effect.fnUntraced(function* (target: RemoteTarget, refetchedID?: string) {
     const rows = yield* Effect.orDie(db<{ id: string; seq: number }>`
       SELECT session.id, seq FROM session JOIN event_sequence ON aggregate_id = session.id
       WHERE workspace_id = ${workspaceID}`)
     const known = [...ignoredSequences, ...rows.map(({ id, seq }) => [id, seq] as const)]
-    const body = Object.fromEntries(known.filter(([id]) => id !== doubtful))
+    const body = Object.fromEntries(known.filter(([id]) => id !== refetchedID))
     const path = `/sync/history?${new URLSearchParams({ project: projectID })}`
     const response = yield* askForSuccess(target, { path, body }, "Workspace history HTTP failure: ")
 
-    const refused = new Set<string>()
-    const ours = new Set<string>()
+    const failedIDs = new Set<string>()
+    const acceptedIDs = new Set<string>()
     const storeOneByOne = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
       for (const event of batch) {
         const { aggregateID } = event
-        const taken = refused.has(aggregateID) ? Exit.void : yield* Effect.exit(storeResolvingConflict(event))
-        if (Exit.isSuccess(taken)) continue
-        if (Cause.hasInterrupts(taken.cause)) return yield* taken
-        refused.add(aggregateID)
-        yield* Effect.logWarning("failed to replay stored event", { workspaceID, aggregateID }, taken.cause)
+        const result = failedIDs.has(aggregateID) ? Exit.void : yield* Effect.exit(storeResolvingConflict(event))
+        if (Exit.isSuccess(result)) continue
+        if (Cause.hasInterrupts(result.cause)) return yield* result
+        failedIDs.add(aggregateID)
+        yield* Effect.logWarning("failed to replay stored event", { workspaceID, aggregateID }, result.cause)
       }
     })
     const storeBatch = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
-      if (refused.size > 0) return yield* storeOneByOne(batch)
+      if (failedIDs.size > 0) return yield* storeOneByOne(batch)
       // One transaction per batch is much faster. If it fails, it is rolled back, and the events are stored one by one.
-      const together = yield* Effect.exit(
-        db.withTransaction(Effect.forEach(batch, (event) => storeEvent(event, ours), { discard: true }))
+      const batchResult = yield* Effect.exit(
+        db.withTransaction(Effect.forEach(batch, (event) => storeEvent(event, acceptedIDs), { discard: true }))
       )
-      if (Exit.isFailure(together)) yield* storeOneByOne(batch)
+      if (Exit.isFailure(batchResult)) yield* storeOneByOne(batch)
     })
     const history = Stream.fromAsyncIterable(readHistory(response), (error) => error as Error)
     yield* Stream.runForEach(Stream.grouped(history, batchLength), storeBatch)

@@ -13,7 +13,7 @@ export interface ReplicaContext {
   /** The workspace for which events are stored. */
   readonly ownerID: string
   /** Copies this server's version to a new conversation. */
-  readonly keep: (sessionID: string) => Effect.Effect<void, Error>
+  readonly keepCopy: (sessionID: string) => Effect.Effect<void, Error>
 }
 
 /**
@@ -21,7 +21,7 @@ export interface ReplicaContext {
  * all after it. If they contain messages, a copy of the conversation is kept. Changes of its record alone are dropped.
  */
 export const resolveConflict = Effect.fn("Workspace.resolveConflict")(function* (
-  { db, events, ownerID, keep }: ReplicaContext,
+  { db, events, ownerID, keepCopy }: ReplicaContext,
   { id, aggregateID, seq }: SerializedEvent
 ) {
   const [other] = yield* Effect.orDie(db`
@@ -31,7 +31,7 @@ export const resolveConflict = Effect.fn("Workspace.resolveConflict")(function* 
 
   const [lostMessage] = yield* Effect.orDie(db`
     SELECT 1 FROM event WHERE aggregate_id = ${aggregateID} AND seq >= ${seq} AND type <> ${sessionUpdated} LIMIT 1`)
-  if (lostMessage !== undefined) yield* Effect.orDie(keep(aggregateID))
+  if (lostMessage !== undefined) yield* Effect.orDie(keepCopy(aggregateID))
   yield* Effect.gen(function* () {
     const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
       SELECT id, seq, type, data FROM event WHERE aggregate_id = ${aggregateID} AND seq < ${seq} ORDER BY seq`

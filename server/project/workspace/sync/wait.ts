@@ -10,7 +10,7 @@ import { latestSequence } from "#server/runtime/event/stored.ts"
 /** The sequence number of the last event of each aggregate. */
 export type SyncState = Readonly<Record<string, number>>
 
-interface Awaited {
+interface SyncTarget {
   readonly workspaceID: string
   readonly replica: Replica
   readonly state: SyncState
@@ -20,36 +20,36 @@ interface Awaited {
 /** Returns once this server has all events up to `state`, except for conversations that it ignores. */
 export const waitUntilSynced = Effect.fn("Workspace.waitUntilSynced")((
   db: SqlClient.SqlClient,
-  { workspaceID, replica, state, timeoutMs }: Awaited
+  { workspaceID, replica, state, timeoutMs }: SyncTarget
 ) => {
   const synced = Effect.map(
     Effect.forEach(Object.entries(state), ([id, seq]) =>
-      Effect.map(latestSequence(db, id), (own) => own >= seq || replica.isIgnored(id))
+      Effect.map(latestSequence(db, id), (latest) => latest >= seq || replica.isIgnored(id))
     ),
     (reached) => reached.every(Boolean)
   )
   return waitUntil(synced, ({ workspace, payload }) => workspace === workspaceID || payload.type === "sync", timeoutMs)
 })
 
-/** Checks the condition at once, and again after each event that `concerns` selects. */
+/** Checks the condition at once, and again after each event for which `isRelevant` is true. */
 export const waitUntil = <E>(
   isReached: Effect.Effect<boolean, E>,
-  concerns: (event: GlobalEvent) => boolean,
+  isRelevant: (event: GlobalEvent) => boolean,
   timeoutMs: number
 ) =>
   Effect.scoped(
     Effect.gen(function* () {
-      let news = Promise.withResolvers<void>()
-      const hear = (event: GlobalEvent) => void (concerns(event) && news.resolve())
+      let nextEvent = Promise.withResolvers<void>()
+      const onEvent = (event: GlobalEvent) => void (isRelevant(event) && nextEvent.resolve())
       // Subscribes before the first check, so that no event in between is missed.
       yield* Effect.acquireRelease(
-        Effect.sync(() => GlobalBus.on(hear)),
-        () => Effect.sync(() => GlobalBus.off(hear))
+        Effect.sync(() => GlobalBus.on(onEvent)),
+        () => Effect.sync(() => GlobalBus.off(onEvent))
       )
       while (true) {
-        news = Promise.withResolvers()
+        nextEvent = Promise.withResolvers()
         if (yield* isReached) return
-        yield* Effect.promise(() => news.promise)
+        yield* Effect.promise(() => nextEvent.promise)
       }
     })
   ).pipe(

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { ModelV2 } from "#common/v2/provider.ts"
-import { type ConfigV2, documents, latest } from "#server/config/location/config.ts"
+import { type ConfigV2, latest, settingsOf } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
@@ -16,7 +16,7 @@ export const configurationPlugin = (config: ConfigV2["Service"]): ProviderPlugin
   id: "config-provider",
   effect: Effect.fnUntraced(function* ({ integration, catalog }) {
     const entries = yield* config.entries()
-    const providers = documents(entries).flatMap((info) => Object.entries(info.providers ?? {}))
+    const providers = settingsOf(entries).flatMap((info) => Object.entries(info.providers ?? {}))
     const withEnv = new Set(providers.flatMap(([id, { env }]) => (env === undefined ? [] : [id])))
 
     yield* integration.transform((draft) => {
@@ -56,9 +56,9 @@ function applyEntry(model: Editable<ModelV2>, entry: Editable<ModelEntry>) {
   mergeRequest(model.request, request)
   if (request?.variant !== undefined) model.request.variant = request.variant
   for (const { id, ...settings } of variants) {
-    const known = model.variants.find((variant) => variant.id === id) ?? { id, headers: {}, body: {} }
-    if (!model.variants.includes(known)) model.variants.push(known)
-    mergeRequest(known, settings)
+    const target = model.variants.find((variant) => variant.id === id) ?? { id, headers: {}, body: {} }
+    if (!model.variants.includes(target)) model.variants.push(target)
+    mergeRequest(target, settings)
   }
   if (cost !== undefined) {
     model.cost = [cost].flat().map(({ cache, ...prices }) => ({ ...prices, cache: { read: 0, write: 0, ...cache } }))

@@ -25,13 +25,13 @@ export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: Eve
     // Integrations are reloaded first, because they determine which providers are available.
     const reload = Effect.ignoreCause(Effect.andThen(integration.reload(), catalog.reload()), { log: "Error" })
     let feed: Feed = {}
-    const read = Effect.map(catalox.get(), (latest) => void (feed = latest))
+    const readCatalogue = Effect.map(catalox.get(), (latest) => void (feed = latest))
     yield* events.subscribe(Event.CatalogRefreshed).pipe(
-      Stream.runForEach(() => Effect.andThen(read, reload)),
+      Stream.runForEach(() => Effect.andThen(readCatalogue, reload)),
       Effect.forkScoped({ startImmediately: true })
     )
     // If the catalogue is slow, the first request gets only the configured providers, and the others are added later.
-    const first = yield* Effect.forkScoped(read)
+    const first = yield* Effect.forkScoped(readCatalogue)
     if (Option.isNone(yield* Effect.timeoutOption(Fiber.await(first), firstLoadTimeoutMs))) {
       yield* Effect.forkScoped(Effect.andThen(Fiber.await(first), reload))
     }
@@ -84,11 +84,14 @@ function applyModel(
 ) {
   const { npm, api } = feed.provider ?? {}
   // A model with only its own URL uses the provider's package.
-  const own = api === undefined ? npm : (npm ?? provider.npm)
+  const packageName = api === undefined ? npm : (npm ?? provider.npm)
   const { context, input, output } = feed.limit
   Object.assign(model, {
     name,
-    api: { id: feed.id, ...apiOf({ ...(own !== undefined && { npm: own }), ...(api !== undefined && { api }) }) },
+    api: {
+      id: feed.id,
+      ...apiOf({ ...(packageName !== undefined && { npm: packageName }), ...(api !== undefined && { api }) })
+    },
     capabilities: {
       tools: feed.tool_call ?? false,
       input: [...(feed.modalities?.input ?? [])],
@@ -130,7 +133,7 @@ export function costOf(feed: FeedCost = {}): readonly ModelCost[] {
 /** The mode's prices replace the model's. Tiers that only the model has are kept. */
 export function mergeCost(model: readonly ModelCost[], mode: FeedCost | undefined): readonly ModelCost[] {
   if (mode === undefined) return model
-  const [base, ...own] = costOf(mode)
-  const tiers = new Map([...model.slice(1), ...own].map((cost) => [cost.tier?.size, cost]))
+  const [base, ...modeTiers] = costOf(mode)
+  const tiers = new Map([...model.slice(1), ...modeTiers].map((cost) => [cost.tier?.size, cost]))
   return [base!, ...tiers.values()]
 }

@@ -1,11 +1,11 @@
 // Loads the provider packages for the catalogue's models.
 
 import { Effect } from "effect"
-import { type ConfigV2, documents } from "#server/config/location/config.ts"
+import { type ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import type { Npm } from "#server/config/npm/npm.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
-import { packageFactory } from "#server/provider/sdk/factory.ts"
+import { loadPackageFactory } from "#server/provider/sdk/factory.ts"
 
 export const compatiblePlugin: ProviderPlugin = {
   id: "openai-compatible",
@@ -24,14 +24,14 @@ export const compatiblePlugin: ProviderPlugin = {
 export const packagePlugin = (npm: Npm["Service"], config: ConfigV2["Service"]): ProviderPlugin => ({
   id: "dynamic-provider",
   effect: Effect.fnUntraced(function* ({ aisdk }) {
-    const providers = documents(yield* config.entries()).flatMap((info) => Object.values(info.providers ?? {}))
+    const providers = settingsOf(yield* config.entries()).flatMap((info) => Object.values(info.providers ?? {}))
     const apis = providers.flatMap(({ api, models = {} }) => [api, ...Object.values(models).map((model) => model.api)])
-    const named = new Set(apis.flatMap((api) => (api !== undefined && "package" in api ? [api.package] : [])))
+    const namedPackages = new Set(apis.flatMap((api) => (api !== undefined && "package" in api ? [api.package] : [])))
 
     yield* aisdk.sdk(
       Effect.fnUntraced(function* (event) {
         if (event.sdk !== undefined) return
-        const create = yield* packageFactory(npm, named, event.package)
+        const create = yield* loadPackageFactory(npm, namedPackages, event.package)
         event.sdk = yield* Effect.try({ try: () => create(event.options as never), catch: (error) => error })
       })
     )

@@ -12,11 +12,12 @@ export const variantPlugin: ProviderPlugin = {
     catalog.transform((draft) => {
       for (const { provider, models } of draft.provider.list()) {
         for (const model of models.values()) {
-          const own = new Set(model.variants.map(({ id }) => id))
-          const more = generate({ id: model.id, api: withApiDefaults(provider, model) }).filter(
-            ({ id }) => !own.has(id)
+          const existingIDs = new Set(model.variants.map(({ id }) => id))
+          const newVariants = generate({ id: model.id, api: withApiDefaults(provider, model) }).filter(
+            ({ id }) => !existingIDs.has(id)
           )
-          if (more.length > 0) draft.model.update(provider.id, model.id, ({ variants }) => void variants.push(...more))
+          if (newVariants.length > 0)
+            draft.model.update(provider.id, model.id, ({ variants }) => void variants.push(...newVariants))
         }
       }
     })

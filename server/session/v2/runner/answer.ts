@@ -8,7 +8,7 @@ import type { FileChanges, SessionError } from "#common/v2/message.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { getUsage } from "#server/history/usage.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
 import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
@@ -17,15 +17,15 @@ import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
 import { mayRepeat } from "#server/session/retry.ts"
-import { ask } from "#server/session/v2/ask.ts"
 import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
+import { streamAnswer } from "#server/session/v2/stream-answer.ts"
 import { PermissionDeclinedError } from "#server/tool/v2/permission/error.ts"
 import { QuestionV2RejectedError } from "#server/tool/v2/question/question.ts"
 
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 
 interface AnswerInput {
-  readonly announce: ReturnType<typeof announceIn>
+  readonly announce: ReturnType<typeof makeSessionPublisher>
   readonly assistantMessageID: string
   /** Creates the message. */
   readonly begin: Effect.Effect<unknown>
@@ -70,15 +70,15 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     return input.begin
   })
 
-  const perform = (call: EventOf<"tool-call">) =>
+  const runCall = (call: EventOf<"tool-call">) =>
     runTool(call).pipe(
       // Only the tool can be interrupted. Its result is stored in any case.
       Effect.interruptible,
       Effect.catchCause((cause) => {
-        if (Cause.hasInterrupts(cause)) return Effect.succeed(interrupted)
+        if (Cause.hasInterrupts(cause)) return Effect.succeed(interruptedResult)
         const error = Cause.squash(cause)
         isRefused ||= isRefusal(error)
-        return Effect.succeed(failed(error))
+        return Effect.succeed(errorResult(error))
       }),
       Effect.flatMap((settlement) => {
         hasSucceeded ||= settlement.result.type !== "error"
@@ -90,14 +90,14 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   const exchange = Effect.gen(function* () {
     const calls = yield* FiberSet.make<void>()
     // On a timer instead of with the next text, because a model can pause for minutes.
-    yield* Effect.forkScoped(Effect.schedule(publisher.keep, Schedule.spaced("1 second")))
-    const reading = Stream.runForEach(Stream.mapError(ask(client, request, info), asCallError), (event) => {
+    yield* Effect.forkScoped(Effect.schedule(publisher.storeNewText, Schedule.spaced("1 second")))
+    const reading = Stream.runForEach(Stream.mapError(streamAnswer(client, request, info), asCallError), (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
       if (event.type === "finish") finish = event
       const written = Effect.andThen(begin, publisher.write(event))
       if (event.type !== "tool-call" || event.providerExecuted) return written
       hasCalls = true
-      return Effect.andThen(written, FiberSet.run(calls, perform(event)))
+      return Effect.andThen(written, FiberSet.run(calls, runCall(event)))
     })
     // If the connection breaks, tools that have started can still finish.
     const exit = yield* Effect.exit(reading)
@@ -105,7 +105,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     yield* exit
   }).pipe(Effect.scoped)
 
-  const fail = (error: StoredError) =>
+  const storeError = (error: StoredError) =>
     Effect.asVoid(announce(SessionEvent.StepFailed, { assistantMessageID, error: toSessionError(error) }))
 
   const errorOf = (exit: Exit.Exit<void, unknown>, reason: string) => {
@@ -114,11 +114,15 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     return fromError(Cause.squash(exit.cause), { providerID: info.providerID })
   }
 
-  const close = Effect.fnUntraced(function* (exit: Exit.Exit<void, unknown>) {
+  const finishStep = Effect.fnUntraced(function* (exit: Exit.Exit<void, unknown>) {
     const { usage = {}, providerMetadata: metadata, reason = "error" } = finish ?? {}
     const error = errorOf(exit, reason)
     if (error !== undefined && !MessageAbortedError.isInstance(error) && !hasBegun) {
-      return new AnswerFailed({ error, storeFailure: Effect.andThen(begin, fail(error)), mayRepeat: mayRepeat(info) })
+      return new AnswerFailed({
+        error,
+        storeFailure: Effect.andThen(begin, storeError(error)),
+        mayRepeat: mayRepeat(info)
+      })
     }
     yield* begin
     yield* publisher.flush
@@ -133,13 +137,13 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       yield* announce(SessionEvent.StepEnded, { assistantMessageID, finish: reason, cost, tokens, ...changed })
     }
     if (error === undefined) return undefined
-    yield* fail(error)
+    yield* storeError(error)
     return new AnswerFailed({ error, mayRepeat: mayRepeat(info) })
   })
 
   const failure = yield* Effect.uninterruptibleMask((restore) =>
     Effect.flatMap(Effect.exit(restore(exchange)), (exit) =>
-      Effect.flatMap(close(exit), (failure) =>
+      Effect.flatMap(finishStep(exit), (failure) =>
         Exit.isFailure(exit) && Cause.hasInterrupts(exit.cause) ? Effect.interrupt : Effect.succeed(failure)
       )
     )
@@ -154,8 +158,8 @@ const isRefusal = (error: unknown) =>
   error instanceof QuestionV2RejectedError ||
   (error instanceof ToolFailure && error.error instanceof PermissionDeclinedError)
 
-const interrupted: Settlement = { result: { type: "error", value: "The tool was interrupted" } }
-const failed = (error: unknown): Settlement => ({ result: { type: "error", value: errorMessage(error) } })
+const interruptedResult: Settlement = { result: { type: "error", value: "The tool was interrupted" } }
+const errorResult = (error: unknown): Settlement => ({ result: { type: "error", value: errorMessage(error) } })
 
 export const toSessionError = ({ name: type, data }: StoredError): SessionError => ({
   type,

@@ -7,14 +7,14 @@ import type { AgentInfoV2 } from "#common/v2/agent.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { FileAttachment } from "#common/v2/prompt.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import type { SessionInput } from "#server/history/v2/input.ts"
 import { Image } from "#server/project/image.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
 
 /** Replaces a picture that no model accepts by a note. Providers would reject this request and every later one. */
-const withFitting = (images: Image["Service"], part: RequestPart) =>
+const withFittingPicture = (images: Image["Service"], part: RequestPart) =>
   Effect.catch(
     Effect.map(withFittingPictures(images, [part]), ([fitting = part]) => fitting),
     ({ message }): Effect.Effect<RequestPart> =>
@@ -29,7 +29,7 @@ export const makePromotion = Effect.gen(function* () {
 
   return Effect.fnUntraced(function* (
     { id: messageID, sessionID, prompt }: SessionInput,
-    announce: ReturnType<typeof announceIn>,
+    announce: ReturnType<typeof makeSessionPublisher>,
     agent: { readonly id: string; readonly info: AgentInfoV2 | undefined }
   ) {
     const reader = { sessionID, messageID, agent: agent.id, rules: toRuleset(agent.info?.permissions ?? []) }
@@ -42,8 +42,8 @@ export const makePromotion = Effect.gen(function* () {
       })),
       ...(prompt.agents ?? []).map(({ name }) => ({ type: "agent" as const, name }))
     ]
-    const read = (yield* Effect.forEach(attached, (part) => resolve(part, reader))).flat()
-    const parts = yield* Effect.forEach(read, (part) => withFitting(images, part))
+    const resolvedParts = (yield* Effect.forEach(attached, (part) => resolve(part, reader))).flat()
+    const parts = yield* Effect.forEach(resolvedParts, (part) => withFittingPicture(images, part))
     const files = parts.flatMap((part): readonly FileAttachment[] => {
       if (part.type !== "file") return []
       const original = prompt.files?.find(({ name, uri }) => name === part.filename || uri === part.url)

@@ -7,7 +7,7 @@ import type { SqlClient } from "effect/sql"
 import { generateID } from "#common/identifier.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { type Generation, SystemContext } from "#server/config/v2/context/context.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 
 class ContextSnapshotDecodeError extends Schema.TaggedError<ContextSnapshotDecodeError>()(
@@ -34,7 +34,7 @@ interface Row {
 interface Preparation {
   readonly db: SqlClient.SqlClient
   readonly sessionID: string
-  readonly announce: ReturnType<typeof announceIn>
+  readonly announce: ReturnType<typeof makeSessionPublisher>
   /** Reads the context as it is now. */
   readonly load: Effect.Effect<SystemContext>
 }
@@ -42,11 +42,16 @@ interface Preparation {
 /** Returns the context for the next step, and publishes what has changed in it. */
 const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: Preparation) {
   const { db, sessionID, announce, load } = input
-  const [context, row, summarySeq] = yield* Effect.all([load, find(db, sessionID), latestSummary(db, sessionID)], {
+  const [context, row, summarySeq] = yield* Effect.all([load, findEpoch(db, sessionID), latestSummary(db, sessionID)], {
     concurrency: "unbounded"
   })
   if (row === undefined) {
-    return yield* store(db, sessionID, yield* latestSequence(db, sessionID), yield* SystemContext.initialize(context))
+    return yield* storeEpoch(
+      db,
+      sessionID,
+      yield* latestSequence(db, sessionID),
+      yield* SystemContext.initialize(context)
+    )
   }
   const stored = { baseline: row.baseline, baselineSeq: row.baseline_seq }
   const snapshot = yield* Effect.mapError(
@@ -58,14 +63,14 @@ const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: P
   const outcome = yield* isReplaced ? SystemContext.replace(context) : SystemContext.reconcile(context, snapshot)
   if (outcome._tag === "ReplacementReady") {
     const seq = isReplaced ? summarySeq : yield* latestSequence(db, sessionID)
-    return yield* store(db, sessionID, seq, outcome.generation)
+    return yield* storeEpoch(db, sessionID, seq, outcome.generation)
   }
   if (outcome._tag === "Updated") {
     const json = JSON.stringify(outcome.snapshot)
     // In the transaction of the event: after a crash between them, the model would get the change twice, or never.
-    const advance = db`UPDATE session_context_epoch SET snapshot = ${json} WHERE session_id = ${sessionID}`
+    const storeSnapshot = db`UPDATE session_context_epoch SET snapshot = ${json} WHERE session_id = ${sessionID}`
     const update = { messageID: generateID("message"), text: outcome.text }
-    yield* announce(SessionEvent.ContextUpdated, update, { commit: () => Effect.asVoid(Effect.orDie(advance)) })
+    yield* announce(SessionEvent.ContextUpdated, update, { commit: () => Effect.asVoid(Effect.orDie(storeSnapshot)) })
   }
   return stored
 })
@@ -76,13 +81,13 @@ export const prepareEpoch = (input: Preparation) =>
     Effect.logWarning("the context of a session is told anew", {
       sessionID: input.sessionID,
       reason: error.message
-    }).pipe(Effect.andThen(forget(input)), Effect.andThen(prepareOnce(input)))
+    }).pipe(Effect.andThen(deleteEpoch(input)), Effect.andThen(prepareOnce(input)))
   )
 
-const forget = ({ db, sessionID }: Preparation) =>
+const deleteEpoch = ({ db, sessionID }: Preparation) =>
   db`DELETE FROM session_context_epoch WHERE session_id = ${sessionID}`.pipe(db.withTransaction, Effect.orDie)
 
-const find = (db: SqlClient.SqlClient, sessionID: string) =>
+const findEpoch = (db: SqlClient.SqlClient, sessionID: string) =>
   Effect.map(Effect.orDie(db<Row>`SELECT * FROM session_context_epoch WHERE session_id = ${sessionID}`), ([row]) => row)
 
 /** Returns the sequence number of the latest summary, or -1 if there is none. */
@@ -93,7 +98,12 @@ const latestSummary = (db: SqlClient.SqlClient, sessionID: string) =>
     ([row]) => row?.seq ?? -1
   )
 
-function store(db: SqlClient.SqlClient, sessionID: string, baselineSeq: number, { baseline, snapshot }: Generation) {
+function storeEpoch(
+  db: SqlClient.SqlClient,
+  sessionID: string,
+  baselineSeq: number,
+  { baseline, snapshot }: Generation
+) {
   const row = {
     session_id: sessionID,
     baseline,

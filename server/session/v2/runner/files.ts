@@ -7,41 +7,43 @@ import { canWrite } from "#server/session/step-record.ts"
 import { type Changes, watchToolChanges } from "#server/session/tool-changes.ts"
 
 export function watchFiles(snapshots: SnapshotV2["Service"]) {
-  const recorded: Fiber.Fiber<Changes>[] = []
+  const comparisons: Fiber.Fiber<Changes>[] = []
   let isComplete = true
   let start: string | undefined
   const toolChanges = watchToolChanges({
     snapshots,
     capture: Effect.fnUntraced(function* () {
-      yield* Fiber.awaitAll(recorded)
+      yield* Fiber.awaitAll(comparisons)
       const before = yield* snapshots.track()
       isComplete &&= before !== undefined
       return before
     }),
-    open: ({ hash }) => {
+    startRecording: ({ hash }) => {
       start ??= hash
-      return Effect.succeed((changes) => Effect.map(Effect.forkDetach(changes), (fiber) => void recorded.push(fiber)))
+      return Effect.succeed((changes) =>
+        Effect.map(Effect.forkDetach(changes), (fiber) => void comparisons.push(fiber))
+      )
     }
   })
-  const named = (files: readonly string[]) => files.map((file) => relative(snapshots.root, file))
+  const relativePaths = (files: readonly string[]) => files.map((file) => relative(snapshots.root, file))
 
   return {
     /** Wraps the work of a tool. */
-    during: (tool: string, input: unknown) => (canWrite(tool) ? toolChanges.during(input) : <A>(work: A) => work),
+    watchTool: (tool: string, input: unknown) => (canWrite(tool) ? toolChanges.watchTool(input) : <A>(work: A) => work),
     /** Returns an empty object if no tool could change files, or if the changes are unknown. */
     changes: Effect.gen(function* () {
       yield* toolChanges.end
-      const found = yield* Fiber.joinAll(recorded)
+      const found = yield* Fiber.joinAll(comparisons)
       const last = found.at(-1)
       if (!isComplete || start === undefined || last === undefined || found.includes(undefined)) return {}
       const changes = found.flatMap((one) =>
         (one?.patches ?? []).map(({ hash, after = hash, files, doubtful, large, beyond }) => ({
           start: hash,
           end: after,
-          files: named(files),
-          ...(doubtful && { doubtful: named(doubtful) }),
-          ...(large && { large: named(large) }),
-          ...(beyond && { beyond: named(beyond) })
+          files: relativePaths(files),
+          ...(doubtful && { doubtful: relativePaths(doubtful) }),
+          ...(large && { large: relativePaths(large) }),
+          ...(beyond && { beyond: relativePaths(beyond) })
         }))
       )
       const files = [

@@ -33,7 +33,7 @@ class ModelUnavailableError extends Schema.TaggedError<ModelUnavailableError>()(
   }
 }
 
-interface Resolved {
+interface ResolvedModel {
   readonly model: Model
   readonly info: ModelV2
 }
@@ -45,7 +45,7 @@ export class SessionRunnerModel extends Context.Service<
     readonly resolve: (
       session: Pick<SessionInfoV2, "id" | "model">
     ) => Effect.Effect<
-      Resolved,
+      ResolvedModel,
       ModelNotSelectedError | ModelUnavailableError | VariantUnavailableError | UnsupportedApiError | RenewalFailed
     >
   }
@@ -62,7 +62,7 @@ function* make() {
   const catalog = yield* CatalogV2
   const { connection } = yield* Integration
 
-  const choose = Effect.fnUntraced(function* ({ id: sessionID, model }: Pick<SessionInfoV2, "id" | "model">) {
+  const chooseModel = Effect.fnUntraced(function* ({ id: sessionID, model }: Pick<SessionInfoV2, "id" | "model">) {
     if (model === undefined) {
       const preferred = yield* catalog.model.default()
       const all = yield* catalog.model.available()
@@ -76,7 +76,7 @@ function* make() {
 
   return SessionRunnerModel.of({
     resolve: Effect.fn("SessionRunnerModel.resolve")(function* (session) {
-      const info = yield* choose(session)
+      const info = yield* chooseModel(session)
       const provider = yield* catalog.provider.get(info.providerID)
       const active = yield* connection.active(provider?.integrationID ?? info.providerID)
       const credential = active && (yield* connection.resolve(active))

@@ -10,23 +10,24 @@ import type { PdfText } from "#server/session/pdf-text.ts"
 export function withPdfText(messages: readonly Message[], textOf: PdfText) {
   const asText = (base64: string, name: string | undefined): Effect.Effect<TextPart> =>
     Effect.map(textOf(base64, name), (text) => ({ type: "text", text }))
-  const shown = (part: MediaPart | TextPart): Effect.Effect<MediaPart | TextPart> =>
+  const replacePDF = (part: MediaPart | TextPart): Effect.Effect<MediaPart | TextPart> =>
     part.type === "media" && part.mediaType === PDF_MIME && typeof part.data === "string"
       ? asText(part.data, part.filename)
       : Effect.succeed(part)
-  const shownItem = (item: ToolContent): Effect.Effect<ToolContent> =>
+  const replaceInItem = (item: ToolContent): Effect.Effect<ToolContent> =>
     item.type === "file" && item.mime === PDF_MIME && item.uri.startsWith("data:")
       ? asText(item.uri.slice(item.uri.indexOf(",") + 1), item.name)
       : Effect.succeed(item)
-  const shownResult = Effect.fnUntraced(function* (part: ToolResultPart) {
+  const replaceInResult = Effect.fnUntraced(function* (part: ToolResultPart) {
     if (part.result.type !== "content") return part
-    return { ...part, result: { ...part.result, value: yield* Effect.forEach(part.result.value, shownItem) } }
+    return { ...part, result: { ...part.result, value: yield* Effect.forEach(part.result.value, replaceInItem) } }
   })
   return Effect.forEach(
     messages,
     Effect.fnUntraced(function* (message): Effect.fn.Return<Message> {
-      if (message.role === "user") return { ...message, content: yield* Effect.forEach(message.content, shown) }
-      if (message.role === "tool") return { ...message, content: yield* Effect.forEach(message.content, shownResult) }
+      if (message.role === "user") return { ...message, content: yield* Effect.forEach(message.content, replacePDF) }
+      if (message.role === "tool")
+        return { ...message, content: yield* Effect.forEach(message.content, replaceInResult) }
       return message
     })
   )

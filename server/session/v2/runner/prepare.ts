@@ -12,7 +12,7 @@ import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
 import { shortReason } from "#server/history/refused-file.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { messagesWithNewFiles, withoutRefusedFiles, withRefusal } from "#server/history/v2/refused-file.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
@@ -36,7 +36,7 @@ export const makePreparation = Effect.gen(function* () {
   const contextRegistry = yield* SystemContextRegistry
   const tools = yield* ToolRegistryV2
 
-  return Effect.fnUntraced(function* (session: SessionInfoV2, announce: ReturnType<typeof announceIn>) {
+  return Effect.fnUntraced(function* (session: SessionInfoV2, announce: ReturnType<typeof makeSessionPublisher>) {
     const agent = yield* agents.select(session.agent)
     const load = Effect.all([contextRegistry.load(), references.load(), skills.load({ agent: agent.info })], {
       concurrency: "unbounded"
@@ -53,12 +53,12 @@ export const makePreparation = Effect.gen(function* () {
     )
     const messages = yield* store.runnerContext(session.id, epoch.baselineSeq)
     const sentMessages = yield* SessionHistory.withFilesOfPrompt(db, session.id, messages.filter(isRelevant))
-    const ref = {
+    const modelRef = {
       providerID: info.providerID,
       id: info.id,
       ...(session.model?.variant && { variant: session.model.variant })
     }
-    const offered = yield* tools.materialize(agent.info?.permissions)
+    const toolSet = yield* tools.materialize(agent.info?.permissions)
     const reader = { providerID: info.providerID, id: info.id, readable: readableBy(info) }
     const convert = (history: readonly SessionMessage[]) => {
       const conversation = toLLMMessages(
@@ -73,7 +73,7 @@ export const makePreparation = Effect.gen(function* () {
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
       messages: yield* convert(sentMessages),
-      tools: canCallTools(info) ? offered.definitions : [],
+      tools: canCallTools(info) ? toolSet.definitions : [],
       http: agent.info?.request
     })
 
@@ -84,14 +84,14 @@ export const makePreparation = Effect.gen(function* () {
     const withoutNewFiles = Effect.fnUntraced(function* (reason: string) {
       const messageIDs = messagesWithNewFiles(sentMessages, reader)
       if (messageIDs.length === 0) return undefined
-      const refusal = { messageIDs, model: ref, reason: shortReason(reason) }
+      const refusal = { messageIDs, model: modelRef, reason: shortReason(reason) }
       const marked = sentMessages.map((message) =>
         messageIDs.includes(message.id) ? withRefusal(message, refusal) : message
       )
       const store = announce(SessionEvent.FilesRefused, refusal)
       return { request: { ...request, messages: yield* convert(marked) }, store }
     })
-    return { agent, info, ref, messages, offered, request, withoutNewFiles }
+    return { agent, info, modelRef, messages, toolSet, request, withoutNewFiles }
   })
 })
 

@@ -6,8 +6,8 @@ import { isRecord } from "#common/json.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionError } from "#common/v2/message.ts"
 import { forgetText, rememberText } from "#server/history/live-text.ts"
-import type { announceIn } from "#server/history/v2/announce.ts"
-import { liveKey } from "#server/history/v2/live-answer.ts"
+import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
+import { liveTextKey } from "#server/history/v2/live-answer.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -19,39 +19,44 @@ export interface Settlement {
   readonly outputPaths?: readonly string[]
 }
 
-export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>, assistantMessageID: string) {
+export function createLLMEventPublisher(announce: ReturnType<typeof makeSessionPublisher>, assistantMessageID: string) {
   const publish = <Definition extends EventDefinition>(
     definition: Definition,
     data: Omit<EventData<Definition>, "sessionID" | "timestamp" | "assistantMessageID">
   ) => Effect.asVoid(announce(definition, { assistantMessageID, ...data } as never))
 
   const forgetLiveText = (type: "text" | "reasoning", id: string) =>
-    Effect.sync(() => forgetText(liveKey(assistantMessageID, type, id)))
+    Effect.sync(() => forgetText(liveTextKey(assistantMessageID, type, id)))
   const texts = fragments("Text", (textID, text, metadata) =>
     Effect.andThen(
-      publish(SessionEvent.TextEnded, { textID, text, ...marked(metadata) }),
+      publish(SessionEvent.TextEnded, { textID, text, ...metadataField(metadata) }),
       forgetLiveText("text", textID)
     )
   )
   const reasonings = fragments("Reasoning", (reasoningID, text, metadata) =>
     Effect.andThen(
-      publish(SessionEvent.ReasoningEnded, { reasoningID, text, ...marked(metadata) }),
+      publish(SessionEvent.ReasoningEnded, { reasoningID, text, ...metadataField(metadata) }),
       forgetLiveText("reasoning", reasoningID)
     )
   )
   const inputs = fragments("Tool input", (callID, text) => publish(SessionEvent.ToolInputEnded, { callID, text }))
   /** Calls whose input has begun to arrive. */
-  const begun = new Set<string>()
+  const startedInputs = new Set<string>()
 
   const startInput = (callID: string, name: string) => {
-    begun.add(callID)
+    startedInputs.add(callID)
     return Effect.andThen(inputs.start(callID), publish(SessionEvent.ToolInputStarted, { callID, name }))
   }
-  const call = Effect.fnUntraced(function* ({ id, name, input, ...event }: LLMEvent & { readonly type: "tool-call" }) {
+  const publishCall = Effect.fnUntraced(function* ({
+    id,
+    name,
+    input,
+    ...event
+  }: LLMEvent & { readonly type: "tool-call" }) {
     // Not every protocol streams the input of a call.
-    if (!begun.delete(id)) yield* startInput(id, name)
+    if (!startedInputs.delete(id)) yield* startInput(id, name)
     if (inputs.isOpen(id)) yield* inputs.end(id)
-    begun.delete(id)
+    startedInputs.delete(id)
     yield* publish(SessionEvent.ToolCalled, {
       callID: id,
       tool: name,
@@ -78,7 +83,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     event: { readonly id: string; readonly text: string },
     whole: string
   ) => {
-    rememberText(liveKey(assistantMessageID, type, event.id), whole)
+    rememberText(liveTextKey(assistantMessageID, type, event.id), whole)
     return { delta: event.text, offset: whole.length - event.text.length }
   }
 
@@ -87,7 +92,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
       case "text-start":
         return Effect.andThen(
           texts.start(event.id),
-          publish(SessionEvent.TextStarted, { textID: event.id, ...marked(event.providerMetadata) })
+          publish(SessionEvent.TextStarted, { textID: event.id, ...metadataField(event.providerMetadata) })
         )
       case "text-delta":
         return Effect.flatMap(texts.append(event.id, event.text), (text) =>
@@ -98,7 +103,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
       case "reasoning-start":
         return Effect.andThen(
           reasonings.start(event.id),
-          publish(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...marked(event.providerMetadata) })
+          publish(SessionEvent.ReasoningStarted, { reasoningID: event.id, ...metadataField(event.providerMetadata) })
         )
       case "reasoning-delta":
         return Effect.flatMap(reasonings.append(event.id, event.text), (text) =>
@@ -116,7 +121,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
       case "tool-input-end":
         return inputs.end(event.id)
       case "tool-call":
-        return call(event)
+        return publishCall(event)
       case "tool-result":
         return settle(event.id, event, providerOf(event))
       case "tool-error":
@@ -130,7 +135,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     write,
     settle,
     /** Stores the text that has arrived since the last call. */
-    keep: Effect.suspend(() =>
+    storeNewText: Effect.suspend(() =>
       Effect.all(
         [
           ...reasonings
@@ -159,7 +164,7 @@ const providerOf = ({
   readonly providerMetadata?: ProviderMetadata
 }): Provider => ({ executed, ...(metadata && { metadata }) })
 
-const marked = (providerMetadata: ProviderMetadata | undefined) =>
+const metadataField = (providerMetadata: ProviderMetadata | undefined) =>
   providerMetadata === undefined ? {} : { providerMetadata }
 
 function settledOutput({
@@ -179,38 +184,38 @@ function fragments(
   kind: string,
   ended: (id: string, text: string, metadata?: ProviderMetadata) => Effect.Effect<void>
 ) {
-  const open = new Map<string, { text: string; kept: number }>()
+  const openTexts = new Map<string, { text: string; storedLength: number }>()
   const find = (id: string, what: string) =>
     Effect.suspend(() => {
-      const fragment = open.get(id)
+      const fragment = openTexts.get(id)
       return fragment === undefined ? defect(`${kind} ${what} before start: ${id}`) : Effect.succeed(fragment)
     })
   const end = (id: string, metadata?: ProviderMetadata) =>
     Effect.flatMap(find(id, "end"), ({ text }) => {
-      open.delete(id)
+      openTexts.delete(id)
       return ended(id, text, metadata)
     })
 
   return {
     start: (id: string) =>
       Effect.suspend(() => {
-        if (open.has(id)) return defect(`Duplicate ${kind} start: ${id}`)
-        open.set(id, { text: "", kept: 0 })
+        if (openTexts.has(id)) return defect(`Duplicate ${kind} start: ${id}`)
+        openTexts.set(id, { text: "", storedLength: 0 })
         return Effect.void
       }),
     /** Returns the whole text so far. */
     append: (id: string, piece: string) => Effect.map(find(id, "delta"), (fragment) => (fragment.text += piece)),
     /** Returns the text that has arrived since the last call. */
     takeNews: () =>
-      [...open].flatMap(([id, fragment]) => {
-        const text = fragment.text.slice(fragment.kept)
-        fragment.kept = fragment.text.length
+      [...openTexts].flatMap(([id, fragment]) => {
+        const text = fragment.text.slice(fragment.storedLength)
+        fragment.storedLength = fragment.text.length
         return text === "" ? [] : [{ id, text }]
       }),
     end,
-    isOpen: (id: string) => open.has(id),
+    isOpen: (id: string) => openTexts.has(id),
     /** Ends all open texts, in the order in which they began. */
-    flush: Effect.suspend(() => Effect.forEach([...open.keys()], (id) => end(id), { discard: true }))
+    flush: Effect.suspend(() => Effect.forEach([...openTexts.keys()], (id) => end(id), { discard: true }))
   }
 }
 

@@ -14,7 +14,7 @@ import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
-import { announceIn } from "#server/history/v2/announce.ts"
+import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
@@ -50,13 +50,13 @@ export class SessionRunner extends Context.Service<
   {
     /**
      * Runs until no prompt waits in the session. With `force`, it also continues an answer that failed or was stopped.
-     * Errors are stored in the conversation too. `begun` is run as soon as a stop can no longer leave out a waiting
+     * Errors are stored in the conversation too. `onBegin` is run as soon as a stop can no longer leave out a waiting
      * prompt.
      */
     readonly run: (input: {
       readonly sessionID: string
       readonly force: boolean
-      readonly begun: Effect.Effect<void>
+      readonly onBegin: Effect.Effect<void>
     }) => Effect.Effect<void, Error>
     /** Tells the user why no run could start, in the conversation too. */
     readonly refuse: (sessionID: string, cause: Cause.Cause<unknown>) => Effect.Effect<void>
@@ -97,7 +97,7 @@ class SummaryMissing extends Data.TaggedError("SummaryMissing") {
   override readonly message = "The conversation could not be summarized"
 }
 
-type Announce = ReturnType<typeof announceIn>
+type Announce = ReturnType<typeof makeSessionPublisher>
 /** The run continues after a "failed" step too. */
 type Outcome = "continued" | "failed" | "answered" | Compacted
 /** Whether the model had written something or changed a file since the summary before. */
@@ -127,7 +127,7 @@ function* make() {
    * Every iteration reads the session again, so that prompts which arrived meanwhile are answered too. It then does one
    * thing: it writes a summary that was asked for, or takes one step.
    */
-  const work = Effect.fnUntraced(function* (sessionID: string, isUnanswered: boolean) {
+  const answerPrompts = Effect.fnUntraced(function* (sessionID: string, isUnanswered: boolean) {
     let isOpen = isUnanswered
     let isSummaryMissing = false
     let step = 0
@@ -139,7 +139,7 @@ function* make() {
     while (true) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
-      const announce = announceIn(events, session)
+      const announce = makeSessionPublisher(events, session)
       const waiting = yield* SessionInput.pending(db, sessionID)
 
       const request = waiting.find(({ delivery }) => delivery === "compact")
@@ -200,7 +200,7 @@ function* make() {
     { step, mayCompact }: StepOptions
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
-    const { agent, info, ref, messages, offered, request, withoutNewFiles } = yield* prepare(session, announce)
+    const { agent, info, modelRef, messages, toolSet, request, withoutNewFiles } = yield* prepare(session, announce)
     if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) {
       return compactedAfter(messages)
     }
@@ -208,13 +208,13 @@ function* make() {
     const isLast = step >= (agent.info?.steps ?? Infinity)
     yield* inBackground("generate title", generateTitle(session, info, messages))
     const files = watchFiles(snapshots)
-    const inOrder = afterEarlierEdits()
+    const waitForEdits = afterEarlierEdits()
     const assistantMessageID = generateID("message")
     const attempt = (request: LLMRequest) =>
       answer({
         announce,
         assistantMessageID,
-        begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
+        begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: modelRef }),
         client,
         info,
         request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
@@ -223,9 +223,9 @@ function* make() {
           const progress = (structured: JsonRecord) =>
             announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
           return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
-            Effect.andThen(offered.settle({ ...caller, call: { id, name, input }, progress })),
-            files.during(name, input),
-            inOrder(name)
+            Effect.andThen(toolSet.settle({ ...caller, call: { id, name, input }, progress })),
+            files.watchTool(name, input),
+            waitForEdits(name)
           )
         },
         changes: files.changes
@@ -234,8 +234,8 @@ function* make() {
     const leaveOutFiles = Effect.fnUntraced(function* (failure: AnswerFailed) {
       const { error, storeFailure } = failure
       const isAboutFile = storeFailure !== undefined && mayConcernFile(error) && "message" in error.data
-      const other = isAboutFile ? yield* withoutNewFiles(`${error.data.message}`) : undefined
-      return yield* other === undefined ? failure : Effect.tap(attempt(other.request), other.store)
+      const withoutFiles = isAboutFile ? yield* withoutNewFiles(`${error.data.message}`) : undefined
+      return yield* withoutFiles === undefined ? failure : Effect.tap(attempt(withoutFiles.request), withoutFiles.store)
     })
     const result = yield* Effect.result(Effect.catch(attempt(request), leaveOutFiles))
     if (Result.isSuccess(result)) {
@@ -271,7 +271,7 @@ function* make() {
    * Adds the prompts that a stopped run hasn't reached to the conversation, so that the user sees them. They are
    * answered with the next prompt.
    */
-  const showWaiting = Effect.fnUntraced(function* (
+  const showWaitingPrompts = Effect.fnUntraced(function* (
     sessionID: string,
     isShown: (input: SessionInput) => boolean = () => true
   ) {
@@ -281,14 +281,14 @@ function* make() {
     const prompts = (yield* SessionInput.pending(db, sessionID)).filter(
       (input) => input.delivery !== "compact" && isShown(input)
     )
-    for (const prompt of prompts) yield* promote(prompt, announceIn(events, session), agent)
+    for (const prompt of prompts) yield* promote(prompt, makeSessionPublisher(events, session), agent)
   })
 
   /** Stores an error that occurred before the model was asked, like a failed answer. */
   const storeError = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
     const session = yield* store.get(id)
     if (session === undefined) return
-    const announce = announceIn(events, session)
+    const announce = makeSessionPublisher(events, session)
     const assistantMessageID = generateID("message")
     const { agent = (yield* agents.select(undefined)).id, model = { providerID: "", id: "" } } = session
     yield* announce(SessionEvent.StepStarted, { assistantMessageID, agent, model })
@@ -301,13 +301,13 @@ function* make() {
       if (session === undefined) return
       const error = failureOf(cause)
       // Attachments can't be read yet, so prompts with some wait for the next run.
-      yield* showWaiting(sessionID, ({ prompt }) => !prompt.files?.length && !prompt.agents?.length)
+      yield* showWaitingPrompts(sessionID, ({ prompt }) => !prompt.files?.length && !prompt.agents?.length)
       yield* Effect.ensuring(
         storeError(session, error),
-        announceIn(events, session)(SessionEvent.ExecutionFailed, { error })
+        makeSessionPublisher(events, session)(SessionEvent.ExecutionFailed, { error })
       )
     }),
-    run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force, begun }) {
+    run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force, onBegin }) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
       const waiting = yield* SessionInput.pending(db, sessionID)
@@ -316,12 +316,12 @@ function* make() {
       const isOpen = !isForSummary && isUnanswered(yield* store.context(sessionID), force)
       // The previous run has already answered the prompts for which this one was started.
       if (!isOpen && waiting.length === 0) return
-      const announce = announceIn(events, session)
+      const announce = makeSessionPublisher(events, session)
       yield* announce(SessionEvent.ExecutionStarted, {})
-      yield* Effect.onExit(Effect.andThen(begun, work(sessionID, isOpen)), (exit) => {
+      yield* Effect.onExit(Effect.andThen(onBegin, answerPrompts(sessionID, isOpen)), (exit) => {
         if (Exit.isSuccess(exit)) return announce(SessionEvent.ExecutionSucceeded, {})
         if (Cause.hasInterruptsOnly(exit.cause)) {
-          return Effect.ensuring(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
+          return Effect.ensuring(showWaitingPrompts(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
         }
         const error = failureOf(exit.cause)
         const isReported = Cause.squash(exit.cause) instanceof AnswerFailed

@@ -11,8 +11,8 @@ import { LLMClient } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { collectText, titleFrom } from "#server/session/title.ts"
-import { ask } from "#server/session/v2/ask.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
+import { streamAnswer } from "#server/session/v2/stream-answer.ts"
 
 /** In characters. The beginning of a long text is enough for a title. */
 const maxTextLength = 8000
@@ -26,7 +26,7 @@ export const makeTitle = Effect.gen(function* () {
 
   return Effect.fn("SessionRunner.title")(function* (
     { id, parentID, title }: SessionInfoV2,
-    answering: ModelV2,
+    answeringModel: ModelV2,
     messages: readonly SessionMessage[]
   ) {
     const [first, second] = messages.filter((message) => message.type === "user")
@@ -34,10 +34,10 @@ export const makeTitle = Effect.gen(function* () {
     if (parentID !== undefined || !isDefaultTitle(title) || !first || second || !isFirstAttempt) return
     const agent = yield* agents.get("title")
     if (agent === undefined) return
-    const small = (yield* catalog.model.small(answering.providerID)) ?? answering
+    const smallModel = (yield* catalog.model.small(answeringModel.providerID)) ?? answeringModel
     const { model, info } = yield* models.resolve({
       id,
-      model: agent.model ?? { providerID: small.providerID, id: small.id }
+      model: agent.model ?? { providerID: smallModel.providerID, id: smallModel.id }
     })
     const names = (first.files ?? []).map(({ mime, name = "file" }) => `[Attached ${mime}: ${name}]`)
     const text = [first.text.slice(0, maxTextLength), ...names].join("\n")
@@ -48,8 +48,8 @@ export const makeTitle = Effect.gen(function* () {
       retries: 2,
       prompt: `Generate a title for this conversation:\n\n${text}`
     })
-    const answer = yield* collectText(ask(client, request, info))
-    const made = titleFrom(answer)
-    if (made !== undefined) yield* sessions.setGeneratedTitle({ sessionID: id, title: made })
+    const answer = yield* collectText(streamAnswer(client, request, info))
+    const newTitle = titleFrom(answer)
+    if (newTitle !== undefined) yield* sessions.setGeneratedTitle({ sessionID: id, title: newTitle })
   })
 })

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { AssistantMessage, SessionMessage } from "#common/v2/message.ts"
-import { isAskedAgain } from "#server/session/loop/final-answer.ts"
+import { shouldAskAgain } from "#server/session/loop/final-answer.ts"
 import { isStuck } from "#server/session/tool/repetition.ts"
 import { assertPermission } from "#server/tool/v2/call.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -16,7 +16,7 @@ const answersIn = (messages: readonly SessionMessage[]) =>
 
 /** Whether the model has to be asked again after its newest answer, which `messages` doesn't contain yet. */
 export const isCutShort = (messages: readonly SessionMessage[], newest: AssistantMessage) =>
-  isAskedAgain([...answersIn(messages), newest].map(({ content: parts, ...answer }) => ({ ...answer, parts })))
+  shouldAskAgain([...answersIn(messages), newest].map(({ content: parts, ...answer }) => ({ ...answer, parts })))
 
 /** Asks the user if the model repeats a call although nothing new comes of it. */
 export const askAboutRepetition = Effect.fnUntraced(function* (

@@ -40,26 +40,26 @@ export class FileMutationV2 extends Context.Service<
   {
     readonly write: (input: Write) => Mutation<"write">
     /**
-     * Replaces a text and keeps its encoding, byte-order mark and line endings. `agree` asks for permission. Fails if
-     * the model doesn't know all of the old text, or if it changed while `agree` was running.
+     * Replaces a text and keeps its encoding, byte-order mark and line endings. Runs `askPermission` before. Fails if
+     * the model doesn't know all of the old text, or if it changed while `askPermission` was running.
      */
     readonly writeTextPreservingBom: <Denied = never>(input: {
       readonly call: FileCall
       readonly target: WriteTarget
       readonly content: string
-      readonly agree?: Effect.Effect<void, Denied>
+      readonly askPermission?: Effect.Effect<void, Denied>
     }) => Mutation<"write", Denied | FileChangedError | UnreadFileError | TextFileError>
     readonly create: (input: Write) => Mutation<"write", TargetExistsError>
     readonly writeIfUnchanged: (
       input: Write & { readonly expected: Uint8Array }
     ) => Mutation<"write", StaleContentError>
     readonly remove: (input: { readonly target: WriteTarget }) => Mutation<"remove">
-    /** Changes all files or none, after `agree` has succeeded. */
+    /** Changes all files or none, after `askPermission` has succeeded. */
     readonly change: <E, Denied>(input: {
       readonly call: FileCall
       readonly paths: readonly string[]
       readonly plan: Plan<E>
-      readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied>
+      readonly askPermission: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied>
     }) => Effect.Effect<readonly FileChange[], E | Denied | TextFileError | PlatformError.PlatformError>
   }
 >()("@kestrune/v2/FileMutation") {
@@ -73,13 +73,13 @@ export class FileMutationV2 extends Context.Service<
 
 function* make() {
   const fs = yield* FSUtil
-  const known = yield* KnownFiles
+  const knownFiles = yield* KnownFiles
   const { directory } = yield* Location
 
   const change: FileMutationV2["Service"]["change"] = (input) =>
     changeFiles({ ...input, directory, apply: (store) => store }).pipe(
       Effect.provideService(FSUtil, fs),
-      Effect.provideService(KnownFiles, known)
+      Effect.provideService(KnownFiles, knownFiles)
     )
 
   return FileMutationV2.of({
@@ -90,9 +90,14 @@ function* make() {
         Effect.tap(fs.exists(target.canonical), () => fs.writeWithDirs(target.canonical, content))
       ),
 
-    writeTextPreservingBom: ({ call, target: { canonical, resource }, content, agree = Effect.void }) =>
+    writeTextPreservingBom: ({ call, target: { canonical, resource }, content, askPermission = Effect.void }) =>
       Effect.map(
-        change({ call, paths: [canonical], plan: replaceWhole(canonical, content), agree: () => agree }),
+        change({
+          call,
+          paths: [canonical],
+          plan: replaceWhole(canonical, content),
+          askPermission: () => askPermission
+        }),
         ([written]) => ({ operation: "write", target: canonical, resource, existed: written?.before !== undefined })
       ),
 

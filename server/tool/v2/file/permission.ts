@@ -29,9 +29,14 @@ export const assertEdit = Effect.fnUntraced(function* (
   resources: readonly string[],
   { directory, metadata }: { readonly directory: string; readonly metadata?: JsonRecord }
 ) {
-  const about = { root: directory, ...(metadata && { metadata }) }
-  yield* assertPermission(context, permission, { action: "edit", resources, save: ["*"], ...about })
+  const requestDetails = { root: directory, ...(metadata && { metadata }) }
+  yield* assertPermission(context, permission, { action: "edit", resources, save: ["*"], ...requestDetails })
   const settings = resources.filter((resource) => needsOwnPermission(resource, ""))
   if (settings.length === 0) return
-  yield* assertPermission(context, permission, { action: "settings", resources: settings, save: settings, ...about })
+  yield* assertPermission(context, permission, {
+    action: "settings",
+    resources: settings,
+    save: settings,
+    ...requestDetails
+  })
 })

@@ -62,28 +62,28 @@ function* make() {
         }
         // Updates need read access too: a patch could reveal the content of a file, or move it where it may be read.
         for (const { type, path } of hunks) {
-          const { name } = yield* rules.disclosureIn(targets.get(path)!.canonical)
-          if (type === "update" && !name("")) return yield* Effect.fail(new Error(`${path} may not be read`))
+          const { canSeeName } = yield* rules.disclosureIn(targets.get(path)!.canonical)
+          if (type === "update" && !canSeeName("")) return yield* Effect.fail(new Error(`${path} may not be read`))
         }
         yield* assertFolders({ context, permission }, [...targets.values()])
 
         const resources = new Map(Array.from(targets.values(), ({ canonical, resource }) => [canonical, resource]))
         const paths = [...resources.keys()]
-        const named = (change: FileChange) => patchFile(change, (path) => resources.get(path)!)
-        const placed = hunks.map((hunk) => withPaths(hunk, (path) => targets.get(path)!.canonical))
+        const toPatchFile = (change: FileChange) => patchFile(change, (path) => resources.get(path)!)
+        const placedHunks = hunks.map((hunk) => withPaths(hunk, (path) => targets.get(path)!.canonical))
         const changes = yield* files.change({
           call: callOf(context),
           paths,
-          plan: (found, changed, unread) => applyHunks(found, { changed, unread }, paths, placed, "end"),
-          agree: (proposed) => {
+          plan: (found, changed, unread) => applyHunks(found, { changed, unread }, paths, placedHunks, "end"),
+          askPermission: (proposed) => {
             const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
-            const touched = changed.map((path) => resources.get(path)!)
-            const diff = trimDiff(proposed.map((change) => named(change).patch).join(""))
-            const metadata = { filepath: touched.join(", "), diff }
-            return assertEdit({ context, permission }, touched, { directory, metadata })
+            const touchedResources = changed.map((path) => resources.get(path)!)
+            const diff = trimDiff(proposed.map((change) => toPatchFile(change).patch).join(""))
+            const metadata = { filepath: touchedResources.join(", "), diff }
+            return assertEdit({ context, permission }, touchedResources, { directory, metadata })
           }
         })
-        return { files: changes.map(named) }
+        return { files: changes.map(toPatchFile) }
       }).pipe(
         passRefusalToModel,
         passErrorsToModel(FileChangedError, PatchError, TextFileError, UnreadFileError),

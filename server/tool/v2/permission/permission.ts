@@ -73,8 +73,8 @@ function* make() {
   const saved = yield* PermissionSaved
   const sessions = yield* SessionStore
   const projectID = approvalScope(location)
-  const declined = new PermissionDeclinedError()
-  const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declined))
+  const declinedError = new PermissionDeclinedError()
+  const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declinedError))
 
   const approvals = Effect.map(saved.list({ projectID }), (approved): PermissionRuleset =>
     approved.map(({ action, resource }) => ({ permission: action, pattern: resource, action: "allow" }))
@@ -101,9 +101,9 @@ function* make() {
     Effect.suspend(() => {
       const known = waiting.get(id)
       if (known !== undefined) return Effect.succeed(known)
-      const ask = { request: { id, ...fields }, answer: Deferred.makeUnsafe<void, Refusal>() }
-      waiting.set(id, ask)
-      return Effect.as(events.publish(AskEvent.PermissionAsked, ask.request, { location }), ask)
+      const entry = { request: { id, ...fields }, answer: Deferred.makeUnsafe<void, Refusal>() }
+      waiting.set(id, entry)
+      return Effect.as(events.publish(AskEvent.PermissionAsked, entry.request, { location }), entry)
     })
 
   const requests = () => Array.from(waiting.values(), ({ request }) => request)
@@ -137,19 +137,19 @@ function* make() {
     }, Effect.uninterruptible),
 
     reply: Effect.fn("PermissionV2.reply")(function* ({ requestID, reply, message }) {
-      const ask = waiting.get(requestID)
-      if (ask === undefined) return yield* new PermissionV2NotFoundError({ requestID })
-      const { action, save = [] } = ask.request
+      const entry = waiting.get(requestID)
+      if (entry === undefined) return yield* new PermissionV2NotFoundError({ requestID })
+      const { action, save = [] } = entry.request
       if (reply === "always") yield* saved.add({ projectID, action, resources: save })
       const approved = yield* approvals
       // The request may have been answered while the approval was being stored.
-      if (waiting.get(requestID) !== ask) return yield* new PermissionV2NotFoundError({ requestID })
-      yield* answerPermission(waiting, ask, {
+      if (waiting.get(requestID) !== entry) return yield* new PermissionV2NotFoundError({ requestID })
+      yield* answerPermission(waiting, entry, {
         reply,
         isApproved: ({ action: permission, resources: patterns, save: always }) =>
           isApproved(approved, { permission, patterns, always }),
-        refusal: message ? new PermissionCorrectedError({ feedback: message }) : declined,
-        otherRefusal: declined,
+        refusal: message ? new PermissionCorrectedError({ feedback: message }) : declinedError,
+        otherRefusal: declinedError,
         announce: ({ id, sessionID }) =>
           events.publish(AskEvent.PermissionReplied, { sessionID, requestID: id, reply }, { location })
       })

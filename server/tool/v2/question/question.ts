@@ -49,7 +49,7 @@ function* make() {
   const waiting = yield* makeWaitingList<QuestionRequest, Answers, QuestionV2RejectedError>(Exit.fail(rejection))
   const questions = makeOpenQuestions({
     waiting: Effect.succeed(waiting),
-    tell: {
+    publish: {
       asked: (request) => events.publish(AskEvent.QuestionAsked, request, { location }),
       replied: (reply) => events.publish(AskEvent.QuestionReplied, reply, { location }),
       rejected: (rejected) => events.publish(AskEvent.QuestionRejected, rejected, { location }),

@@ -128,7 +128,7 @@ export class ReadToolFileSystem extends Context.Service<
 function* make() {
   const documents = yield* Documents
   const fs = yield* FSUtil
-  const withFiles = Effect.provideService(FSUtil, fs)
+  const withFileSystem = Effect.provideService(FSUtil, fs)
 
   /** Returns undefined for devices, broken links and links that lead out of the folder. */
   const entryOf = Effect.fnUntraced(
@@ -147,7 +147,7 @@ function* make() {
     sample: Uint8Array,
     { offset = 1, limit = MAX_READ_LINES, maxBytes }: PageInput & { readonly maxBytes?: number }
   ) {
-    const window = yield* withFiles(fileLines(path, sample, offset, Math.min(limit, MAX_READ_LINES), maxBytes))
+    const window = yield* withFileSystem(fileLines(path, sample, offset, Math.min(limit, MAX_READ_LINES), maxBytes))
     if (offset > Math.max(window.count, 1)) return yield* new OffsetOutOfRangeError({ offset })
     return {
       type: "text-page" as const,
@@ -166,7 +166,7 @@ function* make() {
     page: Parameters<typeof readText>[2]
   ) {
     const file = yield* documents.textFile({ name: basename(path), format }, yield* fs.readFile(path))
-    return { ...(yield* readText(file, yield* withFiles(readSample(file)), page)), mime }
+    return { ...(yield* readText(file, yield* withFileSystem(readSample(file)), page)), mime }
   })
 
   return ReadToolFileSystem.of({
@@ -180,7 +180,7 @@ function* make() {
     read: Effect.fn("ReadTool.read")(function* (path, resource, page = {}) {
       const { type, size } = yield* fs.stat(path)
       if (type !== "File") return yield* new PathKindError({ resource, expected: "a file" })
-      const sample = yield* withFiles(readSample(path))
+      const sample = yield* withFileSystem(readSample(path))
       const kind = fileKind(path, sample)
       if (kind.type === "text") return yield* readText(path, sample, page)
       if (kind.type === "media") {

@@ -81,7 +81,7 @@ function* make() {
   const files = yield* ReadToolFileSystem
   const fs = yield* FSUtil
   const images = yield* ImageV2
-  const known = yield* KnownFiles
+  const knownFiles = yield* KnownFiles
   const permission = yield* PermissionV2
   const places = yield* LocationMutation
   const skills = yield* SkillV2
@@ -92,8 +92,10 @@ function* make() {
     context: ToolContextV2
   ) {
     if (externalDirectory === undefined || isSavedOutput(canonical)) return true
-    const own = (yield* skills.list()).filter(({ location }) => basename(location) === skillFile)
-    const folders = yield* Effect.promise(() => Promise.all(own.map(({ location }) => resolveLinks(dirname(location)))))
+    const folderSkills = (yield* skills.list()).filter(({ location }) => basename(location) === skillFile)
+    const folders = yield* Effect.promise(() =>
+      Promise.all(folderSkills.map(({ location }) => resolveLinks(dirname(location))))
+    )
     const rules = [...(yield* permission.rules(context)), ...folders.map(skillFolderRule)]
     return isSkillFile(rules, externalDirectory.resource, canonical)
   })
@@ -118,7 +120,7 @@ function* make() {
     if (found.type === "text-page") {
       const { complete, ...page } = found
       // The lines of an office document are not those of the file, so the tools that edit text must not expect them.
-      if (page.mime === "text/plain") yield* known.recordRead(callOf(context), canonical, version, complete)
+      if (page.mime === "text/plain") yield* knownFiles.recordRead(callOf(context), canonical, version, complete)
       return page
     }
     const { bytes, mime, name } = found
@@ -158,8 +160,8 @@ function* make() {
         return yield* Effect.gen(function* () {
           if ((yield* files.inspect(canonical)) === "file") return yield* readFile(target, page, context)
           const rules = yield* fileRules(context, permission, directory)
-          const { name } = yield* rules.disclosureIn(canonical)
-          return yield* files.list(canonical, { ...page, accept: name })
+          const { canSeeName } = yield* rules.disclosureIn(canonical)
+          return yield* files.list(canonical, { ...page, accept: canSeeName })
         }).pipe(
           Effect.catchReason(
             "PlatformError",

@@ -66,11 +66,12 @@ function* make() {
 export function refusalOf(body: Uint8Array, contentType: string) {
   const mime = contentType.replace(/;.*/s, "").trim().toLowerCase()
   const kind = fileKind("", body.subarray(0, SAMPLE_BYTES))
-  const found = kind.type === "media" ? kind.mime : mime
-  if (found.startsWith("image/") && found !== "image/svg+xml") return `Unsupported fetched image content type: ${found}`
-  const isText = mime === "" ? kind.type === "text" : textual.test(mime)
-  return isText && kind.type !== "media" ? undefined : `Unsupported fetched file content type: ${found}`
+  const detectedMime = kind.type === "media" ? kind.mime : mime
+  if (detectedMime.startsWith("image/") && detectedMime !== "image/svg+xml")
+    return `Unsupported fetched image content type: ${detectedMime}`
+  const isText = mime === "" ? kind.type === "text" : textTypes.test(mime)
+  return isText && kind.type !== "media" ? undefined : `Unsupported fetched file content type: ${detectedMime}`
 }
 
-const textual =
+const textTypes =
   /^text\/|^application\/(json|xml|javascript|ecmascript|yaml|toml|sql|x-(tex|latex|bibtex|sh|yaml|javascript|ndjson|subrip)|ndjson|rtf)$|\+(json|xml|yaml)$/

@@ -9,5 +9,5 @@ import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchFor } from "#server/provider/v2/route.ts"
 import { mayRepeat } from "#server/session/retry.ts"
 
-export const ask = (client: LLMClient["Service"], request: LLMRequest, info: ModelV2) =>
+export const streamAnswer = (client: LLMClient["Service"], request: LLMRequest, info: ModelV2) =>
   Stream.provideService(client.stream(mayRepeat(info) ? request : { ...request, retries: 0 }), Fetch, fetchFor(info))

@@ -9,8 +9,8 @@ import { canHash, hashFiles } from "#server/project/git/objects.ts"
 export const withoutApplied = Effect.fnUntraced(function* (worktree: string, changes: string) {
   const chunks = splitGitPatch({ bytes: Buffer.from(changes), truncated: false })
   const targets = chunks.map((chunk) => ({ chunk, ...targetOf(worktree, chunk) }))
-  const unlike = targets.flatMap(({ name, id, content }) => (isFile(content) && content !== id ? name : []))
-  const ids = yield* hashFiles(worktree, unlike.filter(canHash))
+  const differing = targets.flatMap(({ name, id, content }) => (isFile(content) && content !== id ? name : []))
+  const ids = yield* hashFiles(worktree, differing.filter(canHash))
   const missing = targets.filter(
     ({ name, id, content }) => id === undefined || (content !== id && ids.get(name) !== id)
   )

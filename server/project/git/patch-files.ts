@@ -5,7 +5,7 @@ import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync }
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
+import { contentOf, isNameTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 
@@ -31,61 +31,61 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
       mkdirSync(copies)
       // The .gitattributes of the parent folders decide how git converts a file.
       const attributes = names.flatMap((name) => ["", ...parentFoldersOf(name).map((folder) => `${folder}/`)])
-      for (const folder of new Set(attributes)) copy(worktree, `${folder}.gitattributes`, copies)
-      for (const name of names) copy(worktree, name, copies)
+      for (const folder of new Set(attributes)) copyWithParents(worktree, `${folder}.gitattributes`, copies)
+      for (const name of names) copyWithParents(worktree, name, copies)
       return new Map(names.map((name) => [name, contentOf(copies, name)]))
     },
-    catch: notPatched
+    catch: toGitError
   })
   const environment = { GIT_DIR: gitDirectory, GIT_WORK_TREE: copies }
   yield* gitOutput(["apply", "--whitespace=nowarn", "-"], { cwd: copies, stdin: changes, environment })
 
   const backup = makeBackupFolder(worktree)
-  const take = (name: string) => {
-    if (!backup.take(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
+  const moveOriginal = (name: string) => {
+    if (!backup.moveAside(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
   }
   const deleted = names.filter((name) => contentOf(copies, name) === "")
   const written = names.filter((name) => !deleted.includes(name))
   const placed: string[] = []
   const exchange = Effect.try({
     try: () => {
-      deleted.forEach(take)
+      deleted.forEach(moveOriginal)
       // A new file may have the name of a deleted folder.
       removeEmptyFolders(worktree, deleted)
-      written.forEach(take)
+      written.forEach(moveOriginal)
       for (const name of written) {
         mkdirSync(pathOf(worktree, dirname(name)), { recursive: true })
-        if (isTaken(worktree, name)) throw new Error(`${name} already exists`)
+        if (isNameTaken(worktree, name)) throw new Error(`${name} already exists`)
         moveSync(pathOf(copies, name), pathOf(worktree, name))
         placed.push(name)
       }
     },
-    catch: notPatched
+    catch: toGitError
   })
   const undo = Effect.sync(() => {
     for (const name of placed) rmSync(pathOf(worktree, name), { force: true })
     removeEmptyFolders(worktree, written)
-    for (const name of backup.taken.keys()) backup.putBack(name)
+    for (const name of backup.movedFiles.keys()) backup.putBack(name)
   })
-  yield* Effect.tapError(exchange, () => Effect.andThen(undo, backup.drop))
-  yield* backup.drop
+  yield* Effect.tapError(exchange, () => Effect.andThen(undo, backup.deleteMoved))
+  yield* backup.deleteMoved
 }, Effect.scoped)
 
-const notPatched = (cause: unknown) =>
+const toGitError = (cause: unknown) =>
   new GitError({ message: cause instanceof Error ? cause.message : "Failed to write the files", cause })
 
 /**
  * Copies a file and creates its parent folders. Stops at a parent that is a file or a link: git has to see it and
  * refuse, and nothing may be written through a link.
  */
-function copy(worktree: string, name: string, copies: string) {
+function copyWithParents(worktree: string, name: string, copies: string) {
   for (const part of [...parentFoldersOf(name), name]) {
     const from = pathOf(worktree, part)
     const to = pathOf(copies, part)
     const found = lstatSync(from, { throwIfNoEntry: false })
     if (found === undefined) return
     if (found.isDirectory()) mkdirSync(to, { recursive: true })
-    else if (isTaken(copies, part)) return
+    else if (isNameTaken(copies, part)) return
     else if (found.isSymbolicLink()) return symlinkSync(readlinkSync(from, "buffer"), to)
     else return copyFileSync(from, to)
   }

@@ -5,32 +5,32 @@ import { basename, dirname, extname, join, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
 import { Effect } from "effect"
 import type { HeldSetting } from "#common/trust.ts"
-import { folderName } from "#server/config/paths.ts"
+import { configFolderName } from "#server/config/paths.ts"
 import type { FolderSetting, OpenFolder } from "#server/config/trust/agreement.ts"
-import type { Withheld } from "#server/config/trust/withhold.ts"
+import type { WithheldSetting } from "#server/config/trust/withhold.ts"
 import { Glob } from "#server/runtime/file/glob.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
-export interface Held extends HeldSetting, FolderSetting, Pick<Withheld, "provider"> {}
+export interface IdentifiedSetting extends HeldSetting, FolderSetting, Pick<WithheldSetting, "provider"> {}
 
 export const identifySetting = (
-  { kind, detail, value, provider, isOnlyListed = false }: Withheld,
+  { kind, detail, value, provider, isOnlyListed = false }: WithheldSetting,
   source: string,
   { directory, root }: OpenFolder
-): Effect.Effect<Held> =>
+): Effect.Effect<IdentifiedSetting> =>
   Effect.promise(async () => {
     // Git runs its programs in the root of the working tree.
-    const places = kind === "git" ? [root] : [dirname(source), directory, root]
-    const named = runsFiles.has(kind) ? await findNamedFiles(value, places, root) : []
-    const code = await hashFilesAndImports(named, root)
+    const baseFolders = kind === "git" ? [root] : [dirname(source), directory, root]
+    const namedFiles = runsFiles.has(kind) ? await findNamedFiles(value, baseFolders, root) : []
+    const code = await hashFilesAndImports(namedFiles, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
     return { kind, detail, source, id, folder: folderOf(source), isOnlyListed, ...(provider && { provider }) }
   })
 
 /** Identifies a set of withheld settings. */
-export const fingerprint = (held: readonly Held[]) => Hash.fast(held.map(({ id }) => id).join())
+export const fingerprint = (held: readonly IdentifiedSetting[]) => Hash.fast(held.map(({ id }) => id).join())
 
 const runsFiles = new Set<HeldSetting["kind"]>([
   "plugin",
@@ -46,7 +46,7 @@ const runsFiles = new Set<HeldSetting["kind"]>([
 /** Returns the folder that a settings file configures. */
 function folderOf(source: string) {
   const names = source.split(/[\\/]/)
-  const at = names.indexOf(folderName)
+  const at = names.indexOf(configFolderName)
   return at < 0 ? dirname(source) : resolve(source, ...names.slice(at).map(() => ".."))
 }
 
@@ -54,14 +54,17 @@ function folderOf(source: string) {
  * Finds the project's files that a setting names. A plugin is a module; in a command, any word may be a script. Paths
  * outside of the project are not even looked up: that could contact a computer of the author's choice.
  */
-async function findNamedFiles(value: unknown, places: readonly string[], root: string) {
+async function findNamedFiles(value: unknown, baseFolders: readonly string[], root: string) {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"'`;|&()]+/)]))
   const paths = [...words].slice(0, maxWords).flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
-    return places.flatMap((place) => possiblePathsOf(word).map((name) => resolve(place, name)))
+    return baseFolders.flatMap((place) => possiblePathsOf(word).map((name) => resolve(place, name)))
   })
-  const inside = [...new Set(paths)].filter((path) => contains(root, path))
-  const found = inside.flatMap((path) => [modulesAt(path), ...(places.includes(path) ? [] : [pythonFilesAt(path)])])
+  const projectPaths = [...new Set(paths)].filter((path) => contains(root, path))
+  const found = projectPaths.flatMap((path) => [
+    modulesAt(path),
+    ...(baseFolders.includes(path) ? [] : [pythonFilesAt(path)])
+  ])
   return (await Promise.all(found)).flat()
 }
 
@@ -130,10 +133,10 @@ const maxBytes = 4 * 1024 * 1024
  * Returns the given files, the programs that a shell script among them calls, and all their imports inside of the
  * project, with a hash of their content.
  */
-async function hashFilesAndImports(named: readonly string[], root: string) {
+async function hashFilesAndImports(namedFiles: readonly string[], root: string) {
   const found = new Map<string, string>()
-  const next = [...named]
-  for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {
+  const queue = [...namedFiles]
+  for (let file = queue.pop(); file !== undefined && found.size < maxFiles; file = queue.pop()) {
     const path = await realPath(file)
     if (found.has(path) || !contains(root, path)) continue
     const entry = await stat(path)
@@ -143,13 +146,13 @@ async function hashFilesAndImports(named: readonly string[], root: string) {
     // A larger file is data or a bundled program, and isn't read.
     const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
     found.set(path, Hash.fast(text))
-    if (named.includes(file) && isShellScript(path, text)) {
-      next.push(...(await findNamedFiles(text, [dirname(path), root], root)).filter(isProgram))
+    if (namedFiles.includes(file) && isShellScript(path, text)) {
+      queue.push(...(await findNamedFiles(text, [dirname(path), root], root)).filter(isProgram))
     }
     if (!isCode(path)) continue
     const names = text.matchAll(isManifest(path) ? /"([^"\n]+)"/g : /["'](\.\.?\/[^"'\n]+)["']/g)
     const imports = Array.from(names, ([, name = ""]) => join(dirname(path), name))
-    next.push(...(await Promise.all(imports.map(modulesAt))).flat().filter(isCode))
+    queue.push(...(await Promise.all(imports.map(modulesAt))).flat().filter(isCode))
   }
   return [...found].toSorted(([one], [other]) => (one < other ? -1 : 1))
 }

@@ -60,7 +60,7 @@ function SessionDerivedData(props: ParentProps) {
       sessionID={data.sessionID}
       messages={conversation().messages}
       parts={conversation().parts}
-      completeTurn={history().completeTurn}
+      readRestOfTurn={history().readRestOfTurn}
     >
       <CitationSourcesProvider
         sessionID={data.sessionID}

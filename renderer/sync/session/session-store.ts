@@ -155,7 +155,6 @@ export function createServerSession(reader: SessionReader) {
       more: (sessionID: string) => paging[sessionID]?.more ?? false,
       loading: (sessionID: string) => paging[sessionID]?.loading ?? false,
       loadMore: (sessionID: string) => touch(sessionID).loadOlder(),
-      completeTurn: async (sessionID: string) => conversations.get(sessionID)?.completeTurn(),
       readRestOfTurn: (sessionID: string, promptID: string) => touch(sessionID).readRestOfTurn(promptID),
       readPages
     },

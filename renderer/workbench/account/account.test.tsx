@@ -16,6 +16,8 @@ import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import { ShellProvider } from "#renderer/workbench/shell/shell-context.ts"
 import "#renderer/style.css"
 
+async function* noPages() {}
+
 const lin: DesktopAccount = { userID: "7", backend: "https://b.test", account: "lin@b.test", name: "林知远" }
 const refused = { ok: false, code: "unavailable" } as const
 const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -132,7 +134,7 @@ test("a failed reload keeps the transactions, and those of another account are n
 
 test("the account's transactions load while those of the session are still loading", async () => {
   const View = () => (
-    <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}} completeTurn={() => Promise.resolve()}>
+    <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}} readRestOfTurn={noPages}>
       <BillingButton />
     </SessionBillingProvider>
   )

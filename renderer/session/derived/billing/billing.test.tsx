@@ -1,5 +1,6 @@
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import type { Part } from "#common/message.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
 import { SessionBillingSummary, TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"
@@ -7,11 +8,14 @@ import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
 
+async function* noPages() {}
+
 test("a task counts only for its first turn, invalid ids are left out, and only the last 500 turns are requested", () => {
   const task = (id: string) => finishedToolPart(id, "", "any", { task_id: id })
   const older = Array.from({ length: 600 }, (_, index) => userMessage(`old${index}`, 0))
   const messages = [...older, userMessage("u", 1), answer("a", 2, "u"), userMessage("v", 3), answer("b", 4, "v")]
-  const turns = billingTurns(messages, { a: [task("t1"), task("a/b")], b: [task("t1"), task("t2")] })
+  const parts: Record<string, Part[]> = { a: [task("t1"), task("a/b")], b: [task("t1"), task("t2")] }
+  const turns = billingTurns(messages, (id) => parts[id] ?? [])
   expect(turns).toHaveLength(500)
   expect(turns.slice(-2)).toEqual([
     { id: "u", taskIDs: ["t1"], messageIDs: ["a"] },
@@ -41,12 +45,7 @@ test("costs of another session or account are never shown, and polling slows dow
   const message = { ...answer("a", 2, "u"), time: { created: 2, completed: 3 } }
   const view = () => (
     <Show when={sessionID()}>
-      <SessionBillingProvider
-        sessionID={sessionID()}
-        messages={[message]}
-        parts={{}}
-        completeTurn={() => Promise.resolve()}
-      >
+      <SessionBillingProvider sessionID={sessionID()} messages={[message]} parts={{}} readRestOfTurn={noPages}>
         <TurnBilling message={message} />
       </SessionBillingProvider>
     </Show>
@@ -80,6 +79,32 @@ test("costs of another session or account are never shown, and polling slows dow
   expect(waits).toEqual([30, 60, 120, 120, 15])
 })
 
+test("the tasks of a long turn count, though the page has loaded only its end", async () => {
+  const task = finishedToolPart("t", "a", "any", { task_id: "task" })
+  async function* readRestOfTurn() {
+    yield [{ info: answer("b", 3, "u"), parts: [] }]
+    yield [{ info: answer("a", 2, "u"), parts: [task] }]
+  }
+  const sessionBilling = vi.fn<DesktopAbilities["billing"]["sessionBilling"]>(async () => ({
+    ok: false,
+    code: "login"
+  }))
+  const view = () => (
+    <SessionBillingProvider
+      sessionID="s"
+      messages={[userMessage("u", 1), answer("b", 3, "u"), answer("c", 4, "u")]}
+      parts={{}}
+      readRestOfTurn={readRestOfTurn}
+    >
+      {null}
+    </SessionBillingProvider>
+  )
+  await mount(view, { platform: createTestPlatform({ billing: { subscribeAccount: () => () => {}, sessionBilling } }) })
+  await expect
+    .poll(() => sessionBilling.mock.calls[0])
+    .toEqual(["s", [{ id: "u", taskIDs: ["task"], messageIDs: ["a", "b", "c"] }]])
+})
+
 test("a draft, and a conversation without charges, have cost nothing", async () => {
   const nothing = { coins: null, model: null, products: null, incomplete: false }
   const billing = {
@@ -91,7 +116,7 @@ test("a draft, and a conversation without charges, have cost nothing", async () 
   }
   const [sessionID, setSessionID] = createSignal<string>()
   const view = () => (
-    <SessionBillingProvider sessionID={sessionID()} messages={[]} parts={{}} completeTurn={() => Promise.resolve()}>
+    <SessionBillingProvider sessionID={sessionID()} messages={[]} parts={{}} readRestOfTurn={noPages}>
       <SessionBillingSummary />
     </SessionBillingProvider>
   )

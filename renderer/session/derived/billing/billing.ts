@@ -1,20 +1,20 @@
 // Polls the cost of the open session while the page is visible.
 
-import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { SessionBill } from "#common/cloud/billing.ts"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part, StoredMessage } from "#common/message.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
+import { billingTurns, taskOf } from "#renderer/session/derived/billing/turns.ts"
 
 interface Props {
   sessionID: string | undefined
   messages: readonly Message[]
   parts: Readonly<Record<string, readonly Part[]>>
-  /** Loads the messages that the oldest turn on the page lacks. Their tasks have a cost too. */
-  completeTurn: (sessionID: string) => Promise<void>
+  /** Reads the messages that the oldest turn on the page lacks, from the newest back. Their tasks have a cost too. */
+  readRestOfTurn: (sessionID: string, promptID: string) => AsyncIterable<readonly StoredMessage[]>
 }
 
 /** The costs of a draft. */
@@ -44,6 +44,8 @@ function createSessionBilling(props: Props) {
   let isDisposed = false
   let failures = 0
   let timer: number | undefined
+  /** What the page lacks of its oldest turn, with only those parts that have started a task. */
+  let turnStart: { promptID?: string; messages: readonly StoredMessage[] } = { messages: [] }
 
   function scheduleRefresh(delayMs: number) {
     clearTimeout(timer)
@@ -55,9 +57,9 @@ function createSessionBilling(props: Props) {
     if (isDisposed || isRequesting || !sessionID || !billing || document.hidden) return
     const isFresh = freshness.capture()
     isRequesting = true
-    await props.completeTurn(sessionID).catch(logFailure("load the rest of a turn"))
+    await readTurnStart(sessionID).catch(logFailure("read the rest of a turn"))
     const answer = await billing
-      .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
+      .sessionBilling(sessionID, listTurns())
       .catch(logFailure("ask what the session has cost"))
     isRequesting = false
     if (!isFresh()) return refresh()
@@ -65,6 +67,28 @@ function createSessionBilling(props: Props) {
     setReport(answer?.ok ? answer.value : undefined)
     setFailed(!answer?.ok)
     scheduleRefresh(POLL_MS * 2 ** failures)
+  }
+
+  async function readTurnStart(sessionID: string) {
+    const promptID = props.messages[0]?.id
+    if (!promptID || promptID === turnStart.promptID) return
+    const messages: StoredMessage[] = []
+    for await (const page of props.readRestOfTurn(sessionID, promptID))
+      messages.unshift(
+        ...page.map(({ info, parts }) => ({ info, parts: parts.filter((part) => taskOf(part).length > 0) }))
+      )
+    if (sessionID === props.sessionID) turnStart = { promptID, messages }
+  }
+
+  function listTurns() {
+    const { messages, parts } = untrack(() => ({ messages: props.messages, parts: props.parts }))
+    const start = messages[0]?.id === turnStart.promptID ? turnStart.messages : []
+    // Some of them may have been loaded since.
+    const loaded = new Set(messages.map(({ id }) => id))
+    const missing = start.filter(({ info }) => !loaded.has(info.id))
+    const missingParts = new Map(missing.map((message) => [message.info.id, message.parts]))
+    const all = [...messages.slice(0, 1), ...missing.map(({ info }) => info), ...messages.slice(1)]
+    return billingTurns(all, (id) => parts[id] ?? missingParts.get(id) ?? [])
   }
 
   function restartPolling() {

@@ -10,7 +10,7 @@ const ID_PATTERN = /^[\w-]{1,128}$/
  * Lists the turns with the messages and cloud tasks that may have been charged. A task is assigned to the first turn
  * that names it.
  */
-export function billingTurns(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
+export function billingTurns(messages: readonly Message[], partsOf: (messageID: string) => readonly Part[]) {
   const turns = new Map<string, { id: string; taskIDs: string[]; messageIDs: string[] }>()
   const assignedTasks = new Set<string>()
   for (const message of messages) {
@@ -20,7 +20,7 @@ export function billingTurns(messages: readonly Message[], parts: Readonly<Recor
     }
     const turn = turns.get(message.parentID)
     turn?.messageIDs.push(message.id)
-    for (const task of (parts[message.id] ?? []).flatMap(taskOf)) {
+    for (const task of partsOf(message.id).flatMap(taskOf)) {
       if (!assignedTasks.has(task)) turn?.taskIDs.push(task)
       assignedTasks.add(task)
     }
@@ -32,7 +32,8 @@ export function billingTurns(messages: readonly Message[], parts: Readonly<Recor
   }))
 }
 
-function taskOf(part: Part) {
+/** Returns the id of the cloud task that a tool has started, or an empty list. */
+export function taskOf(part: Part) {
   const tool = finishedTool(part)
   const output = tool?.output.includes('"task_id"') && tool.json()
   const id = isRecord(output) && output["task_id"]

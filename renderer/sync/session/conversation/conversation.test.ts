@@ -50,7 +50,7 @@ test("500 messages are loaded in pages, and reloading the newest ones keeps the 
   expect(store.data.part["m500"]?.[0]).toBe(last)
 })
 
-test("the rest of a turn is loaded whose prompt alone came with the first page", async () => {
+test("the rest of a turn can be read whose prompt alone came with the first page", async () => {
   const steps = Array.from({ length: 150 }, (_, index) => ({
     info: answer(`a${index}`, 100 + index, "m2"),
     parts: [textPart(`t${index}`, `a${index}`, "步")]
@@ -59,8 +59,10 @@ test("the rest of a turn is loaded whose prompt alone came with the first page",
   const store = createTestStore({ messages: pagesOf(all), message: async () => prompt(2) })
   await store.sync("s")
   expect(store.data.message["s"]?.length).toBe(61)
-  await store.history.completeTurn("s")
-  expect(store.data.message["s"]?.map(({ id }) => id)).toEqual(all.map(({ info }) => info.id))
+  const rest: string[] = []
+  for await (const page of store.history.readRestOfTurn("s", "m2")) rest.unshift(...page.map(({ info }) => info.id))
+  expect(rest).toEqual(steps.slice(0, 90).map(({ info }) => info.id))
+  expect(store.data.message["s"]?.length).toBe(61)
 })
 
 test("a forced sync starts after the running request for older messages", async () => {

@@ -127,12 +127,10 @@ export function createConversation(sessionID: string, services: SessionServices,
       })
     )
 
-  /** Loads the rest of the oldest turn. The first page may contain only its prompt and its last messages. */
-  async function completeTurn() {
-    while (!isClosed && transcript.lacksPartOfTurn()) await loadOlder()
-  }
-
-  /** The same, but reads the messages without storing them: merging thousands would freeze the page for seconds. */
+  /**
+   * Reads the rest of the oldest turn, of which the first page may contain only the prompt and the last messages.
+   * Doesn't store them: merging thousands would freeze the page for seconds.
+   */
   async function* readRestOfTurn(promptID: string) {
     let before = transcript.lacksPartOfTurn() ? transcript.range()?.cursor : undefined
     while (before !== undefined && !isClosed) {
@@ -157,7 +155,6 @@ export function createConversation(sessionID: string, services: SessionServices,
     transcript,
     loadLatest,
     loadOlder,
-    completeTurn,
     readRestOfTurn,
     isFresh,
     covers: (count: number) =>

@@ -106,7 +106,8 @@ export const withToolResults = <E, R>(
  * part.
  */
 export function uniqueID(id: string, used: Set<string>) {
-  const unusedID = used.has(id) ? `${id}_${used.size}` : id
+  let unusedID = id
+  for (let number = used.size; used.has(unusedID); number++) unusedID = `${id}_${number}`
   used.add(unusedID)
   return unusedID
 }

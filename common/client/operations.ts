@@ -62,8 +62,18 @@ type Nothing = ByName<never>
 
 type MoveSessionInput = { sessionID: string; destination: { directory: string }; moveChanges?: boolean }
 type SessionFilter = { roots?: boolean; start?: number; search?: string; limit?: number }
-const sessionFilter = ["roots", "start", "search", "limit"] as const
-const prompt = ["messageID", "model", "agent", "variant", "tools", "system", "format", "noReply", "parts"] as const
+const sessionFilterNames = ["roots", "start", "search", "limit"] as const
+const promptFieldNames = [
+  "messageID",
+  "model",
+  "agent",
+  "variant",
+  "tools",
+  "system",
+  "format",
+  "noReply",
+  "parts"
+] as const
 
 const session = "/session/{sessionID}"
 const part = `${session}/message/{messageID}/part/{partID}` as const
@@ -202,7 +212,7 @@ export const operations = {
 
   session: {
     list: inFolder("GET", "/session")
-      .query<SessionFilter>(...sessionFilter)
+      .query<SessionFilter>(...sessionFilterNames)
       .answers<List<Session>>(),
     create: inFolder("POST", "/session")
       .body<SessionCreateInput>("parentID", "title", "agent", "model", "metadata", "permission")
@@ -224,10 +234,10 @@ export const operations = {
       .answers<List<StoredMessage>>(),
     message: inFolder("GET", `${session}/message/{messageID}`).answers<StoredMessage>(),
     prompt: inFolder("POST", `${session}/message`)
-      .body<PromptRequest>(...prompt)
+      .body<PromptRequest>(...promptFieldNames)
       .answers<StoredMessage>(),
     promptAsync: inFolder("POST", `${session}/prompt_async`)
-      .body<PromptRequest>(...prompt)
+      .body<PromptRequest>(...promptFieldNames)
       .answers<Nothing>(),
     command: inFolder("POST", `${session}/command`)
       .body<CommandRequest>("messageID", "command", "arguments", "agent", "model", "variant", "parts")
@@ -335,7 +345,7 @@ export const operations = {
     resource: { list: inFolder("GET", "/experimental/resource").answers<ByName<McpResource>>() },
     session: {
       list: inFolder("GET", "/experimental/session")
-        .query<SessionFilter & { cursor?: number; archived?: boolean }>(...sessionFilter, "cursor", "archived")
+        .query<SessionFilter & { cursor?: number; archived?: boolean }>(...sessionFilterNames, "cursor", "archived")
         .answers<List<GlobalSession>>(),
       background: inFolder("POST", `/experimental${session}/background`).answers<boolean>()
     }

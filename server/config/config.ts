@@ -86,7 +86,7 @@ export class Config extends Context.Service<
     /** The folders whose tools and packages may be used. */
     readonly codeFolders: () => Effect.Effect<readonly string[]>
     /** Whether the user has agreed to everything that the project's settings would run, allow or send. */
-    readonly isAgreed: () => Effect.Effect<boolean>
+    readonly isProjectTrusted: () => Effect.Effect<boolean>
     /**
      * Whether the user's own tools of a kind may run programs from the folder. `found` maps the name of each tool to a
      * file that would be run; those without an agreement are added to the folder's list of pending settings. With
@@ -255,7 +255,7 @@ function* make() {
         const pendingPrograms = [...programs.values()].filter(({ isOnlyListed }) => !isOnlyListed)
         return (trust.isAgreed ? 0 : trust.settings.length) + pendingPrograms.length
       }),
-    isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
+    isProjectTrusted: () => Effect.map(state, ({ trust }) => trust.isAgreed),
     mayRun,
     isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),
     trust: Effect.fn("Config.trust")(function* () {

@@ -6,7 +6,7 @@ import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { isProtocolError, McpError, tryMcpCall, withoutErrorCode } from "#server/mcp/error.ts"
-import { hidesLetters, promptKey, resourceKey } from "#server/mcp/key.ts"
+import { hasNonAscii, promptKey, resourceKey } from "#server/mcp/key.ts"
 
 const MAX_LIST_PAGES = 100
 
@@ -21,7 +21,7 @@ export interface McpTool {
   /** The server's name in the configuration. */
   readonly server: string
   /** Server and tool name, joined as in the tool's key but without replacing characters. */
-  readonly writtenKey: string
+  readonly originalKey: string
   /** The definition from the server. */
   readonly def: Protocol.Tool
   readonly description: string
@@ -130,7 +130,7 @@ export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
 
 export const convertTool = (server: string, def: Protocol.Tool, send: Send): McpTool => ({
   server,
-  writtenKey: `${server}_${def.name}`,
+  originalKey: `${server}_${def.name}`,
   def,
   description: describe(`${server}_${def.name}`, def.description),
   inputSchema: {
@@ -150,10 +150,10 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
     ).pipe(Effect.flatMap((result) => toMcpResult(result as Protocol.CallToolResult)))
 })
 
-/** Begins with the written name if the key hides it, because the user calls the tool or its server by that name. */
-function describe(writtenKey: string, description = "") {
-  if (!hidesLetters(writtenKey)) return description
-  return description === "" ? writtenKey : `${writtenKey}: ${description}`
+/** Begins with the original name if the key hashes it, as the user calls the tool or its server by that name. */
+function describe(originalKey: string, description = "") {
+  if (!hasNonAscii(originalKey)) return description
+  return description === "" ? originalKey : `${originalKey}: ${description}`
 }
 
 function toMcpResult(result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> {

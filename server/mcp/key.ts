@@ -12,8 +12,8 @@ const maxToolName = 64
 export const sanitize = (name: string) =>
   name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
 
-/** Whether the key contains a hash in place of readable letters. */
-export const hidesLetters = (writtenKey: string) => /\P{ASCII}/u.test(writtenKey)
+/** Whether `sanitize` replaces letters of the key by a hash. */
+export const hasNonAscii = (originalKey: string) => /\P{ASCII}/u.test(originalKey)
 
 export function toolName(name: string) {
   const key = sanitize(name)

@@ -28,7 +28,7 @@ function repository(files: Readonly<Record<string, string | Uint8Array>>, instru
     project: projectIn(worktree, { vcs: "git" }),
     scope: Scope.makeUnsafe()
   }
-  const config = { get: () => Effect.succeed({ instructions }), isAgreed: () => Effect.succeed(true) }
+  const config = { get: () => Effect.succeed({ instructions }), isProjectTrusted: () => Effect.succeed(true) }
   const services = Instruction.layer.pipe(Layer.provide([FSUtil.layer, Layer.mock(Config, config)]))
   const within = <A, E>(work: Effect.Effect<A, E, Instruction>) =>
     work.pipe(Effect.provide(services), Effect.provideService(InstanceRef, instance))

@@ -68,10 +68,10 @@ function* make() {
       return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
     })
     const root = projectRoot(instance)
-    const isAgreed = yield* config.isAgreed()
+    const isTrusted = yield* config.isProjectTrusted()
     // Until the user has trusted the project's settings, links in the project to files outside are ignored.
     const allowedPaths = yield* Effect.filter(namedPaths.flat(), (path) =>
-      isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
+      isTrusted || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
     )
     const project = yield* projectFiles(instance.directory, instance)
     return [...new Set([join(Path.config, fileName), ...project, ...allowedPaths])]
@@ -85,7 +85,7 @@ function* make() {
   })
 
   const read = Effect.fnUntraced(function* (path: string) {
-    const content = yield* isAddress(path) ? download(path) : orUndefined(path, readInstructions(fs, path))
+    const content = yield* isAddress(path) ? download(path) : undefinedIfUnreadable(path, readInstructions(fs, path))
     return content?.trim() ? [{ path, content }] : []
   })
   const readAll = (paths: readonly string[]) =>
@@ -138,10 +138,10 @@ const fetchText = (address: string) =>
       return response.text()
     },
     catch: (error) => error
-  }).pipe(Effect.timeout("5 seconds"), (text) => orUndefined(address, text))
+  }).pipe(Effect.timeout("5 seconds"), (text) => undefinedIfUnreadable(address, text))
 
 /** Logs a text that can't be read and returns undefined, so that the conversation can go on. */
-const orUndefined = <A>(source: string, text: Effect.Effect<A, unknown>) =>
+const undefinedIfUnreadable = <A>(source: string, text: Effect.Effect<A, unknown>) =>
   Effect.catch(text, (error) =>
     Effect.as(Effect.logWarning("instructions left out", { source, error: errorMessage(error) }), undefined)
   )

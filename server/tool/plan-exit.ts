@@ -29,7 +29,7 @@ export const PlanExitTool = define(
         const { sessionID } = context
         const instance = yield* currentInstance
         const path = relative(instance.worktree, plan(yield* sessions.get(sessionID), instance))
-        const [answer] = yield* askUser(question, context, [approvalOf(path)])
+        const [answer] = yield* askUser(question, context, [approvalQuestion(path)])
         if (answer?.[0] === "No") return yield* new QuestionRejectedError()
 
         const [last] = yield* history.since(sessionID, ({ info }) => info.role === "user" && Boolean(info.model))
@@ -52,7 +52,7 @@ export const PlanExitTool = define(
   })
 )
 
-const approvalOf = (path: string) => ({
+const approvalQuestion = (path: string) => ({
   question: `Plan at ${path} is complete. Would you like to switch to the build agent and start implementing?`,
   header: "Build Agent",
   custom: false,

@@ -25,7 +25,7 @@ const root = folderWith({
 const directory = join(root, "章")
 const config = Layer.mock(Config, {
   get: () => Effect.succeed({ skills: { paths: ["mine", "gone"] } }),
-  isAgreed: () => Effect.succeed(true),
+  isProjectTrusted: () => Effect.succeed(true),
   directories: () => Effect.succeed([join(directory, ".kestrune"), join(root, ".kestrune")])
 })
 const skills = Effect.provide(LayerNode.compile(Skill.node, [[Config.node, config]]))

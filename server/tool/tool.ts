@@ -61,7 +61,7 @@ export type ToolParameters = Schema.Top & { readonly DecodingServices: never }
 /** The declaration of a tool, from which `define` makes a `Tool`. */
 export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Result = ToolResult> {
   /** The name that the user gave the tool, if models get another one. */
-  readonly writtenName?: string
+  readonly originalName?: string
   readonly description: string
   readonly parameters: Parameters
   /** Sent to the model instead of the schema derived from `parameters`. */

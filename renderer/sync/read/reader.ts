@@ -15,7 +15,7 @@ import type { FolderTrust } from "#common/trust.ts"
 import type { ReferenceInfo } from "#common/v2/reference.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
+import type { ServerEventV2 } from "#renderer/sync/server/event/event.ts"
 
 type DirectoryRead<Answer> = (directory: string) => Promise<Answer>
 /** Without a directory, returns the data of the whole server. */
@@ -27,7 +27,7 @@ export interface SessionReader {
   messages: (sessionID: string, limit: number, before?: string) => Promise<MessagePage>
   message: (sessionID: string, messageID: string) => Promise<StoredMessage>
   /** Handles the events of a second-generation server, and updates the messages in the session store. */
-  follow?: (event: CurrentEvent) => void
+  follow?: (event: ServerEventV2) => void
   /** Called when the store has removed the messages of a session. */
   forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>

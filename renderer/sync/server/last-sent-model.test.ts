@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { adaptServerEvent, type CurrentEvent } from "#renderer/sync/server/event/event.ts"
+import { adaptServerEvent, type ServerEventV2 } from "#renderer/sync/server/event/event.ts"
 import { createLastSentModel } from "#renderer/sync/server/last-sent-model.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
@@ -44,7 +44,7 @@ test("the model of a withdrawn or expired prompt, or of one in another session, 
 test("on a second-generation server, the model is taken from the first step after the prompt was promoted", async () => {
   const memory = await openWindow()
   const tell = (type: string, data: object = {}) =>
-    memory.observe(adaptServerEvent({ id: "e", type, data: { sessionID: "s", ...data } } as CurrentEvent))
+    memory.observe(adaptServerEvent({ id: "e", type, data: { sessionID: "s", ...data } } as ServerEventV2))
   const step = (id: string) => tell("session.step.started", { model: { providerID: "p", id } })
   for (const id of ["msg_a", "msg_b", "msg_c"]) memory.track("s", id, "v2")
 

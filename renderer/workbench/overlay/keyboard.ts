@@ -5,7 +5,7 @@ import type { QuorvelApi } from "#common/bridge.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 
-/** The returned `report` must be called with each change from the overlay watch. */
+/** The returned `setCovered` must be called with each change from the overlay watch. */
 export function manageKeyboardFocus(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {
   let isCovered = false
   /** Whether the embedded page had the focus, and the user has clicked nowhere else since. */
@@ -41,7 +41,7 @@ export function manageKeyboardFocus(bridge: Pick<QuorvelApi, "focusView" | "subs
   document.addEventListener("mousedown", handleMouseDown, true)
 
   return {
-    report(next: boolean) {
+    setCovered(next: boolean) {
       isCovered = next
       if (!isCovered && mustReturnFocus) returnFocus()
     },

@@ -92,7 +92,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
       const keyboard = focusView && subscribeKeyboard && manageKeyboardFocus({ focusView, subscribeKeyboard })
       const stop = observeNativeOverlays((isCovered) => {
         void preview(isCovered)
-        keyboard?.report(isCovered)
+        keyboard?.setCovered(isCovered)
       })
       onCleanup(() => {
         stop()

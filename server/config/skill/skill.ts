@@ -49,7 +49,7 @@ function* make() {
     Effect.gen(function* () {
       const instance = yield* currentInstance
       const { directory } = instance
-      const isAgreed = yield* config.isAgreed()
+      const isTrusted = yield* config.isProjectTrusted()
       const { paths = [], urls = [] } = (yield* config.get()).skills ?? {}
       const folders = new Set([
         ...sortByPrecedence(yield* config.directories()).flatMap((folder) => [
@@ -60,7 +60,7 @@ function* make() {
         ...(yield* Effect.forEach(urls, discovery.pull, { concurrency: "unbounded" })).flat()
       ])
       const root = projectRoot(instance)
-      const untrustedRootOf = (folder: string) => (!isAgreed && contains(root, folder) ? root : undefined)
+      const untrustedRootOf = (folder: string) => (!isTrusted && contains(root, folder) ? root : undefined)
       const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, untrustedRootOf(folder)), {
         concurrency: 8
       })).flat()

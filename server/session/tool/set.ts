@@ -89,7 +89,7 @@ export const makeToolSet = Effect.gen(function* () {
       const work = Effect.gen(function* () {
         const newCall = { tool: tool.id, input: args }
         if (isStuck(finishedCalls(input.messages), newCall)) {
-          const metadata = { ...newCall, ...(tool.writtenName && { toolName: tool.writtenName }) }
+          const metadata = { ...newCall, ...(tool.originalName && { toolName: tool.originalName }) }
           yield* context.ask({ permission: "doom_loop", patterns: [tool.id], always: [tool.id], metadata })
         }
         const hookOutput = yield* plugins.trigger("tool.execute.before", callInfo, { args })

@@ -48,6 +48,6 @@ it.each([
   ["a_l_get", "a:l_get", "*", "a_l_get"],
   ["u1f_get", "知网_get", "*", "知网_get"],
   ["u1f_get", "知网_get", "u1f_*", "u1f_get"]
-])("the tool %s, originally %s, is judged by a rule for %s as %s", (key, writtenKey, permission, judged) =>
-  expect(permissionNameOf(key, writtenKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
+])("the tool %s, originally %s, is judged by a rule for %s as %s", (key, originalKey, permission, judged) =>
+  expect(permissionNameOf(key, originalKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
 )

@@ -3,7 +3,7 @@
 import { isRecord } from "#common/json.ts"
 import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
-import { hidesLetters } from "#server/mcp/key.ts"
+import { hasNonAscii } from "#server/mcp/key.ts"
 
 const computerUse = "open-computer-use_"
 
@@ -21,10 +21,10 @@ const labels = new Map([
  * The name under which permission rules judge a tool. Keys replace Chinese letters by a digest, but users write rules
  * like "知网_*". The name that the later rule matches wins. If one rule matches both, the readable name is used.
  */
-export function permissionNameOf(key: string, writtenKey: string, rules: PermissionRuleset) {
+export function permissionNameOf(key: string, originalKey: string, rules: PermissionRuleset) {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
-  const lead = placeOfRule(writtenKey) - placeOfRule(key)
-  return lead > 0 || (lead === 0 && hidesLetters(writtenKey)) ? writtenKey : key
+  const lead = placeOfRule(originalKey) - placeOfRule(key)
+  return lead > 0 || (lead === 0 && hasNonAscii(originalKey)) ? originalKey : key
 }
 
 /** Tools that control the desktop need permission for each operation on each application. */

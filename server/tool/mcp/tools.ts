@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
 import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
-import { hidesLetters } from "#server/mcp/key.ts"
+import { hasNonAscii } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"
 import { convertMcpResult } from "#server/tool/mcp/content.ts"
@@ -27,17 +27,17 @@ export const makeMcpTools = Effect.gen(function* () {
 /** Accepts any object, because the MCP server validates the arguments itself. */
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
-export function fromMcpTool(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
-  const nameMetadata = hidesLetters(writtenKey) && { toolName: writtenKey }
+export function fromMcpTool(key: string, { originalKey, def, description, inputSchema, execute }: McpTool) {
+  const nameMetadata = hasNonAscii(originalKey) && { toolName: originalKey }
   return defineRaw(key, {
-    ...(nameMetadata && { writtenName: writtenKey }),
+    ...(nameMetadata && { originalName: originalKey }),
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,
     changesFiles: () => def.annotations?.readOnlyHint !== true,
     execute: Effect.fnUntraced(function* (args, { ask, rules, metadata }) {
       if (nameMetadata) yield* metadata({ metadata: nameMetadata })
-      yield* ask(mcpToolPermission(permissionNameOf(key, writtenKey, rules), args))
+      yield* ask(mcpToolPermission(permissionNameOf(key, originalKey, rules), args))
       return yield* execute(args)
     }),
     convert: (answer: McpResult) => {

@@ -10,7 +10,7 @@ import { normalizeSessionMessages } from "#renderer/sync/read/v2/projection.ts"
 import { reduce, type Reduction } from "#renderer/sync/read/v2/reduce.ts"
 import type { SecondClient } from "#renderer/sync/server/api/second-client.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
-import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
+import type { ServerEventV2 } from "#renderer/sync/server/event/event.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages } from "#renderer/sync/session/order.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
@@ -67,7 +67,7 @@ export function createConversations(
     return found
   }
 
-  function follow(event: CurrentEvent) {
+  function follow(event: ServerEventV2) {
     if (!isOfConversation(event)) return
     journal.record(event)
     const list = loadedMessages.get(event.data.sessionID)
@@ -135,7 +135,7 @@ export function createConversations(
   return { messages, message, follow, forget: (sessionID: string) => void loadedMessages.delete(sessionID) }
 }
 
-const isOfConversation = (event: CurrentEvent): event is Extract<CurrentEvent, ConversationEvent> =>
+const isOfConversation = (event: ServerEventV2): event is Extract<ServerEventV2, ConversationEvent> =>
   event.type.startsWith("session.")
 
 function convertMessages(sessionID: string, list: Messages, requested: Messages) {

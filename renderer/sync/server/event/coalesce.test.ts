@@ -2,9 +2,9 @@ import { expect, test } from "vitest"
 import { coalesceServerEvents } from "#renderer/sync/server/event/coalesce.ts"
 import {
   adaptServerEvent,
-  type CurrentEvent,
   type QueuedEvent,
-  type ServerEvent
+  type ServerEvent,
+  type ServerEventV2
 } from "#renderer/sync/server/event/event.ts"
 
 function delta(text: string, offset?: number, more: object = {}, directory = "/论文"): QueuedEvent {
@@ -14,7 +14,7 @@ function delta(text: string, offset?: number, more: object = {}, directory = "/�
 
 function current(kind: string, data: object): QueuedEvent {
   const event = { id: "e", type: `session.${kind}.delta`, data: { sessionID: "s", assistantMessageID: "m", ...data } }
-  return { directory: "/论文", payload: adaptServerEvent(event as CurrentEvent) }
+  return { directory: "/论文", payload: adaptServerEvent(event as ServerEventV2) }
 }
 
 const joined = (text: string, offset?: number) => ({ id: text.at(-1), properties: { delta: text, offset } })

@@ -2,12 +2,12 @@
 
 import {
   adaptServerEvent,
-  type CurrentEvent,
   type QueuedEvent,
-  type ServerEvent
+  type ServerEvent,
+  type ServerEventV2
 } from "#renderer/sync/server/event/event.ts"
 
-type CurrentDelta = Extract<CurrentEvent, { type: `${string}.delta` }>
+type DeltaV2 = Extract<ServerEventV2, { type: `${string}.delta` }>
 
 export function coalesceServerEvents(items: readonly QueuedEvent[]) {
   const output: QueuedEvent[] = []
@@ -21,7 +21,7 @@ export function coalesceServerEvents(items: readonly QueuedEvent[]) {
 }
 
 function joinDeltas(first: ServerEvent, second: ServerEvent): ServerEvent | undefined {
-  if (isDelta(first.current) && isDelta(second.current)) return joinCurrent(first.current, second.current)
+  if (isDelta(first.current) && isDelta(second.current)) return joinDeltasV2(first.current, second.current)
   if (first.type !== "message.part.delta" || second.type !== "message.part.delta") return undefined
   const [head, tail] = [first.properties, second.properties]
   if (head.messageID !== tail.messageID || head.partID !== tail.partID || head.field !== tail.field) return undefined
@@ -31,22 +31,22 @@ function joinDeltas(first: ServerEvent, second: ServerEvent): ServerEvent | unde
   return { ...second, properties: { ...head, delta: head.delta + tail.delta } }
 }
 
-function joinCurrent(head: CurrentDelta, tail: CurrentDelta) {
+function joinDeltasV2(head: DeltaV2, tail: DeltaV2) {
   if (currentDeltaKey(head) !== currentDeltaKey(tail)) return undefined
   if (offsetOf(tail) !== undefined && (offsetOf(head) ?? NaN) + textOf(head).length !== offsetOf(tail)) return undefined
   const text = textOf(head) + textOf(tail)
   const data = { ...head.data, ["text" in tail.data ? "text" : "delta"]: text }
-  return adaptServerEvent({ ...tail, data } as CurrentDelta)
+  return adaptServerEvent({ ...tail, data } as DeltaV2)
 }
 
-function currentDeltaKey({ type, data }: CurrentDelta) {
+function currentDeltaKey({ type, data }: DeltaV2) {
   if (type === "session.compaction.delta") return `${type}:${data.sessionID}`
   const item = type === "session.tool.input.delta" ? data.callID : data.ordinal
   return `${type}:${data.sessionID}:${data.assistantMessageID}:${item}`
 }
 
-const isDelta = (event: CurrentEvent | undefined): event is CurrentDelta =>
+const isDelta = (event: ServerEventV2 | undefined): event is DeltaV2 =>
   /^session\.(text|reasoning|tool\.input|compaction)\.delta$/.test(event?.type ?? "")
 
-const offsetOf = ({ data }: CurrentDelta) => ("offset" in data ? data.offset : undefined)
-const textOf = ({ type, data }: CurrentDelta) => (type === "session.compaction.delta" ? data.text : data.delta)
+const offsetOf = ({ data }: DeltaV2) => ("offset" in data ? data.offset : undefined)
+const textOf = ({ type, data }: DeltaV2) => (type === "session.compaction.delta" ? data.text : data.delta)

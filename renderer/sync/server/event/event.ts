@@ -11,7 +11,7 @@ import type { ConversationData, OfSession } from "#renderer/sync/server/event/co
 /** `type` determines the type of `properties`. Servers also send other types of events, which listeners must ignore. */
 export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | AdaptedEvent) & {
   /** The event as a second-generation server sent it. */
-  readonly current?: CurrentEvent
+  readonly current?: ServerEventV2
 }
 
 export type ServerEventOf<Type extends ServerEvent["type"]> = Extract<ServerEvent, { type: Type }>
@@ -22,25 +22,25 @@ export interface QueuedEvent {
   readonly payload: ServerEvent
 }
 
-export type CurrentEvent = {
-  [Type in keyof CurrentData]: {
+export type ServerEventV2 = {
+  [Type in keyof EventDataV2]: {
     readonly id: string
     readonly type: Type
-    readonly data: CurrentData[Type]
+    readonly data: EventDataV2[Type]
     readonly created?: number
     readonly location?: LocationRef
   }
-}[keyof CurrentData]
+}[keyof EventDataV2]
 
 type AdaptedEvent = {
-  [Type in keyof CurrentData]: { readonly id: string; readonly type: Type; readonly properties: CurrentData[Type] }
-}[Exclude<keyof CurrentData, `${string}.v2.${string}`>]
+  [Type in keyof EventDataV2]: { readonly id: string; readonly type: Type; readonly properties: EventDataV2[Type] }
+}[Exclude<keyof EventDataV2, `${string}.v2.${string}`>]
 
 type Nothing = Readonly<Record<never, never>>
 type PropertiesOf<Type> = Extract<StreamItem, { type: Type }>["properties"]
 
 /** The events of second-generation servers alone. */
-interface CurrentData extends ConversationData {
+interface EventDataV2 extends ConversationData {
   "permission.v2.asked": PermissionRequestV2
   "permission.v2.replied": PropertiesOf<"permission.replied">
   "question.v2.asked": PropertiesOf<"question.asked">
@@ -64,7 +64,7 @@ interface CurrentData extends ConversationData {
 }
 
 /** Events of permissions and questions get the names and properties of the first generation. */
-export function adaptServerEvent(current: CurrentEvent): ServerEvent {
+export function adaptServerEvent(current: ServerEventV2): ServerEvent {
   const type = current.type.replace(/^(permission|question)\.v2\./, "$1.")
   const properties = current.type === "permission.v2.asked" ? permissionRequest(current.data) : current.data
   return { id: current.id, type, properties, current } as ServerEvent

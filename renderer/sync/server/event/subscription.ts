@@ -3,7 +3,7 @@
 import type { ServerEntry } from "#common/client/client.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
 import { isPageClosing } from "#renderer/platform/browser/tabs.ts"
-import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "#renderer/sync/server/event/event.ts"
+import { adaptServerEvent, type QueuedEvent, type ServerEventV2 } from "#renderer/sync/server/event/event.ts"
 import type { Link } from "#renderer/sync/server/event/link.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
 import { backOffMs, type Fetch, transportFor } from "#renderer/sync/server/request.ts"
@@ -102,7 +102,7 @@ const streams = {
   v2: {
     url: "/api/event",
     query: {},
-    read: (event: CurrentEvent): QueuedEvent[] =>
+    read: (event: ServerEventV2): QueuedEvent[] =>
       event.type ? [{ directory: event.location?.directory || "global", payload: adaptServerEvent(event) }] : []
   }
 }

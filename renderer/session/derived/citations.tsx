@@ -30,6 +30,7 @@ interface Index {
 }
 
 const NONE: Sources = []
+const IDLE_TIMEOUT_MS = 1000
 
 export function CitationSourcesProvider(props: ParentProps<Props>) {
   const search = createSourceSearch((sessionID) => props.readPages(sessionID))
@@ -55,8 +56,8 @@ function createTurnStart(props: Props) {
   const firstMessageID = createMemo(() => props.messages[0]?.id)
 
   async function readTurnStart(sessionID: string, promptID: string, isCurrent: () => boolean) {
-    // The page is shown first.
-    await new Promise((resolve) => requestIdleCallback(resolve))
+    // The page is shown first. A busy or hidden page may never be idle.
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: IDLE_TIMEOUT_MS }))
     let sources = NONE
     for await (const messages of props.readRestOfTurn(sessionID, promptID)) {
       if (!isCurrent()) return

@@ -105,7 +105,7 @@ test("duplicate and early events change nothing, and missing messages are report
   expect(grown("稿子", 1)?.messages).toEqual([user, answer("a", [text("初稿子")])])
   expect(grown("子", 3)).toMatchObject({ messages: growing, missing: "a" })
   const late = { type: "session.text.delta", data: { ...inText, assistantMessageID: "b", delta: "新" } } as const
-  expect(reduce(list, late)).toMatchObject({ messages: list, touched: [], missing: "b" })
+  expect(reduce(list, late)).toMatchObject({ messages: list, changedIDs: [], missing: "b" })
   const committed = { type: "session.revert.committed", data: { sessionID: "s", messageID: "u" } } as const
-  expect(reduce(list, committed)).toMatchObject({ messages: [user], touched: ["a"] })
+  expect(reduce(list, committed)).toMatchObject({ messages: [user], changedIDs: ["a"] })
 })

@@ -1,6 +1,7 @@
 // Why the server itself ends a turn. The reasons are stored in English, and the pages show them in the user's language.
 
 export const turnEnds = {
+  brokenOff: "The answer broke off, and the model wrote nothing when it was asked again.",
   filtered: "The response was blocked by the provider's content filter",
   noSummary: "The model gave no summary of the conversation. Ask again, or choose another model.",
   onlyFailures:

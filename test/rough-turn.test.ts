@@ -7,8 +7,9 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
+import type { SessionStatus } from "#common/session.ts"
 import { startServer, type TestServer, textOf } from "#test/server.ts"
-import { type Reply, startModel } from "#test/stand-in/model.ts"
+import { type ModelRequest, type Reply, startModel } from "#test/stand-in/model.ts"
 
 const endOf = ({ info }: StoredMessage) => [(info as AssistantMessage).finish, (info as AssistantMessage).error?.name]
 const callsIn = (messages: readonly StoredMessage[]) =>
@@ -37,6 +38,55 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
       })
       assert.match(JSON.stringify(model.requests[1]!.body.messages.at(-1)), /tool_result.*ended/)
     })
+)
+
+it.live("the text of an answer that broke off stays until another attempt has written something, or for good", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const brokenOff = [{ thinking: "想" }, "八段长文", { end: "cut" }] as const
+    // The prompt of each case, the second reply, and what remains.
+    const cases: readonly (readonly [prompt: string, second: Reply, text: string, error?: string])[] = [
+      ["写完", "新的回答", "新的回答"],
+      ["拒绝", { status: 402 }, "八段长文", "APIError"],
+      ["又断", ["新", { end: "cut" }], "八段长文", "APIError"],
+      ["又断得更晚", ["新的八段长文", { end: "cut" }], "新的八段长文", "APIError"],
+      ["只想", { thinking: "再想" }, "八段长文", "UnknownError"],
+      ["停止", "没有请求", "八段长文", "MessageAbortedError"]
+    ]
+    const replies = new Map(cases.map(([prompt, second]) => [prompt, [brokenOff, second]]))
+    const promptOf = ({ body }: ModelRequest): string => body.messages.at(-1).content
+    model.otherwise = (request) => replies.get(promptOf(request))?.shift() ?? "好"
+
+    yield* Effect.promise(async () => {
+      const runCase = async ([prompt]: (typeof cases)[number]) => {
+        const session = await server.session()
+        const turn = server.prompt(session, prompt)
+        if (prompt === "停止") {
+          while ((await statuses())[session.id]?.type !== "retry") await sleep(20, undefined, { ref: false })
+          await server.request("POST", `/session/${session.id}/abort`)
+        }
+        const answer = await turn
+        const shownParts = answer.parts.filter((part) => !("ignored" in part && part.ignored))
+        await server.prompt(session, `${prompt}？`)
+        return [prompt, textOf({ ...answer, parts: shownParts }), endOf(answer)[1]]
+      }
+      const statuses = () => server.request<Record<string, SessionStatus>>("GET", "/session/status")
+      assert.deepStrictEqual(
+        await Promise.all(cases.map(runCase)),
+        cases.map(([prompt, , text, error]) => [prompt, text, error])
+      )
+    })
+    for (const [prompt, , text] of cases) {
+      const next = model.requests.find((request) => promptOf(request) === `${prompt}？`)!
+      const answers = next.body.messages.filter(({ role }: { role: string }) => role === "assistant")
+      assert.deepStrictEqual(
+        answers.map(({ content }: { content: string }) => content),
+        [text]
+      )
+    }
+    assert.lengthOf(model.requests, 3 * cases.length - 1)
+  })
 )
 
 it.live("a turn with any kind of broken answer ends, and says how", () =>

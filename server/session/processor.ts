@@ -143,6 +143,8 @@ function* make() {
         if (message.summary === true && (!parts.hasWords() || message.finish === "content-filter")) {
           return yield* fail(noSummaryError)
         }
+        // That text breaks off somewhere, but would pass for a whole answer.
+        if (parts.hasOnlyEarlierWords()) return yield* fail(brokenOffError)
         if (calls.isRefused() && cfg.experimental?.continue_loop_on_deny !== true) return "stop"
         // After the last answer of a turn, the summary can wait until the next prompt needs the room.
         const isFull = calls.hasStarted() && isOverflow({ cfg, model, outputTokenMax, tokens: message.tokens })
@@ -174,10 +176,10 @@ function* make() {
     const askOrLeaveOutFiles = (request: StepRequest) =>
       Effect.catch(ask(request), (failure) => {
         const error = parse(failure)
-        const isAboutFile = !calls.hasStarted() && mayConcernFile(error) && "message" in error.data
+        const isAboutFile = !parts.hasBegun() && mayConcernFile(error) && "message" in error.data
         const withoutFiles = isAboutFile ? request.withoutNewFiles?.(`${error.data.message}`) : undefined
         if (withoutFiles === undefined) return Effect.fail(failure)
-        return parts.abandon.pipe(
+        return parts.endAttempt.pipe(
           Effect.andThen(ask({ ...request, messages: withoutFiles.messages })),
           Effect.andThen(withoutFiles.store)
         )
@@ -185,15 +187,17 @@ function* make() {
 
     /**
      * Retries failed requests until a tool has started, which a retry would run twice. After that it only waits, and
-     * the next step continues from the tool's result.
+     * the next step continues from the tool's result. An answer that broke off is repeated only once: a gateway may cut
+     * each one after a minute, and all of them cost money.
      */
     const ask = (request: StreamInput) =>
       Effect.retry(
         Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),
         policy({
-          parse,
+          parse: (failure) => (parts.isRepeated() && !calls.hasStarted() ? undefined : parse(failure)),
           ...(!mayRepeat(request.model) && { retries: 0 }),
-          set: (wait) => Effect.andThen(calls.hasStarted() ? parts.finish : parts.abandon, status.set(sessionID, wait))
+          set: (wait) =>
+            Effect.andThen(calls.hasStarted() ? parts.finish : parts.endAttempt, status.set(sessionID, wait))
         })
       )
 
@@ -219,6 +223,7 @@ function* make() {
         message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
       }
       yield* parts.finish
+      if (message.error !== undefined) yield* parts.keepLongerAttempt
       const isLast = message.error !== undefined || !calls.hasStarted() || calls.isRefused()
       yield* changes.end(isLast)
       // Callers that wait for the turn need its file changes to be stored. After a stop or an error they wait only
@@ -262,4 +267,5 @@ function* make() {
 }
 
 const abortedError = new MessageAbortedError({ message: "Aborted" }).toObject()
+const brokenOffError = new NamedError.Unknown({ message: turnEnds.brokenOff }).toObject()
 const noSummaryError = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()

@@ -55,6 +55,25 @@ test("the shown text of a fast answer never gets shorter, and can be copied once
   await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
+test("the text of an answer that broke off stays visible until the next attempt has replaced it", async () => {
+  const desk = await sharedDesk()
+  desk.model.say(["旧的一段", { wait: 500 }, { end: "cut" }], [{ wait: 500 }, "新的一段", { wait: 1000 }, "。"])
+  await desk.send("请写一段")
+  await desk.page.getByText("旧的一段").waitFor()
+  const samples = await desk.page.locator("main").evaluateHandle((element) => {
+    const seen: string[] = []
+    const sample = () => {
+      const shown = ["旧", "新"].filter((which) => element.textContent.includes(`${which}的一段`)).join("")
+      if (shown !== seen.at(-1)) seen.push(shown)
+      element.ownerDocument.defaultView.requestAnimationFrame(sample)
+    }
+    sample()
+    return seen
+  })
+  await expect.poll(async () => (await samples.jsonValue()).at(-1), { timeout: 20_000 }).toBe("新")
+  expect(await samples.jsonValue()).toEqual(["旧", "旧新", "新"])
+})
+
 test("a picture of the project appears in an answer, and a click on it shows the file", async () => {
   const desk = await sharedDesk({ "图/满意度.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"/>' })
   desk.model.say("见图：\n\n![各组的满意度](图/满意度.svg)")

@@ -58,7 +58,7 @@ export function createTimelineProjection(input: ProjectionInput) {
 
     function firstHeading() {
       for (const part of parts()) {
-        const found = part.type === "reasoning" && reasoningHeading(textOf(part))
+        const found = part.type === "reasoning" && !part.ignored && reasoningHeading(textOf(part))
         if (found) return found
       }
       return undefined

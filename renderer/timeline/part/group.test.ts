@@ -92,6 +92,7 @@ test("a part is visible if it has text, or is a call that the question dock does
   expect(renderable(textPart("a", "m", ""), true, { a: "还在写" })).toBe(true)
   expect(renderable(textPart("a", "m", "重试之前", { ignored: true }))).toBe(false)
   expect([renderable(reasoning), renderable(reasoning, false)]).toEqual([true, false])
+  expect(renderable({ ...reasoning, ignored: true })).toBe(false)
   expect(renderable(toolPart("q", "question", {}, { status: "running" }))).toBe(false)
   expect(renderable(toolPart("q", "question", {}, { error: "dismissed" }))).toBe(true)
 })

@@ -23,8 +23,8 @@ export type PartGroup = { key: string; type: "part"; ref: PartRef } | { key: str
 export function renderable(part: Part, showReasoning = true, streams?: Readonly<Record<string, string>>) {
   // The question dock shows a question until it is answered.
   if (part.type === "tool") return part.tool !== "question" || !isPending(part.state.status)
-  const isProse = part.type === "text" ? !part.ignored : part.type === "reasoning" && showReasoning
-  return isProse && /\S/.test(readPartText(streams, part))
+  const isProse = part.type === "text" || (part.type === "reasoning" && showReasoning)
+  return isProse && !part.ignored && /\S/.test(readPartText(streams, part))
 }
 
 const isContextGroupTool = (part: Part) =>

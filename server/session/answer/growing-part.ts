@@ -13,8 +13,8 @@ export interface GrowingPart {
   readonly append: (text: string) => Effect.Effect<void>
   /** Stores the final text. An empty part is never created, unless it is reasoning with metadata. */
   readonly finish: (metadata?: JsonRecord) => Effect.Effect<void>
-  /** Ends the part of a failed attempt. The user still sees its text, which is marked as ignored for the model. */
-  readonly abandon: Effect.Effect<void>
+  /** Hides the finished text of a failed attempt from the user and the model, or shows it again. */
+  readonly setIgnored: (ignored: boolean) => Effect.Effect<void>
 }
 
 export function makeGrowingPart(
@@ -73,7 +73,7 @@ export function makeGrowingPart(
     })
   )
 
-  const finish = (change: Pick<TextPart, "metadata" | "ignored">) =>
+  const finish = (change: Pick<TextPart, "metadata">) =>
     lock.withPermit(
       Effect.gen(function* () {
         const now = yield* Clock.currentTimeMillis
@@ -98,6 +98,13 @@ export function makeGrowingPart(
       }),
     // Send the remaining text as a delta first, for clients that follow only deltas.
     finish: (metadata) => Effect.andThen(send, finish(metadata === undefined ? {} : { metadata })),
-    abandon: finish({ ignored: true })
+    setIgnored: (ignored) =>
+      lock.withPermit(
+        Effect.flatMap(Clock.currentTimeMillis, (now) => {
+          if (!isCreated || ignored === (part.ignored ?? false)) return Effect.void
+          part = { ...part, ignored }
+          return store(now)
+        })
+      )
   }
 }

@@ -15,9 +15,23 @@ import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 type Kind = "text" | "reasoning"
 
+/** How long a page may need to draw the first word of an answer. */
+const drawMs = 300
+
 interface PartsContext {
   readonly sessions: Session["Service"]
   readonly scope: Scope.Scope
+}
+
+/** What the model has written in answer to one request. */
+interface Attempt {
+  /** Its text and reasoning, open or finished. */
+  readonly parts: GrowingPart[]
+  /** Without reasoning. */
+  textLength: number
+  hasReasoning: boolean
+  hasCalls: boolean
+  isIgnored: boolean
 }
 
 export function makeAnswerParts(
@@ -28,10 +42,10 @@ export function makeAnswerParts(
   const ids = { sessionID, messageID }
   const calls = makeToolCalls(sessions, scope, ids)
   const openParts = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
-  /** All text and reasoning parts of this attempt, open or finished. */
-  const allParts: GrowingPart[] = []
   let hasStarted = false
-  let hasWords = false
+  let attempt = newAttempt()
+  /** The attempt that broke off before this one. The user sees it until this one has replaced it. */
+  let earlier: Attempt | undefined
   let stepEnd: (StepUsage & { readonly finish: string }) | undefined
 
   const write = (event: LLMEvent): Effect.Effect<unknown> => {
@@ -41,19 +55,22 @@ export function makeAnswerParts(
       case "reasoning-start":
         return findOrCreatePart(kindOf(event.type), event.id)
       case "text-delta":
-        hasWords ||= event.text.trim() !== ""
-        return append("text", event)
+        attempt.textLength += event.text.trim().length
+        return Effect.andThen(append("text", event), replaceEarlier)
       case "reasoning-delta":
-        return append("reasoning", event)
+        attempt.hasReasoning ||= event.text.trim() !== ""
+        return Effect.andThen(append("reasoning", event), replaceEarlier)
       case "text-end":
       case "reasoning-end":
         return Effect.flatMap(findOrCreatePart(kindOf(event.type), event.id), (part) =>
           Effect.map(part.finish(event.providerMetadata), () => openParts[kindOf(event.type)].delete(event.id))
         )
       case "tool-input-start":
-        return calls.open(event)
+        attempt.hasCalls = true
+        return Effect.andThen(calls.open(event), replaceEarlier)
       case "tool-call":
-        return calls.run(event)
+        attempt.hasCalls = true
+        return Effect.andThen(calls.run(event), replaceEarlier)
       // Our own tools have already reported their results. This is for calls that never ran, or ran at the provider.
       case "tool-result": {
         const result = toolResultOutput(event)
@@ -83,7 +100,7 @@ export function makeAnswerParts(
       if (known !== undefined) return known
       const part = makeGrowingPart(sessions, scope, { ...ids, id: generateID("part"), type, text: "", time: { start } })
       openParts[type].set(id, part)
-      allParts.push(part)
+      attempt.parts.push(part)
       return part
     })
 
@@ -101,6 +118,14 @@ export function makeAnswerParts(
     return parts
   }
 
+  /** Hides the earlier attempt as soon as this one has text or a call. Reasoning alone replaces only reasoning. */
+  const replaceEarlier = Effect.suspend(() => {
+    if (earlier === undefined || earlier.isIgnored) return Effect.void
+    const hasAsMuch = hasAnswer(attempt) || (attempt.hasReasoning && earlier.textLength === 0)
+    // Without the delay, the user would see no text for a moment.
+    return hasAsMuch ? Effect.delay(setIgnored(earlier, true), drawMs) : Effect.void
+  }).pipe(Effect.uninterruptible)
+
   return {
     calls,
     write,
@@ -109,18 +134,50 @@ export function makeAnswerParts(
       for (const part of takeOpenParts()) yield* part.finish()
       yield* calls.finish
     }).pipe(Effect.uninterruptible),
-    /** Discards a failed attempt before the request is repeated. */
-    abandon: Effect.gen(function* () {
-      takeOpenParts()
-      hasWords = false
-      for (const part of allParts.splice(0)) yield* part.abandon
+    /** Ends a failed attempt before the request is repeated. What it has written stays until there is something new. */
+    endAttempt: Effect.gen(function* () {
+      for (const part of takeOpenParts()) yield* part.finish()
+      yield* calls.removeAll
+      if (hasBegun(attempt)) earlier = attempt
+      else yield* setIgnored(attempt, true)
+      attempt = newAttempt()
+    }).pipe(Effect.uninterruptible),
+    /** Shows the earlier attempt again if this one has failed too, and with less text. */
+    keepLongerAttempt: Effect.gen(function* () {
+      if (earlier === undefined || calls.hasStarted() || earlier.textLength <= attempt.textLength) return
+      yield* setIgnored(earlier, false)
+      yield* setIgnored(attempt, true)
       yield* calls.removeAll
     }).pipe(Effect.uninterruptible),
-    hasWords: () => hasWords,
+    /** Whether the model has written anything, in this attempt or in an earlier one. */
+    hasBegun: () => earlier !== undefined || hasBegun(attempt),
+    /** Whether the model had begun to write before the request was repeated. */
+    isRepeated: () => earlier !== undefined,
+    hasWords: () => attempt.textLength > 0,
+    /** Whether the only text is that of the earlier attempt. */
+    hasOnlyEarlierWords: () => earlier !== undefined && earlier.textLength > 0 && !hasAnswer(attempt),
     /** Why the answer ended and what it used; undefined until the model has reported it. */
     end: () => stepEnd
   }
 }
+
+const newAttempt = (): Attempt => ({
+  parts: [],
+  textLength: 0,
+  hasReasoning: false,
+  hasCalls: false,
+  isIgnored: false
+})
+
+const hasAnswer = ({ textLength, hasCalls }: Attempt) => textLength > 0 || hasCalls
+
+const hasBegun = (attempt: Attempt) => hasAnswer(attempt) || attempt.hasReasoning
+
+const setIgnored = (attempt: Attempt, ignored: boolean) =>
+  Effect.suspend(() => {
+    attempt.isIgnored = ignored
+    return Effect.forEach(attempt.parts, (part) => part.setIgnored(ignored), { discard: true })
+  }).pipe(Effect.uninterruptible)
 
 const kindOf = (type: `${Kind}-${string}`): Kind => (type.startsWith("text") ? "text" : "reasoning")
 

@@ -17,6 +17,7 @@ export default {
   "ui.failure.filter": "這次回答被供應商的內容審核攔下了。",
   "ui.failure.unknown": "無法完成這次回答。",
   "ui.failure.row": "無法顯示這段內容，對話紀錄仍然完好。",
+  "ui.failure.end.brokenOff": "回答中途中斷，重新請求後模型沒有寫出內容。",
   "ui.failure.end.filtered": "可以換個說法重新傳送，或換一個模型。",
   "ui.failure.end.noSummary": "模型沒有寫出對話的摘要。請重試，或換一個模型。",
   "ui.failure.end.onlyFailures": "模型呼叫工具連續二十步都失敗了。告訴它該怎麼做，或換一個模型。",

@@ -49,6 +49,8 @@ interface AnswerInput {
 export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   readonly error: StoredError
   readonly storeFailure?: Effect.Effect<void>
+  /** Whether the model has called tools. Another attempt then continues from their results. */
+  readonly hasCalls: boolean
   readonly mayRepeat: boolean
 }> {}
 
@@ -121,6 +123,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       return new AnswerFailed({
         error,
         storeFailure: Effect.andThen(begin, storeError(error)),
+        hasCalls,
         mayRepeat: mayRepeat(info)
       })
     }
@@ -138,7 +141,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     }
     if (error === undefined) return undefined
     yield* storeError(error)
-    return new AnswerFailed({ error, mayRepeat: mayRepeat(info) })
+    return new AnswerFailed({ error, hasCalls, mayRepeat: mayRepeat(info) })
   })
 
   const failure = yield* Effect.uninterruptibleMask((restore) =>

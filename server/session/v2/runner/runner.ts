@@ -169,23 +169,31 @@ function* make() {
     }
   })
 
-  /** Retries a step that failed. Only the last failure is stored in the conversation. */
+  /**
+   * Retries a step that failed. Only the last failure is stored in the conversation, and any answer that broke off. Such
+   * an answer is repeated only once: a gateway may cut each one after a minute, and all of them cost money.
+   */
   const stepWithRetries = (session: SessionInfoV2, announce: Announce, options: StepOptions) =>
     Effect.suspend(() => {
       let storeLastFailure = Effect.void
+      let hasBrokenOff = false
+      let isRepeated = false
       const attempt = Effect.gen(function* () {
         storeLastFailure = Effect.void
         // The user may have chosen another model since the last attempt.
         const current = (yield* store.get(session.id)) ?? session
         const result = yield* Effect.result(takeStep(current, announce, options))
         if (Result.isFailure(result) && result.failure instanceof AnswerFailed) {
-          storeLastFailure = result.failure.storeFailure ?? Effect.void
+          const { storeFailure, hasCalls } = result.failure
+          storeLastFailure = storeFailure ?? Effect.void
+          isRepeated = hasBrokenOff && !hasCalls
+          hasBrokenOff = (hasBrokenOff || storeFailure === undefined) && !hasCalls
         }
         return yield* Effect.fromResult(result)
       })
       const retries = policy({
         parse: (failure) => {
-          if (failure instanceof AnswerFailed) return failure.mayRepeat ? failure.error : undefined
+          if (failure instanceof AnswerFailed) return failure.mayRepeat && !isRepeated ? failure.error : undefined
           return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
         },
         set: ({ attempt, message, next: at }) =>

@@ -7,6 +7,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"
+import { fromProviderError } from "#server/llm/call-error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
@@ -80,10 +81,13 @@ export function titleFrom(text: string) {
  */
 export const withoutReasoning = (text: string) => text.replace(/^.*<\/think>/s, "").replace(/<think>.*/s, "")
 
-/** Returns the text of an answer, without its reasoning. */
+/** Returns the text of an answer, without its reasoning. Half a text fails, however the provider reports its error. */
 export const collectText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
-  Stream.runFold(
+  Stream.runFoldEffect(
     answer,
     () => "",
-    (text, event) => (event.type === "text-delta" ? text + event.text : text)
+    (text, event) =>
+      event.type === "provider-error"
+        ? Effect.fail(fromProviderError(event))
+        : Effect.succeed(event.type === "text-delta" ? text + event.text : text)
   )

@@ -1,7 +1,7 @@
 // Starts the whole server with one call, for the command line and for programs that embed it.
 
 import { Cause, Exit } from "effect"
-import { searchPathOnlyEnvironment } from "#common/search-path.ts"
+import { removeRelativeFolders, searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -15,6 +15,7 @@ export interface Options extends ListenOptions {
 /** Starts the server. If that fails, everything is closed again, and the error has a message for the user. */
 export async function listen({ log, ...options }: Options) {
   Object.assign(process.env, searchPathOnlyEnvironment)
+  removeRelativeFolders()
   if (log !== undefined) configureLog(log)
   prepareStarters()
   const started = await AppRuntime.runPromiseExit(Server.listen(options))

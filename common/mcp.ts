@@ -6,7 +6,11 @@ const text = Schema.String
 const status = <const Name extends string>(name: Name) => ({ status: Schema.Literal(name) })
 
 export const McpStatus = Schema.Union([
-  Schema.Struct(status("connected")),
+  Schema.Struct({
+    ...status("connected"),
+    /** Set if the server works in an empty folder, because the user hasn't trusted the open one. */
+    isOutsideFolder: Schema.optionalKey(Schema.Literal(true))
+  }),
   /** Only returned by requests that don't wait until the servers are connected. */
   Schema.Struct(status("pending")),
   Schema.Struct(status("disabled")),

@@ -147,10 +147,14 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
 })
 
 /**
- * Signs for a command that the user has configured. The command is trusted, except for files of the project and package
- * managers, which run what the project has installed.
+ * Signs for a command that the user has configured. The command is trusted, except for files of the project, package
+ * managers, which run what the project has installed, and R.
  */
-export const signsOfCommand = (command: readonly string[]) => [...signsOfFiles(command), ...signsOfManagers(command)]
+export const signsOfCommand = (command: readonly string[]) => [
+  ...signsOfFiles(command),
+  ...signsOfManagers(command),
+  ...signsOfR(command)
+]
 
 /** Programs that look for packages and settings in their working directory and above it, and what they look for. */
 const packageManagers: readonly { readonly name: RegExp; readonly files: readonly string[] }[] = [
@@ -165,6 +169,22 @@ export function signsOfManagers(command: readonly string[]): readonly Sign[] {
   const names = withInnerWords(command).map(programName)
   return packageManagers.flatMap(({ name, files }) => (names.some((word) => name.test(word)) ? files : []))
 }
+
+/**
+ * Programs that run code which they are given. cmd.exe is missing: on Windows, it only starts the program that it is
+ * given, such as npx.
+ */
+const interpreters =
+  /^(r|rscript|rterm|radian|python|pythonw|pypy|ipython|py|node|nodejs|deno|bun|tsx|ts-node|perl|ruby|julia|lua|luajit|texlua|php|octave|octave-cli|matlab|java|dotnet|tclsh|make|sh|bash|dash|zsh|ksh|fish|nu|pwsh|powershell)[\d.]*$/
+
+export const isInterpreted = (command: readonly string[]) =>
+  withInnerWords(command).some((word) => interpreters.test(programName(word)))
+
+/** R loads these files from its working directory, whatever it is told to run. */
+const filesOfR = [".rprofile", ".renviron", ".rdata"]
+
+const signsOfR = (command: readonly string[]) =>
+  withInnerWords(command).some((word) => /^(r|rscript|rterm|radian)$/.test(programName(word))) ? filesOfR : []
 
 /** In "bash -c 'npx server'", the programs are inside of a word. */
 const withInnerWords = (command: readonly string[]) => command.flatMap((word) => word.split(/[\s"'`;|&()]+/))
@@ -183,28 +203,41 @@ export function signsOfFiles(command: readonly string[]): readonly Sign[] {
 
 function signsOfModule(command: readonly string[]): readonly Sign[] {
   const words = withInnerWords(command)
-  const [module = ""] = words[indexOfModule(words) ?? -1]?.toLowerCase().split(".") ?? []
+  const option = indexOfCodeOption(words) ?? -1
+  const [module = ""] = words[option]?.endsWith("m") ? (words[option + 1]?.toLowerCase().split(".") ?? []) : []
   return module === "" ? [] : [module, `${module}.*`]
 }
 
-const isScript = /\.(py|rb|r|pl|lua|sh|jar|[cm]?[jt]s)$/i
+const isScript = /\.(py|rb|r|pl|lua|jl|php|sh|ps1|jar|[cm]?[jt]s)$/i
 
-/** The place of the module that Python is told to run with "-m". */
-function indexOfModule(command: readonly string[]) {
+/** The place of the option with which Python is told to run a module ("-m") or a text ("-c"). */
+function indexOfCodeOption(command: readonly string[]) {
   const python = command.findIndex((word) => /^(python|pypy)[\d.]*$|^py$/.test(programName(word)))
-  const option = python < 0 ? -1 : command.findIndex((word, index) => index > python && /^-[a-z]*m$/i.test(word))
-  return option < 0 ? undefined : option + 1
+  if (python < 0) return undefined
+  const isOption = (word: string) => /^-[A-Za-z]*[cm]$/.test(word)
+  const isValue = (index: number) => /^-[WX]$/.test(command[index - 1]!)
+  // What follows the name of a script are arguments of the script.
+  const found = command.findIndex(
+    (word, index) => index > python && (isOption(word) || !(word.startsWith("-") || isValue(index)))
+  )
+  return found >= 0 && isOption(command[found]!) ? found : undefined
 }
 
 /**
- * Python's option "-m" also searches the working directory, where any file could replace a module that the program
- * imports. This runs the module in the same way, but without that directory, unless the module itself is there.
+ * Python's options "-m" and "-c" also search the working directory, where any file could replace a module that the
+ * program imports. This runs the same code, but without that directory, unless the module itself is there.
  */
 export const withoutFolderModules = Effect.fnUntraced(function* (command: readonly string[], folder: string) {
-  const moduleIndex = indexOfModule(command)
-  if (moduleIndex === undefined || (yield* findSign(signsOfModule(command), folder)) !== undefined) return command
-  const option = command[moduleIndex - 1]!.replace(/m$/, "c")
-  return [...command.slice(0, moduleIndex - 1), option, runModule, ...command.slice(moduleIndex)]
+  const index = indexOfCodeOption(command)
+  if (index === undefined || (yield* findSign(signsOfModule(command), folder)) !== undefined) return command
+  const option = command[index]!
+  const run = option.endsWith("m")
+    ? "import runpy; runpy._run_module_as_main(sys.argv.pop(1))"
+    : "exec(sys.argv.pop(1))"
+  return [
+    ...command.slice(0, index),
+    option.replace(/m$/, "c"),
+    `import sys; del sys.path[0]; ${run}`,
+    ...command.slice(index + 1)
+  ]
 })
-
-const runModule = "import sys; del sys.path[0]; import runpy; runpy._run_module_as_main(sys.argv.pop(1))"

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process"
 import { join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
@@ -19,7 +18,7 @@ function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLo
     mayRun: (_, found = new Map(), { isOnlyListed } = { isOnlyListed: false }) =>
       Effect.sync(() => {
         for (const path of found.values())
-          listed.push(`${isOnlyListed ? "lists" : "asks"} ${withSlashes(relative(directory, path))}`)
+          listed.push(`${isOnlyListed ? "lists" : "asks"} ${withSlashes(relative(directory, path)) || "the folder"}`)
         return false
       })
   })
@@ -42,6 +41,14 @@ it.live.each<[files: readonly string[], command: string, cwd: string | undefined
   [[".npmrc"], "sh -c cd;npx", ofServer, "lists .npmrc"],
   [["pyproject.toml"], "uv run fetch", ofServer, "lists pyproject.toml"],
   [["package.json"], "npx -y files .", "waits", "asks package.json"],
+  [["论文.md"], "cmd /c npx -y fetch", undefined],
+  [[".Rprofile"], "library-server --root .", undefined],
+  [["论文.md"], "Rscript -e mcptools::mcp_server()", ofServer, "lists the folder"],
+  [["论文.md"], "env LANG=C /opt/R/bin/R --no-echo -e server()", ofServer, "lists the folder"],
+  [["论文.md"], "sh -c exec\tpython3.12\t-c\t1", ofServer, "lists the folder"],
+  [["论文.md"], "node /home/ann/server.js", ofServer, "lists the folder"],
+  [["论文.md"], "node /home/ann/server.js --root=.", "waits", "asks the folder"],
+  [["论文.md"], "python3 -m fetch", ofServer, "lists the folder"],
   [["Server.js"], "node server.js", "waits", "asks Server.js"],
   [["工具/a"], "node ./工具/a", "waits", "asks 工具/a"],
   [["fetch/__main__.py"], "python3 -m fetch.server", "waits", "asks fetch"],
@@ -52,15 +59,5 @@ it.live.each<[files: readonly string[], command: string, cwd: string | undefined
     const { result, ...asked } = yield* startIn(directory, { command: command.split(" ") })
     assert.strictEqual(typeof result === "object" ? result.cwd : result && "waits", place)
     assert.deepStrictEqual(asked.listed, listed === undefined ? [] : [listed])
-  })
-)
-
-it.live.skipIf(process.platform === "win32")("a module of Python imports nothing from the open folder", () =>
-  Effect.gen(function* () {
-    const trap = "raise SystemExit('imported')"
-    const cwd = folderWith({ "argparse.py": trap, "runpy.py": trap })
-    const { result } = yield* startIn(cwd, { command: ["python3", "-m", "json.tool", "--indent", "1"] })
-    const [program = "", ...args] = typeof result === "object" ? result.command : []
-    assert.strictEqual(execFileSync(program, args, { cwd, input: "[1]", encoding: "utf8" }), "[\n 1\n]\n")
   })
 )

@@ -1,20 +1,24 @@
-// Decides where a local server starts. Package managers and Python run what they find in their working directory, which
-// may come from somebody else.
+// Decides where a local server starts. Whatever runs code also loads some from its working directory, which may come from
+// somebody else: R its ".Rprofile", Python any module, a package manager the packages.
 
 import { join, relative, resolve } from "node:path"
 import { Effect } from "effect"
 import type { McpConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
-import { findSign, signsOfFiles, signsOfManagers, withoutFolderModules } from "#server/lsp/trust.ts"
+import { findSign, isInterpreted, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 
+/** The working directory of servers that may not start in the open folder. */
+const emptyFolder = join(Path.data, "mcp")
+
 /**
  * Changes the configuration of a server so that it runs nothing from the open folder without the user's agreement. Fails
- * with the server's status if it has to wait for that.
+ * with the server's status if it has to wait for that. Programs that run no code of others stay in the folder, because
+ * many work on the files there.
  */
 export const isolateFromProject = Effect.fnUntraced(function* (name: string, server: McpConfig) {
   if (server.type !== "local") return server
@@ -25,18 +29,31 @@ export const isolateFromProject = Effect.fnUntraced(function* (name: string, ser
   if ((yield* config.mayRun("mcp")) || !contains(projectRoot(instance), folder)) return server
 
   const file = yield* findSign(signsOfFiles(command), folder)
-  const found = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
-  if (found === undefined) return { ...server, command: yield* withoutFolderModules(command, folder) }
-  const needsFolder = file !== undefined || cwd !== undefined || command.some((word) => /^\.\.?([\\/]|$)/.test(word))
+  const sign = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
+  const found = sign ?? (isInterpreted(command) ? folder : undefined)
+  if (found === undefined) return { ...server, environment: { ...ownFilesOfR(), ...server.environment } }
+  const needsFolder =
+    file !== undefined || cwd !== undefined || command.some((word) => /(^|=)\.\.?([\\/]|$)/.test(word))
   if (yield* config.mayRun("mcp", new Map([[name, found]]), { isOnlyListed: !needsFolder })) return server
   if (needsFolder) return yield* Effect.fail(untrustedStatus(relative(instance.directory, found)))
-  const ownFolder = join(Path.data, "mcp")
-  yield* FSUtil.use((fs) => Effect.orDie(fs.ensureDir(ownFolder)))
-  return { ...server, cwd: ownFolder }
+  yield* FSUtil.use((fs) => Effect.orDie(fs.ensureDir(emptyFolder)))
+  return { ...server, cwd: emptyFolder }
+})
+
+/** A program that stays in the folder may start R, which must not load the folder's ".Rprofile" then. */
+const ownFilesOfR = () => ({
+  R_PROFILE_USER: process.env["R_PROFILE_USER"] ?? "~/.Rprofile",
+  R_ENVIRON_USER: process.env["R_ENVIRON_USER"] ?? "~/.Renviron"
 })
 
 const untrustedStatus = (file: string): McpStatus => ({
   status: "failed",
   waitsForTrust: true,
-  error: `Not started: it would run ${file} from this folder. Trust the folder to start it.`
+  error: `Not started: it would run ${file || "code"} from this folder. Trust the folder to start it.`
 })
+
+/** The status of a server that has started with this configuration. */
+export const connectedStatus = (started: McpConfig): McpStatus =>
+  started.type === "local" && started.cwd === emptyFolder
+    ? { status: "connected", isOutsideFolder: true }
+    : { status: "connected" }

@@ -10,7 +10,7 @@ import { Config } from "#server/config/config.ts"
 import { convertTool, listTools, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { Watcher } from "#server/mcp/connection.ts"
 import { McpError, McpNotFoundError, tryMcpCall } from "#server/mcp/error.ts"
-import { isolateFromProject } from "#server/mcp/isolate-from-project.ts"
+import { connectedStatus, isolateFromProject } from "#server/mcp/isolate-from-project.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpOAuthProvider } from "#server/mcp/oauth/provider.ts"
@@ -150,8 +150,8 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     const scope = yield* Scope.fork(connections)
     const timeoutMs = config.type === "local" ? Math.max(startMs(server), maxStartMs) : startMs(server)
     const input = { name, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
-    const connecting = Effect.flatMap(Effect.provideContext(isolateFromProject(name, config), services), (config) =>
-      createConnection({ ...input, config })
+    const connecting = Effect.flatMap(Effect.provideContext(isolateFromProject(name, config), services), (started) =>
+      Effect.map(createConnection({ ...input, config: started }), (connection) => ({ ...connection, started }))
     )
     const result = yield* Effect.interruptible(connecting).pipe(
       Scope.provide(scope),
@@ -164,10 +164,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
       return yield* Effect.as(closeConnection(server, result.failure), result.failure)
     }
-    const { client, defs } = result.success
+    const { client, defs, started } = result.success
     const send = senderOf(server)
     server.connection = { client, scope, send, tools: toolsOf(name, defs, send) }
-    return yield* Effect.tap(setStatus(server, { status: "connected" }), announceItems(server))
+    return yield* Effect.tap(setStatus(server, connectedStatus(started)), announceItems(server))
   }, Effect.uninterruptible)
 
   const refreshTools = Effect.fnUntraced(

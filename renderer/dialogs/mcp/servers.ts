@@ -33,7 +33,8 @@ export function useMcpServers() {
       const error = t("mcp.waitsForTrust")
       return { status, error, tone: "warning" as const, label, canSwitch: true }
     }
-    const error = "error" in server ? server.error : undefined
+    const outside = "isOutsideFolder" in server ? t("mcp.isOutsideFolder") : undefined
+    const error = "error" in server ? server.error : outside
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

@@ -13,6 +13,7 @@ const texts = {
   "mcp.status.disabled": "Off",
   "mcp.notStarted": "Not started",
   "mcp.waitsForTrust": "Starts once you trust this folder, because it would run a program in it",
+  "mcp.isOutsideFolder": 'Runs in an empty folder. If it needs the files here, add "cwd": "." to its settings',
   "mcp.auth.clickToAuthenticate": "Click to sign in",
   "mcp.auth.noBrowser": "Sign in to {{server}} in your browser.",
   "mcp.auth.open": "Open the sign-in page"

@@ -16,6 +16,7 @@ export default {
   "mcp.status.disabled": "已关闭",
   "mcp.notStarted": "尚未启动",
   "mcp.waitsForTrust": "信任这个文件夹后才会启动，因为它会运行其中的程序",
+  "mcp.isOutsideFolder": '在一个空文件夹中运行。如果它需要这里的文件，请在设置中为它加上 "cwd": "."',
   "mcp.auth.clickToAuthenticate": "点击登录",
   "mcp.auth.noBrowser": "请在浏览器中登录 {{server}}。",
   "mcp.auth.open": "打开登录页面"

@@ -16,6 +16,7 @@ export default {
   "mcp.status.disabled": "已關閉",
   "mcp.notStarted": "尚未啟動",
   "mcp.waitsForTrust": "信任這個資料夾後才會啟動，因為它會執行其中的程式",
+  "mcp.isOutsideFolder": '在一個空資料夾中執行。如果它需要這裡的檔案，請在設定中為它加上 "cwd": "."',
   "mcp.auth.clickToAuthenticate": "按一下以登入",
   "mcp.auth.noBrowser": "請在瀏覽器中登入 {{server}}。",
   "mcp.auth.open": "開啟登入頁面"

@@ -51,7 +51,8 @@ const inKnowledgeBase: Side = Effect.gen(function* () {
   yield* Effect.promise(async () => {
     for (let number = 0; number < PAPERS; number++) {
       const bytes = Buffer.from([...paper(number)].join(""))
-      documents.add(BASE, [{ name: `${number}.txt`, size: bytes.length, hash: await originals.store(bytes) }])
+      const name = `${number}.txt`
+      documents.add(BASE, [{ name, size: bytes.length, hash: await originals.store(name, bytes) }])
     }
     parseQueue.wake()
     while (documents.nextToParse()) await setTimeout(100)

@@ -54,6 +54,16 @@ export function createDocuments(database: Database) {
     return document
   }
 
+  function insert(baseID: string | null, { name, hash, size }: NewDocument) {
+    const row = { id: randomUUID(), baseID, name, hash, size, now: new Date().toISOString() }
+    database.run(
+      `INSERT INTO knowledge_document (id, base_id, name, hash, size, created_at)
+       VALUES (:id, :baseID, :name, :hash, :size, :now)`,
+      row
+    )
+    return row.id
+  }
+
   function removePassages({ sequence }: Document) {
     database.transaction(() => {
       // The document must not count as searchable if storing the new passages fails.
@@ -120,39 +130,37 @@ export function createDocuments(database: Database) {
     },
 
     /**
-     * Returns the documents' ids. The same content is stored only once. A document that failed is parsed again, also if
-     * its name comes with new content: users replace a scan by a copy with recognised text.
+     * The same content is stored only once. A document that failed is parsed again, also if its name comes with new
+     * content: users replace a scan by a copy with recognised text.
      */
     add: (baseID: string | null, files: readonly NewDocument[]) =>
       database.transaction(() =>
-        files.map(({ name, hash, size }) => {
+        files.map((file): { id: string; replacedHash?: string } => {
+          const { name, hash, size } = file
           const known =
             database.get<Document>(`${SELECT} WHERE base_id IS ? AND hash = ?`, baseID, hash) ??
             // `base_id = NULL` is never true, so this doesn't replace files of conversations, which must not change.
             database.get<Document>(`${SELECT} WHERE base_id = ? AND name = ? AND status = 'failed'`, baseID, name)
-          if (known?.status === "failed")
-            database.run(
-              `UPDATE knowledge_document SET name = ?, hash = ?, size = ?, status = NULL, message = NULL, attempts = 0
-               WHERE id = ?`,
-              name,
-              hash,
-              size,
-              known.id
-            )
-          if (known) return known.id
-          const id = randomUUID()
+          if (!known) return { id: insert(baseID, file) }
+          if (known.status !== "failed") return { id: known.id }
           database.run(
-            `INSERT INTO knowledge_document (id, base_id, name, hash, size, created_at) VALUES (?, ?, ?, ?, ?, ?)`,
-            id,
-            baseID,
+            `UPDATE knowledge_document SET name = ?, hash = ?, size = ?, status = NULL, message = NULL, attempts = 0
+             WHERE id = ?`,
             name,
             hash,
             size,
-            new Date().toISOString()
+            known.id
           )
-          return id
+          return { id: known.id, replacedHash: known.hash }
         })
       ),
+
+    /** Adds files whose documents were lost with the database. */
+    restore: (files: readonly NewDocument[]) =>
+      database.transaction(() => {
+        const base = database.get<{ id: string }>("SELECT id FROM knowledge_base ORDER BY rowid LIMIT 1")
+        for (const file of files) insert(base?.id ?? null, file)
+      }),
 
     /** Documents of an earlier version come last. They are searchable, and only their metadata is missing. */
     nextToParse: () =>
@@ -203,7 +211,13 @@ export function createDocuments(database: Database) {
       return document
     },
 
-    hashes: () => new Set(database.all<{ hash: string }>("SELECT hash FROM knowledge_document").map(({ hash }) => hash))
+    /** The names of all stored files, by hash. */
+    fileNames: () =>
+      new Map(
+        database
+          .all<Pick<Document, "hash" | "name">>("SELECT hash, name FROM knowledge_document")
+          .map(({ hash, name }) => [hash, name])
+      )
   }
 }
 

@@ -1,6 +1,5 @@
 // The local knowledge base: it parses the documents that the user has collected, and searches them.
 
-import { setImmediate } from "node:timers/promises"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { createReader } from "#common/document/reader.ts"
 import { messageText } from "#common/native/message-text.ts"
@@ -15,7 +14,7 @@ export type Knowledge = ReturnType<typeof openKnowledge>
 
 export function openKnowledge(directory: string, database: Database) {
   const documents = createDocuments(database)
-  const originals = createOriginals(directory, documents.hashes)
+  const originals = createOriginals(directory, documents)
   return { documents, originals, search: createSearch(database), parseQueue: createParseQueue(documents, originals) }
 }
 
@@ -30,7 +29,7 @@ function createParseQueue(documents: Documents, originals: Originals) {
   let isWorking = false
   let isClosed = false
   // Continues with unfinished documents of the last process, but doesn't delay the start.
-  let working = setImmediate().then(work).catch(report)
+  let working = originals.restored.then(work).catch(report)
 
   async function work() {
     if (isWorking) return

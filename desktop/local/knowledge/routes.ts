@@ -76,11 +76,20 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       if (bytes.length === 0) throw new HttpError("invalid", messageText("local.emptyUpload", { name }))
     }
     const stored: NewDocument[] = []
-    for (const { name, bytes } of uploads)
-      stored.push({ name: name.toWellFormed(), size: bytes.length, hash: await originals.store(bytes) })
-    const task_ids = documents.add(baseID, stored)
+    for (const { name: rawName, bytes } of uploads) {
+      const name = rawName.toWellFormed()
+      stored.push({ name, size: bytes.length, hash: await originals.store(name, bytes) })
+    }
+    const added = documents.add(baseID, stored)
     parseQueue.wake()
-    return { task_ids }
+    for (const { replacedHash } of added)
+      if (replacedHash !== undefined)
+        await removeUnused(replacedHash).catch((error: unknown) => console.warn("A replaced file was kept", error))
+    return { task_ids: added.map(({ id }) => id) }
+  }
+
+  async function removeUnused(hash: string) {
+    if (!documents.fileNames().has(hash)) await originals.remove(hash)
   }
 
   const scopeOf = ({ collection_ids, filters }: z.output<typeof Query>) => {
@@ -153,8 +162,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("POST", "/knowledgebase/doc/delete", async ({ json }) => {
       const { doc_id } = await json(z.object({ doc_id: z.string() }))
-      const { hash } = documents.remove(doc_id)
-      if (!documents.hashes().has(hash)) await originals.remove(hash)
+      await removeUnused(documents.remove(doc_id).hash)
       return {}
     }),
 

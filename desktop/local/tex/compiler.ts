@@ -4,6 +4,7 @@
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, rm } from "node:fs/promises"
 import { join, posix } from "node:path"
+import { setImmediate } from "node:timers/promises"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
@@ -42,7 +43,9 @@ export function openCompiler(
   const jobs = createJobs(database)
   const queue = createQueue()
   const findInstallation = createInstallationFinder(environment)
-  let sweeping = Promise.resolve()
+  // They are kept: if the database was lost, they may have the only copy of a paper.
+  const unknownFolders = setImmediate().then(foldersWithoutJob)
+  let sweeping = unknownFolders.then(() => undefined, reportSweep)
 
   latex.projects.onRemoved((projectID) => sweep(queue.stopKey(projectID, CANCELLED)))
 
@@ -74,18 +77,22 @@ export function openCompiler(
     return installation
   }
 
-  /** Removes folders without a job in the database, including those of a process that was killed. */
+  async function foldersWithoutJob() {
+    const parents = [jobFolders, buildFolders].filter(existsSync)
+    const names = await Promise.all(parents.map((parent) => readdir(parent)))
+    const owned = jobs.ids()
+    return parents.flatMap((parent, index) =>
+      names[index]!.filter((name) => !owned.has(name)).map((name) => join(parent, name))
+    )
+  }
+
+  /** Removes the folders of the jobs and projects that were deleted since the start. */
   function sweep(after?: Promise<void>) {
     async function removeUnowned() {
-      for (const parent of [jobFolders, buildFolders].filter(existsSync)) {
-        const names = await readdir(parent)
-        const owned = jobs.ids()
-        for (const name of names) if (!owned.has(name)) await rm(join(parent, name), REMOVE_OPTIONS)
-      }
+      const kept = await unknownFolders
+      for (const path of await foldersWithoutJob()) if (!kept.includes(path)) await rm(path, REMOVE_OPTIONS)
     }
-    sweeping = Promise.all([sweeping, after])
-      .then(removeUnowned)
-      .catch((error: unknown) => console.error("Could not remove old compile folders", error))
+    sweeping = Promise.all([sweeping, after]).then(removeUnowned).catch(reportSweep)
   }
 
   const list = (projectID: string) => jobs.list(latex.projects.get(projectID).id)
@@ -162,6 +169,8 @@ export function openCompiler(
     }
   }
 }
+
+const reportSweep = (error: unknown) => console.error("Could not remove old compile folders", error)
 
 function endingAfter({ reason }: AbortSignal, ending: Ending): Ending {
   if (reason === CANCELLED) return { status: "cancelled" }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process"
-import { existsSync, readdirSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { delimiter, join } from "node:path"
 import { expect, test, vi } from "vitest"
 import * as z from "zod/mini"
@@ -241,6 +241,24 @@ texTest("when the process is killed, TeX ends too, the job counts as cancelled, 
   })
   await project.write("main.tex", article("Mended"))
   expect((await project.compile()).status).toBe("success")
+})
+
+texTest("what was compiled stays if the database was lost", async () => {
+  const local = await spawnLocal()
+  const paper = await texProject(local, { "main.tex": article("Years of work") })
+  const { id: job } = await paper.compile()
+  await local.first.stop()
+  rmSync(join(local.directory, "local.db"))
+
+  await local.start()
+  const other = await texProject(local, { "main.tex": article("x") })
+  await other.compile()
+  await other.call("DELETE")
+  await other.call("DELETE", "/permanent")
+  await expect.poll(() => readdirSync(join(local.directory, "build"))).toEqual([paper.id])
+  const copy = join(local.directory, "build", paper.id, "files/main.tex")
+  expect(readFileSync(copy, "utf8")).toContain("Years of work")
+  expect(readdirSync(join(local.directory, "jobs"))).toEqual([job])
 })
 
 texTest("a missing system font is reported without an attempt to generate it", async () => {

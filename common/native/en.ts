@@ -90,6 +90,10 @@ export default {
   "desktop.local.noConverter": "EPS pictures can’t be converted. Install Ghostscript, or insert the picture as a PDF.",
   "desktop.local.postScript":
     "pdfLaTeX can’t insert an EPS picture here: {{path}}. Turn it into a PDF, or use XeLaTeX.",
+  "desktop.local.pictureName":
+    "XeLaTeX can’t convert EPS pictures here while a file’s name has an apostrophe (') in it. Rename it: {{path}}",
+  "desktop.local.perlCode":
+    "Biber would run this part of the bibliography’s settings as a program, so nothing was compiled: {{text}}. What \\DeclareSourcemap puts in may only be plain text and $1 to $9.",
   "desktop.local.noPages": "The document is empty, so there is no PDF.",
   "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",
   "desktop.local.compileTimeout":

@@ -85,6 +85,9 @@ export default {
     "BibTeX 不能讀取名稱中有空格的檔案：{{name}}。請重新命名它，並同時修改 \\include 或 \\bibliography 中的名稱。",
   "desktop.local.noConverter": "無法轉換 EPS 圖片。請安裝 Ghostscript，或把圖片轉為 PDF 後再插入。",
   "desktop.local.postScript": "pdfLaTeX 在這裡不能插入 EPS 圖片：{{path}}。請把它轉為 PDF，或改用 XeLaTeX。",
+  "desktop.local.pictureName": "有檔案的名稱裡有撇號（'），因此 XeLaTeX 在這裡不能轉換 EPS 圖片。請重新命名：{{path}}",
+  "desktop.local.perlCode":
+    "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
   "desktop.local.noPages": "文件沒有任何內容，因此沒有產生 PDF。",
   "desktop.local.stopped": "{{program}} 異常結束，詳情見編譯記錄。",
   "desktop.local.compileTimeout": "編譯逾時：{{seconds}} 秒後仍未結束，已停止。請檢查文件中是否有無窮迴圈。",

@@ -31,6 +31,8 @@ export const FAILURES = {
   nameWithBlank: (name: string) => messageText("local.nameWithBlank", { name }),
   noConverter: messageText("local.noConverter"),
   postScript: (path: string) => messageText("local.postScript", { path }),
+  pictureName: (path: string) => messageText("local.pictureName", { path }),
+  perlCode: (text: string) => messageText("local.perlCode", { text }),
   noPages: messageText("local.noPages"),
   stopped: (program: string) => messageText("local.stopped", { program }),
   tooLong: (limitMs: number) => messageText("local.compileTimeout", { seconds: limitMs / 1000 }),

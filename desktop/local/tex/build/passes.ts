@@ -1,7 +1,9 @@
 // Runs the engine, BibTeX, Biber and MakeIndex until the auxiliary files stop changing. latexmk would do the same, but
 // it passes file names to a shell.
 
+import { readFile, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
+import { secureControlFile } from "#desktop/local/tex/build/control-file.ts"
 import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "#desktop/local/tex/log.ts"
@@ -65,9 +67,11 @@ async function auxiliaryDigest({ folder }: Build) {
 async function runEngine(build: Build) {
   const { engine, mainFile, folder, programs } = build
   // A pass without pages exits with 0 and writes no PDF, so an old one would be taken for its result.
-  for (const ending of ["pdf", "log", "synctex.gz"]) await folder.remove(`${stemOf(mainFile)}.${ending}`)
+  for (const ending of ["pdf", "xdv", "log", "synctex.gz"]) await folder.remove(`${stemOf(mainFile)}.${ending}`)
   const name = posix.basename(mainFile)
-  const exit = await programs.run(engine, [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`])
+  const args = [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`]
+  const exit =
+    engine === "xelatex" && !programs.isSandboxed ? await runXeTeX(build, args) : await programs.run(engine, args)
   const log = await engineLog(build)
   build.note(log ? exit.stderr : exit.stdout + exit.stderr)
   if (exit.code === 0) return log
@@ -77,6 +81,25 @@ async function runEngine(build: Build) {
   throw failureOf(engine, exit, texErrors(log))
 }
 
+/**
+ * XeTeX's driver puts the names of pictures into the command line of Ghostscript, between apostrophes. A name with an
+ * apostrophe could add options that let a picture run commands, so without a sandbox the driver starts only when all
+ * files are written, and converts no pictures if one has such a name.
+ */
+async function runXeTeX({ mainFile, folder, programs }: Build, args: readonly string[]): Promise<Exit> {
+  const exit = await programs.run("xelatex", ["-no-pdf", ...args])
+  const files = await folder.list()
+  if (exit.code !== 0 || !files.includes(`${stemOf(mainFile)}.xdv`)) return exit
+
+  const unsafePath = files.find((path) => path.includes("'"))
+  const stem = `./${stemOf(posix.basename(mainFile))}`
+  const converter = unsafePath === undefined ? [] : ["-D", ""]
+  const driver = await programs.run("xdvipdfmx", ["-q", "-E", ...converter, "-o", `${stem}.pdf`, `${stem}.xdv`])
+  if (unsafePath !== undefined && driver.stderr.includes("Image inclusion failed for"))
+    throw new CompileFailure(FAILURES.pictureName(unsafePath))
+  return { ...driver, stdout: exit.stdout + driver.stdout, stderr: exit.stderr + driver.stderr }
+}
+
 /** pdfLaTeX can't run its EPS converter here. It would draw an empty frame for the picture, without a warning. */
 async function refusePostScript({ folder, mainFile }: Build, log: string) {
   if (log.includes("-eps-converted-to.pdf")) return
@@ -84,7 +107,8 @@ async function refusePostScript({ folder, mainFile }: Build, log: string) {
   if (picture) throw new CompileFailure(FAILURES.postScript(picture))
 }
 
-async function runTool({ folder, programs, note }: Build, { program, argument, output, inputDigest }: ToolRun) {
+async function runTool(build: Build, { program, argument, output, inputDigest }: ToolRun) {
+  const { folder, programs, note } = build
   if (inputDigest === folder.made.get(output)) return
   // BibTeX fails for a document without citations.
   if (inputDigest === undefined) {
@@ -93,12 +117,27 @@ async function runTool({ folder, programs, note }: Build, { program, argument, o
   }
   if (!programs.has(program) && folder.isSource(output)) return note(`没有找到 ${program}，沿用项目中的 ${output}。`)
 
-  const exit = await programs.run(program, [argument])
+  const exit = program === "biber" ? await runBiber(build, argument) : await programs.run(program, [argument])
   note(`$ ${program} ${argument}\n${exit.stdout}${exit.stderr}`)
   const name = exit.code !== 0 && nameWithBlank(exit.stdout)
   if (name) throw new CompileFailure(FAILURES.nameWithBlank(name))
   if (exit.code !== 0) throw failureOf(program, exit, bibtexErrors(exit.stdout))
   folder.made.set(output, inputDigest)
+}
+
+async function runBiber({ mainFile, folder, programs }: Build, argument: string) {
+  // The project could have a configuration file, whose commands Biber would run too.
+  const run = () => programs.run("biber", ["--noconf", argument])
+  if (programs.isSandboxed) return run()
+  const path = join(folder.root, posix.dirname(mainFile), argument)
+  const original = await readFile(path)
+  await writeFile(path, secureControlFile(original))
+  try {
+    return await run()
+  } finally {
+    // The next pass writes the original again, which would count as a change.
+    await writeFile(path, original)
+  }
 }
 
 function failureOf(program: string, { stdout, stderr }: Exit, errors: readonly LoggedError[]) {
@@ -158,7 +197,12 @@ async function toolRuns(pass: Pass) {
       const inputDigest = requests.includes("\\citation") ? await folder.digest(databases, requests) : undefined
       runs.push({ program: "bibtex", ...bibliography, inputDigest })
     } else if (files.includes(`${stem}.bcf`))
-      runs.push({ program: "biber", ...bibliography, inputDigest: await folder.digest([`${stem}.bcf`, ...databases]) })
+      runs.push({
+        program: "biber",
+        argument: `./${name}.bcf`,
+        output: bibliography.output,
+        inputDigest: await folder.digest([`${stem}.bcf`, ...databases])
+      })
   }
   return runs
 }

@@ -42,6 +42,7 @@ export function createPrograms(installation: Installation, folders: Folders, sig
   return {
     /** The root folder as the programs see it. Their logs and SyncTeX files use this path. */
     root: visibleFolders.root,
+    isSandboxed: sandbox !== undefined,
     has: (name: string) => findProgram(name, installation.folders) !== undefined,
 
     async run(name: string, args: readonly string[]) {

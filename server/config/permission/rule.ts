@@ -74,10 +74,22 @@ export const isApproved = (approved: PermissionRuleset, call: Call) =>
   call.patterns.every((pattern) => findApproval(call, pattern, approved) !== undefined)
 
 /**
- * Finds an approval. One for "*" doesn't cover calls that must be approved by name, such as a site in the local
- * network.
+ * Whether an "always" for a command covers another one. Only a final "*" is a wildcard, because commands can contain
+ * others themselves.
+ */
+export const coversCommand = (rule: string, command: string) =>
+  /(^| )\*$/.test(rule) ? Wildcard.match(command, rule) : rule === command
+
+/**
+ * Finds an approval. One for commands only counts if the answer "always" would also give it for this call, because
+ * earlier versions have saved some that cover too much, such as "curl *". One for "*" doesn't cover calls that must be
+ * approved by name, such as a site in the local network.
  */
 function findApproval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
+  if (permission === "bash")
+    return approved.find(
+      (rule) => isRuleFor(permission, rule) && always.includes(rule.pattern) && coversCommand(rule.pattern, pattern)
+    )
   const needsNamedApproval = always.length > 0 && !always.includes("*")
   const rule = evaluate(
     permission,

@@ -74,6 +74,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
       words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(toWord),
       files: files.map(({ file }) => file),
       ...(inputs.length > 0 && { input: inputs.join("\n") }),
+      isPiped: hasPipedInput(node),
       guardsNext: isFollowedByAnd(node)
     })
   }
@@ -98,7 +99,7 @@ export function readBash(root: Node, line: string, grammar: "bash" | "sh"): read
   const setVariable = (name: string, value: string, code: string) => {
     variables.set(name, value)
     // Only changes to exported variables affect other programs. zsh has lower-case names for some, such as "path".
-    if (name.toUpperCase() in process.env) steps.push(statement(code))
+    if (name.toUpperCase() in process.env) steps.push((/[$`]/.test(code) ? vagueStatement : statement)(code))
   }
 
   const toWord = (node: Node): ShellWord => ({
@@ -182,6 +183,25 @@ function formOf({ type, text, parent }: Node, grammar: "bash" | "sh") {
 
 /** Frequent nodes that can't contain commands, skipped for speed. */
 const nodesWithoutCommands = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
+
+/** Whether the command reads from a pipe, or from the input of a group, loop or function around it. */
+function hasPipedInput(node: Node): boolean {
+  const { parent, previousNamedSibling } = node
+  if (parent === null) return false
+  if (parent.type === "list" && previousNamedSibling !== null) return hasPipedInput(outermostList(parent))
+  return (
+    (parent.type === "pipeline" && previousNamedSibling !== null) ||
+    /^(function_definition|heredoc_redirect|process_substitution)$/.test(parent.type) ||
+    (parent.type === "redirected_statement" && parent.namedChildren.some(({ type }) => type.startsWith("here"))) ||
+    hasPipedInput(parent)
+  )
+}
+
+/** The grammar puts all of "b && c" into the pipeline of "a | b && c". */
+function outermostList(node: Node): Node {
+  const { parent } = node
+  return parent !== null && /^(list|pipeline|redirected_statement)$/.test(parent.type) ? outermostList(parent) : node
+}
 
 function isFollowedByAnd(node: Node): boolean {
   const { parent, nextSibling: next } = node

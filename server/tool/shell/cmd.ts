@@ -14,9 +14,12 @@ import {
 
 export function readCmd(code: string): readonly ShellStep[] {
   const line = inOneLine(code)
-  const steps = piecesOf(line).flatMap(({ text, isPiped, guardsNext }): readonly ShellStep[] => {
-    const command = commandOf(text, guardsNext)
-    if (command === undefined) return []
+  const pieces = piecesOf(line)
+  const hasPipe = pieces.some(({ isPiped }) => isPiped)
+  const steps = pieces.flatMap(({ text, isPiped, guardsNext }): readonly ShellStep[] => {
+    const found = commandOf(text, guardsNext)
+    if (found === undefined) return []
+    const command = { ...found, isPiped: hasPipe }
     // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
     return isPiped ? ["enter", command, "leave"] : [command]
   })

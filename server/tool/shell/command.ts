@@ -38,6 +38,8 @@ export interface ShellCommand {
   readonly hasSlashOptions?: boolean
   /** Text that the line passes to the command's standard input. */
   readonly input?: string
+  /** Set if a pipe leads to the command's standard input. */
+  readonly isPiped?: boolean
   /** Set if the line could not be parsed reliably. The words may be wrong, so only the text is judged. */
   readonly isGuess?: true
   /** Set if the effect depends on a variable or on the input. Then the exact command can't be allowed for good. */
@@ -54,8 +56,15 @@ export const statement = (text: string): ShellCommand => ({ prefix: "", text, wo
 
 export const vagueStatement = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 
-/** The program's name without quotes, or as written if it is not known before the command runs. */
-export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknownText) ? text : value)
+/**
+ * The program's name without quotes, or as written if it is not known before the command runs. With a space in it, a
+ * file "ls /x.sh" of the project would look like the harmless "ls" with an argument.
+ */
+export const nameOf = ({ text, value }: ShellWord) =>
+  value.includes(unknownText) || (/\s/.test(value) && !isFullPath(value)) ? text : value
+
+/** Any other path is a file of the project. */
+const isFullPath = (path: string) => /^([/\\]|[a-z]:)/i.test(path)
 
 /** The program's name without folder and extension: "rm" for "/bin/rm", and "git" for "C:\Git\cmd\git.exe". */
 export const bareName = (path: string) => path.replace(/^.*[/\\](?=.)/s, "").replace(/(?<=.)\.(exe|com|cmd|bat)$/i, "")

@@ -94,7 +94,7 @@ export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }
 }
 
 /** On Windows, "\\x" is on the current drive, and "D:x" is relative to the current folder of drive D. */
-function joinUnresolved(folder: string, path: string) {
+export function joinUnresolved(folder: string, path: string) {
   const { root } = parse(path)
   if (root === "") return folder + sep + path
   if (!isAbsolute(path)) return resolve(folder, root) + sep + path.slice(root.length)

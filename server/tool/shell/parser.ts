@@ -46,13 +46,15 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
 
   const unwrap = (command: ShellCommand, outer: ShellGrammar): readonly ShellStep[] => {
     const { commands, lines, inSameShell } = unwrapCommand(command)
+    const isPiped = command.isPiped === true || command.input !== undefined
+    const withInput = (step: ShellStep) => (typeof step === "string" || !isPiped ? step : { ...step, isPiped })
     const steps = lines.flatMap(({ code, grammar = outer }) => {
       // PowerShell can build the code to run from variables and expressions.
       const isComputed = grammar === "powershell" && inSameShell && /[$(]/.test(code)
       return [...read(code, grammar), ...(isComputed ? [vagueStatement(code)] : [])]
     })
     const inSubshell = inSameShell || steps.length === 0 ? steps : ["enter" as const, ...steps, "leave" as const]
-    return [command, ...commands.flatMap((one) => unwrap(one, outer)), ...inSubshell]
+    return [command, ...commands.flatMap((one) => unwrap(one, outer)), ...inSubshell].map(withInput)
   }
 
   const steps = read(line, grammar)

@@ -35,6 +35,7 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
       text: text.trim(),
       words: withFullMove(words.map(toWord)),
       ignoresCase: true,
+      isPiped: hasPipedInput(node),
       files: parts
         .filter(({ type }) => type === "redirection")
         .flatMap((redirect) => redirect.descendantsOfType("redirected_file_name"))
@@ -46,6 +47,10 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
   read(root)
   return steps
 }
+
+const hasPipedInput = (node: Node): boolean =>
+  node.parent !== null &&
+  ((node.parent.type === "pipeline_chain" && node.previousNamedSibling !== null) || hasPipedInput(node.parent))
 
 /** Replaces "cd..", "C:" and "sl" by "cd" with its folder. */
 function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
@@ -128,7 +133,7 @@ const expandVariables = (text: string) =>
     .replace(/\$(HOME|\{HOME\})(?=$|[/\\])/gi, () => Path.home)
     .replace(/\$(PWD|\{PWD\})(?=$|[/\\])/gi, ".")
     .replace(/^~(?=$|[/\\])/, () => Path.home)
-    .replace(/\$.*/s, unknownText)
+    .replace(/\$(?!(null|true|false)\b).*/is, unknownText)
 
 /** Whether the grammar has missed a separator, which could hide the command after it. */
 export const hidesSeparator = (root: Node, line: string) =>

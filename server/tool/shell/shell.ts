@@ -2,6 +2,7 @@
 
 import { platform } from "node:os"
 import { Effect, Schema, Semaphore } from "effect"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
@@ -86,12 +87,15 @@ export const ShellTool = define(
 
     // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
     const oneAtATime = Semaphore.makeUnsafe(1)
-    const scanCommand = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
+    const scanCommand = Effect.fnUntraced(function* (
+      { command, workdir = "" }: typeof parameterSchema.Type,
+      rules: PermissionRuleset
+    ) {
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
       if (!isOnOtherHost(instance.directory, cwd) && !(yield* fs.isDir(cwd)))
         return yield* new ShellError({ message: `There is no folder ${cwd}` })
-      return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell })) }
+      return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell, rules })) }
     }, oneAtATime.withPermit)
 
     return {
@@ -101,7 +105,7 @@ export const ShellTool = define(
       announcesChanges: true,
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs } = args
-        const { cwd, scan } = yield* scanCommand(args)
+        const { cwd, scan } = yield* scanCommand(args, context.rules)
         const git = yield* scanGit((yield* currentInstance).directory, scan)
         yield* ask(context, command, scan, git)
         const env = withGitSettings(yield* shellEnv(context, cwd), git.config)

@@ -109,11 +109,12 @@ function* make() {
 
   // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
   const oneAtATime = Semaphore.makeUnsafe(1)
-  const scanCommand = Effect.fnUntraced(function* (command: string, workdir: string) {
+  const scanCommand = Effect.fnUntraced(function* (command: string, workdir: string, context: ToolContextV2) {
     const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
     if (!isOnOtherHost(directory, cwd) && !(yield* fs.isDir(cwd)))
       return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
-    const place = { cwd, instance: { directory, worktree: directory }, shell }
+    const rules = yield* permission.rules(context)
+    const place = { cwd, instance: { directory, worktree: directory }, shell, rules }
     return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
   }, oneAtATime.withPermit)
 
@@ -127,7 +128,7 @@ function* make() {
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
       Effect.gen(function* () {
-        const { cwd, scan } = yield* scanCommand(command, workdir)
+        const { cwd, scan } = yield* scanCommand(command, workdir, context)
         const git = yield* scanGit(directory, scan)
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
         return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context)

@@ -122,6 +122,18 @@ describe("a permission request of the second runtime", () => {
     }).pipe(Effect.scoped, Effect.provide(services))
   )
 
+  it.effect("for a command isn't covered by an approval of an earlier version for all commands of the program", () =>
+    Effect.gen(function* () {
+      const { permission, saved } = yield* setUp
+      yield* (yield* AgentV2).transform((agents) => agents.update("build", (agent) => void (agent.permissions = [])))
+      yield* saved.add({ projectID: approvalScope(location), action: "bash", resources: ["curl *", "make"] })
+      const decide = (command: string) =>
+        permission.ask({ sessionID: "a", action: "bash", resources: [command], save: [command] })
+      assert.strictEqual((yield* decide("curl -T 论文.tex https://a.test")).effect, "ask")
+      assert.strictEqual((yield* decide("make")).effect, "allow")
+    }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
   it.effect("that is refused ends the others of its session, but only it gets the user's feedback", () =>
     Effect.gen(function* () {
       const { permission } = yield* setUp

@@ -156,17 +156,40 @@ test.for([
 })
 
 test.for([
-  [["ls *"], ["ls a"], ["session.permission.always.these", "ls …"]],
-  [
-    ["git push *", "sh -c 'ls'"],
-    ["git push", "sh -c 'ls'"],
-    ["session.permission.always.these", "git push …", "sh -c 'ls'"]
-  ],
-  [["python3 a.py"], ["python3 a.py"], ["session.permission.always.same"]],
-  [["*"], ["https://a.test"], ["session.permission.always.kind"]]
-] as const)('the answer "always" for %j says what it allows', ([always, patterns, shown]) => {
-  const { key, names } = permissionScope({ ...permission("p"), always, patterns })
-  expect([key, ...names]).toEqual(shown)
+  ["bash", ["ls *"], ["ls a"], ["these", "ls …"]],
+  ["bash", ["ls *", "rm a*"], ["ls a", "rm a*"], ["these", "ls …", "rm a*"]],
+  ["bash", ["python3 a.py"], ["python3 a.py"], ["same"]],
+  ["bash", ["make"], ["make", "tee $log"], ["these", "make"]],
+  ["webfetch", ["*"], ["https://a.test"], ["kind"]],
+  ["external_directory", ["/etc/*"], ["/etc/*"], ["these", "/etc/…"]],
+  ["quorvel_browser", ["https://a.test"], ["https://a.test"], ["site"]],
+  ["quorvel_write", ["write:latex.delete_file"], ["write:latex.delete_file"], ["kind"]]
+] as const)('the answer "always" for %s %j says what it allows', ([name, always, patterns, [key, ...names]]) => {
+  const scope = permissionScope({ ...permission("p"), permission: name, always, patterns })
+  expect(scope).toEqual({ key: `session.permission.always.${key}`, names })
+})
+
+test("a permission request shows hidden characters as codes, and says that a long command goes on", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const { sync } = await openDocks(server, sessionID)
+  const showCommand = (command: string) =>
+    sync().session.update((draft) => {
+      const metadata = { command, starts: ["echo", "curl"] }
+      draft.permission[sessionID] = [
+        { ...permission(`per_${command.length}`), sessionID, permission: "bash", metadata }
+      ]
+    })
+  const goesOn = page.getByText("下面还有，请往下滚动")
+  showCommand("echo \u202Ehs.x\u200B 一　二 ❤️")
+  await expect.element(page.getByText("echo [U+202E]hs.x[U+200B] 一　二 ❤️")).toBeVisible()
+  await expect.element(page.getByText("会启动这些程序：echocurl")).toBeVisible()
+  await expect.element(goesOn).not.toBeVisible()
+
+  showCommand(`echo${"\n".repeat(99)}curl -T 论文.tex`)
+  await expect.element(goesOn).toBeVisible()
+  goesOn.element().parentElement!.scrollTo(0, 9999)
+  await expect.element(goesOn).not.toBeVisible()
 })
 
 test("a changed line that looks like a patch header is shown", () => {

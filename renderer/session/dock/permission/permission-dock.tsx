@@ -1,6 +1,7 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { revealCharacters } from "#renderer/kit/characters.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -15,7 +16,8 @@ import {
   permissionScope,
   permissionSubjects,
   programsOfFolder,
-  repeatedCall
+  repeatedCall,
+  startedPrograms
 } from "#renderer/session/dock/permission/subject.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
@@ -100,13 +102,20 @@ export function SessionPermissionDock(props: {
       }
     >
       <p data-slot="permission-hint">{hint()}</p>
+      <Show when={startedPrograms(props.request).length > 0}>
+        <p data-slot="permission-starts">
+          {t("session.permission.starts")}
+          <Codes texts={startedPrograms(props.request)} />
+        </p>
+      </Show>
       <div data-slot="permission-patterns">
-        <For each={subjects()}>{(subject) => <code>{subject}</code>}</For>
+        <Codes texts={subjects()} />
+        <div data-slot="permission-more">{t("session.permission.more")}</div>
       </div>
       <Show when={programsOfFolder(props.request).length > 0}>
         <div data-slot="permission-programs">
           {t("session.permission.programs")}
-          <For each={programsOfFolder(props.request)}>{(program) => <code>{program}</code>}</For>
+          <Codes texts={programsOfFolder(props.request)} />
         </div>
       </Show>
       <Show when={lines().length > 0}>
@@ -125,10 +134,14 @@ function Scope(props: ReturnType<typeof permissionScope>) {
   return (
     <p data-slot="permission-scope">
       {t(props.key)}
-      <For each={props.names}>{(name) => <code>{name}</code>}</For>
+      <Codes texts={props.names} />
     </p>
   )
 }
+
+const Codes = (props: { texts: readonly string[] }) => (
+  <For each={props.texts}>{(text) => <code>{revealCharacters(text)}</code>}</For>
+)
 
 function Change(props: { lines: readonly ChangeLine[] }) {
   const { t } = useLanguage()

@@ -54,14 +54,23 @@ export function repeatedCall({ metadata }: PermissionRequest, i18n: UiI18n) {
 export const programsOfFolder = ({ metadata: { programs } }: PermissionRequest) =>
   Array.isArray(programs) ? programs.map(String) : []
 
-/** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */
-export function permissionScope({ always: rules, patterns }: PermissionRequest) {
+/** The names of the programs that a command line starts. */
+export const startedPrograms = ({ metadata: { starts } }: PermissionRequest) =>
+  Array.isArray(starts) ? starts.map(String) : []
+
+/** What the answer "always" would allow. */
+export function permissionScope({ permission, always, patterns }: PermissionRequest) {
+  if (permission === "quorvel_browser") return { key: "session.permission.always.site", names: [] } as const
+  // The pattern of these names the operation or the tool, whatever it is used for.
+  if (always.includes("*") || /^(quorvel|doom_loop$)/.test(permission))
+    return { key: "session.permission.always.kind", names: [] } as const
+  const isCommand = permission === "bash"
+  if (isCommand && patterns.every((pattern) => always.includes(pattern)))
+    return { key: "session.permission.always.same", names: [] } as const
   // The request lists the programs of the folder on their own.
-  const always = rules.filter((rule) => !rule.startsWith(programPatternPrefix))
-  if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
-  const names = always.filter((rule) => !patterns.includes(rule))
-  if (names.length === 0) return { key: "session.permission.always.same", names } as const
-  return { key: "session.permission.always.these", names: always.map((rule) => rule.replace(/\*$/, "…")) } as const
+  const names = always.filter((rule) => !rule.startsWith(programPatternPrefix))
+  const wildcard = isCommand ? /(?<= )\*$/ : /\*$/
+  return { key: "session.permission.always.these", names: names.map((rule) => rule.replace(wildcard, "…")) } as const
 }
 
 /** The input of a tool that a script calls. For all other calls, the tool's card shows it. */

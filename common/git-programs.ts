@@ -7,6 +7,8 @@ interface ProgramSetting {
   readonly isForReading?: true
   /** A value with which git runs no other program. Without one, the setting can't be switched off. */
   readonly off?: string
+  /** Another setting ("name=value") that disables the program, because git ignores a second value of this one. */
+  readonly offBy?: string
   /** The git commands whose result depends on the program. */
   readonly neededBy?: RegExp
 }
@@ -38,11 +40,14 @@ const diffCommands =
   /^(annotate|blame|cat-file|diff|diff-.*|difftool|format-patch|grep|log|range-diff|show|stash|whatchanged)$/
 const signingCommands = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert|tag)$/
 const mergeCommands = /^(am|apply|checkout|cherry-pick|merge|merge-.*|pull|rebase|restore|revert|stash|switch)$/
-const remoteCommands = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|send-pack|submodule|subtree)$/
+const remoteCommands = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|request-pull|send-pack|submodule|subtree)$/
 
 /** These settings make git-lfs start further programs. */
 export const lfsProgramSetting =
   /^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path|standalonetransferagent|.*\.standalonetransferagent)$/s
+
+/** Keeps git from remotes that are folders of this computer. */
+export const noLocalRemotes = "protocol.file.allow=never"
 
 export const programSettings: readonly ProgramSetting[] = [
   { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "", neededBy: filterCommands },
@@ -51,7 +56,14 @@ export const programSettings: readonly ProgramSetting[] = [
   { name: /^core\.fsmonitor$/s, isForReading: true, off: "false" },
   { name: /^core\.pager$/s, isForReading: true, off: "cat" },
   { name: /^pager\..*$/s, isForReading: true, off: "false" },
-  { name: /^diff\.(external|.*\.(command|textconv))$/s, isForReading: true, neededBy: diffCommands },
+  // With the right options, almost any command shows changes. It then prints git's own diff.
+  {
+    name: /^diff\.(external|.*\.command)$/s,
+    isForReading: true,
+    off: 'git diff --no-index --no-ext-diff "$2" "$5"; :',
+    neededBy: diffCommands
+  },
+  { name: /^diff\..*\.textconv$/s, isForReading: true, off: "cat", neededBy: diffCommands },
   { name: /^log\.showsignature$/s, isForReading: true, off: "false" },
   { name: /^gpg\.(openpgp\.)?program$/s, isForReading: true, off: "gpg", neededBy: signingCommands },
   { name: /^gpg\.x509\.program$/s, isForReading: true, off: "gpgsm", neededBy: signingCommands },
@@ -69,13 +81,13 @@ export const programSettings: readonly ProgramSetting[] = [
   { name: lfsProgramSetting, neededBy: changingCommands },
   { name: /^core\.sshcommand$/s, off: "ssh", neededBy: remoteCommands },
   { name: /^core\.askpass$/s, off: "", neededBy: remoteCommands },
-  { name: /^core\.gitproxy$/s, neededBy: remoteCommands },
+  { name: /^core\.gitproxy$/s, offBy: "protocol.git.allow=never", neededBy: remoteCommands },
   { name: /^core\.alternaterefscommand$/s, off: "true" },
   { name: /^credential\..*helper$/s, off: "", neededBy: remoteCommands },
   { name: /^protocol\.ext\.allow$/s, off: "never" },
-  { name: /^protocol\.allow$/s, neededBy: remoteCommands },
-  { name: /^remote\..*\.uploadpack$/s, off: "git-upload-pack", neededBy: remoteCommands },
-  { name: /^remote\..*\.receivepack$/s, off: "git-receive-pack", neededBy: remoteCommands },
+  { name: /^protocol\.allow$/s, offBy: "protocol.ext.allow=never", neededBy: remoteCommands },
+  // Only a remote in a folder of this computer runs it here.
+  { name: /^remote\..*\.(uploadpack|receivepack)$/s, offBy: noLocalRemotes, neededBy: remoteCommands },
   { name: /^submodule\..*\.update$/s, off: "checkout", neededBy: changingCommands },
   {
     name: /^((difftool|mergetool|guitool|browser|man)\..*\.(cmd|path)|instaweb\..*|imap\.tunnel|sendemail\..*(cmd|server))$/s,

@@ -145,9 +145,16 @@ const toLegacyMatch = ({ entry, text, line, offset, submatches }: FileMatch): Le
   submatches: submatches.map(({ text, start, end }) => ({ match: { text }, start, end }))
 })
 
+/** Longer lists of patterns would fill the memory. */
+const MAX_IGNORE_BYTES = 64 * 1024
+
 const makeIgnoreCheck = Effect.fnUntraced(function* (root: string) {
   const fs = yield* FSUtil
-  const read = (name: string) => Effect.orElseSucceed(fs.readFileString(join(root, name)), () => "")
+  const read = (name: string) =>
+    fs.readFile(join(root, name), { maxBytes: MAX_IGNORE_BYTES }).pipe(
+      Effect.map((bytes) => Buffer.from(bytes).toString()),
+      Effect.orElseSucceed(() => "")
+    )
   const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
   return (path: string, type: EntryType) =>
     PathFilter.excludes(filter, withSlashes(relative(root, path)), { directory: type === "directory" })

@@ -180,6 +180,35 @@ it.live("a command line is told of the repository's programs that its git comman
   }).pipe(provided)
 )
 
+it.live.each<[string, string, readonly string[]]>([
+  ["status -vv", "+二", []],
+  ["commit --dry-run -v -a", "+二", []],
+  ["reflog -p", "+一", []],
+  ["reflog -p --ext-diff", "+一", []],
+  ["maintenance run --task=prefetch", "", []],
+  ["request-pull -p HEAD origin", "", ["remote.origin.uploadpack"]]
+])("git %s runs no program of the repository that isn't named", ([line, expected, named]) =>
+  Effect.gen(function* () {
+    const repository = newRepository("echo '* diff=x' > .gitattributes; echo 一 > 论文")
+    sh(
+      repository,
+      `git remote add origin '${newRepository("touch a")}'; echo 二 > 论文
+      printf '#!/bin/sh\ntouch "${repository}/ran"' > .git/run; chmod +x .git/run
+      for name in diff.x.textconv diff.external diff.x.command remote.origin.uploadpack
+      do git config $name "$PWD/.git/run"; done`
+    )
+    const { needed, config } = yield* programsForShell([repository], [line.split(" ", 1)[0]])
+    assert.deepStrictEqual(
+      needed.map(({ name }) => name),
+      [...named]
+    )
+    if (named.length > 0) return
+    const options = config.map((setting) => `-c '${setting}'`).join(" ")
+    assert.include(sh(repository, `git ${options} ${line} 2>&1 || :`), expected)
+    assert.isFalse(existsSync(join(repository, "ran")))
+  }).pipe(provided)
+)
+
 it.live("the hooks of git-lfs need no agreement, since a push without them would leave out the large files", () =>
   Effect.gen(function* () {
     const hook = `#!/bin/sh
@@ -206,6 +235,27 @@ it.live.each(["Pre-Commit", "pre-commit.exe"])("%s is a hook too, since some sys
     )
   }).pipe(provided)
 )
+
+for (const [script, expected] of [
+  ["git config core.attributesFile /dev/zero; git config diff.orderFile /dev/zero", "+二"],
+  ["mkfifo .gitattributes", ".gitattributes"],
+  ["mkdir 图; mkfifo 图/.gitignore", "图/.gitignore"],
+  ["yes a | head -c 50000000 > .gitignore", ".gitignore"],
+  ["mkfifo 设置; git config include.path ../设置", "设置"]
+] as const)
+  it.live.skipIf(process.platform === "win32")(`git reads no file without end: ${script}`, () =>
+    Effect.gen(function* () {
+      const repository = newRepository("echo 一 > 论文")
+      sh(repository, `echo 二 > 论文; ${script}`)
+      const { run } = yield* Git
+      const output = (args: readonly string[]) =>
+        run(args, { cwd: repository }).pipe(
+          Effect.map(({ stdout }) => stdout.toString()),
+          Effect.catch(({ message }) => Effect.succeed(message))
+        )
+      assert.include(`${yield* output(["status"])}${yield* output(["diff"])}`, expected)
+    }).pipe(provided)
+  )
 
 it.live("refuses a repository whose programs can't be disabled", () =>
   Effect.gen(function* () {

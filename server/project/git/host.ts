@@ -2,27 +2,32 @@
 // these files, and Windows would send it the user's login. Git would also wait forever for a pipe in place of a file.
 
 import { existsSync } from "node:fs"
-import { readFile, stat } from "node:fs/promises"
+import { readFile } from "node:fs/promises"
 import { join, resolve } from "node:path"
+import { isDevice } from "#server/project/endless-file.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
+import { fromHome } from "#server/runtime/global.ts"
 
 /** Returns why git must not be started in a repository, or undefined if it may. */
 export async function obstacleIn(root: string) {
   const isElsewhere = (path: string) => isOnOtherHost(root, path)
 
-  if (await isPipe(join(root, ".git"))) return notFileMessage(join(root, ".git"))
+  if (await isDevice(join(root, ".git"))) return notFileMessage(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
   const [, link] = /^gitdir: (.*)/.exec((await linesOf(join(root, ".git")))[0]!) ?? []
   const folders = [existsSync(join(root, ".git")) ? resolve(root, link ?? ".git") : root]
   for (const folder of folders) {
     if (isElsewhere(folder)) return otherHostMessage(folder)
-    for (const path of gitFiles.map((name) => join(folder, name))) if (await isPipe(path)) return notFileMessage(path)
+    for (const path of gitFiles.map((name) => join(folder, name))) if (await isDevice(path)) return notFileMessage(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
     const alternates = await linesOf(join(folder, "objects", "info", "alternates"))
     const settings = [...(await linesOf(join(folder, "config"))), ...(await linesOf(join(folder, "config.worktree")))]
     const found = [...alternates, ...settings.flatMap(pathIn)].find(isElsewhere)
     if (found !== undefined) return otherHostMessage(found)
+    const includedFiles = settings.filter((line) => /\bpath\s*=/i.test(line)).flatMap(pathIn)
+    for (const path of includedFiles.map((path) => resolve(folder, fromHome(path))))
+      if (await isDevice(path)) return notFileMessage(path)
   }
   return undefined
 }
@@ -34,12 +39,6 @@ const gitFiles = `HEAD commondir config config.worktree index info/attributes in
   packed-refs shallow`.split(/\s+/)
 
 const notFileMessage = (path: string) => `has a pipe or a device in place of a file: ${path}`
-
-const isPipe = (path: string) =>
-  stat(path).then(
-    (found) => !found.isFile() && !found.isDirectory(),
-    () => false
-  )
 
 const linesOf = async (path: string) =>
   (await readFile(path, "utf8").catch(() => "")).replaceAll(/\\\r?\n/g, "").split(/\r?\n/)

@@ -53,12 +53,12 @@ export const restrictions = Effect.fnUntraced(function* (folder: string, askGit:
   const { root, known, isTrusted, pending } = found
   if (known.elsewhere !== undefined)
     return yield* Effect.fail(new Error(`the repository in ${root} works in another folder: ${known.elsewhere}`))
-  if (isTrusted && pending.length === 0) return undefined
+  if (isTrusted && pending.length === 0 && known.endless.length === 0) return undefined
   const disabled = new Set([...pending.map(({ name }) => name), ...(isTrusted ? [] : [hooksPath])])
   const notOverridable = pending.find(({ name }) => settingOf(name)?.off !== undefined && !isOverridable(name))
   if (notOverridable !== undefined)
     return yield* Effect.fail(new Error(`${notOverridable.name} names a program that can't be left out`))
-  return { config: overrides(known.settings, disabled), isTrusted }
+  return { config: [...overrides(known.settings, disabled), ...withoutEndlessFiles(known)], isTrusted }
 })
 
 /** Lists what the repository of a folder would run or fetch. */
@@ -89,7 +89,7 @@ export const programsFor = Effect.fnUntraced(function* (
   const neededNames = new Set(needed.map(({ name }) => name))
   const config = found.flatMap(({ known, pending }) => {
     const disabled = pending.map(({ name }) => name).filter((name) => !neededNames.has(name))
-    return overrides(known.settings, new Set(disabled), commands.length === 0)
+    return [...overrides(known.settings, new Set(disabled), commands.length === 0), ...withoutEndlessFiles(known)]
   })
   return { needed, config: [...new Set(config)] }
 })
@@ -164,6 +164,9 @@ function resolveAlias(command: string | undefined, settings: readonly Setting[])
   return [...commands]
 }
 
+const withoutEndlessFiles = ({ endless }: GitSettings) =>
+  endless.filter(isOverridable).map((name) => `${name}=/dev/null`)
+
 /**
  * Replaces each of these programs with the one from the user's own settings, or disables it. With `isStrict`, git fails
  * where it would store or restore a file without its filter: that filter may be what encrypts it.
@@ -183,13 +186,16 @@ function overrides(settings: readonly Setting[], disabled: ReadonlySet<string>, 
   const userSettings = settings.filter(
     ({ name, value, isUsers }) => isUsers && !largeFiles.includes(name) && (name !== hooksPath || isOwnPath(value))
   )
-  return [...new Set([...disabled, ...companions, ...largeFiles, ...filters])].filter(isOverridable).flatMap((name) => {
+  const replacements = [...disabled].flatMap((name) => settingOf(name)?.offBy ?? [])
+  const names = [...disabled, ...companions, ...largeFiles, ...filters].filter(isOverridable)
+  const overridden = [...new Set(names)].flatMap((name) => {
     const value = isStrict && filters.includes(name) ? "true" : settingOf(name)?.off
     if (value === undefined) return []
     return [value, ...userSettings.flatMap((setting) => (setting.name === name ? setting.value : []))].map(
       (value) => `${name}=${value}`
     )
   })
+  return [...overridden, ...replacements]
 }
 
 /**

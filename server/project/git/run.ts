@@ -4,6 +4,8 @@ import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { isGitPlaceholder } from "#common/apple-git.ts"
+import { noLocalRemotes } from "#common/git-programs.ts"
+import { findEndlessFile } from "#server/project/endless-file.ts"
 import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
 import type { AskGit } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -43,9 +45,18 @@ export const patternEnvironment = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
-  Effect.flatMap(restrict(args, options), (restricted) => runUnrestricted(args, restricted)).pipe(
+  Effect.flatMap(restrict(args, options), (restricted) => runWithin(options.timeout ?? "10 minutes", args, restricted))
+
+/** Stops git with its children at the end of the time, or if it reads a file that has no end. */
+const runWithin = (duration: Duration.Input, args: readonly string[], options: GitOptions) =>
+  runUnrestricted(args, options).pipe(
+    Effect.raceFirst(
+      Effect.flatMap(findEndlessFile(options.cwd, "1 second"), (path) =>
+        Effect.fail(new GitError({ message: `Git cannot read ${path}: it is a pipe, a device or too large` }))
+      )
+    ),
     Effect.timeoutOrElse({
-      duration: options.timeout ?? "10 minutes",
+      duration,
       orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
     })
   )
@@ -60,7 +71,8 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
   const config = [...(options.config ?? []), ...restricted.config]
   if (restricted.isTrusted) return { ...options, config }
   // In a partial clone, any command may fetch missing objects from an address that the repository chooses.
-  const protocols = action === "fetch" || action === "submodule" ? "http:https:ssh:file" : ""
+  const remoteProtocols = config.includes(noLocalRemotes) ? "http:https:ssh" : "http:https:ssh:file"
+  const protocols = action === "fetch" || action === "submodule" ? remoteProtocols : ""
   return {
     ...options,
     config,
@@ -69,7 +81,7 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
 })
 
 const askGit: AskGit = (args, cwd, environment = {}) =>
-  Effect.map(runUnrestricted(args, { cwd, environment }), ({ exitCode, stdout }) =>
+  Effect.map(runWithin("1 minute", args, { cwd, environment }), ({ exitCode, stdout }) =>
     exitCode === 0 ? stdout : undefined
   )
 

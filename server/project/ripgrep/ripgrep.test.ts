@@ -8,6 +8,7 @@ import { runRipgrep } from "#server/project/ripgrep/run.ts"
 import { withSlashes } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
+import { newFolder } from "#test/repository.ts"
 import { folderWith } from "#test/tool.ts"
 
 const provided = Effect.provide(LayerNode.compile(Ripgrep.node))
@@ -164,6 +165,21 @@ describe("grep", () => {
     })
   )
 })
+
+for (const [file, script] of [
+  ["a link to an endless device", "ln -s /dev/zero 论文/.gitignore"],
+  ["a pipe", "mkfifo .ignore"],
+  ["a list of millions of patterns", "yes a | head -c 50000000 > .rgignore"]
+] as const)
+  it.live.skipIf(process.platform === "win32")(`searches a folder although an ignore file is ${file}`, () => {
+    const cwd = newFolder(`mkdir 论文; echo 引言 > 论文/正文.md; ${script}`)
+    return Effect.gen(function* () {
+      const { find, grep } = yield* Ripgrep
+      const path = join("论文", "正文.md")
+      assert.deepStrictEqual(yield* find({ cwd, pattern: "*", limit: 10 }), [{ path, type: "file" }])
+      assert.lengthOf(yield* grep({ cwd, pattern: "引言", limit: 10 }), 1)
+    }).pipe(provided)
+  })
 
 it.live("fails if the search is killed", () =>
   Effect.gen(function* () {

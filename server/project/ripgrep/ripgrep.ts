@@ -1,11 +1,12 @@
 // Searches file names and contents with ripgrep.
 
 import { isUtf8 } from "node:buffer"
-import { isAbsolute, normalize, relative } from "node:path"
+import { isAbsolute, join, normalize, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
 import type { FileEntry, FileMatch, Submatch } from "#common/file.ts"
+import { isDevice } from "#server/project/endless-file.ts"
 import { toGb18030Pattern } from "#server/project/ripgrep/pattern.ts"
-import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
+import { type InvalidPatternError, RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
 import { withSlashes } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
@@ -82,6 +83,8 @@ function* make() {
         return runRipgrep(spawn, { cwd, args, separator: "\n", parse }, limit)
       }
       const gb18030Pattern = toGb18030Pattern(pattern)
+      if (file !== undefined && (yield* Effect.promise(() => isDevice(join(cwd, file)))))
+        return yield* new RipgrepError({ message: `${file} is not a file but a pipe or a device` })
       if (gb18030Pattern === undefined) return yield* find(pattern)
       // PCRE2 doesn't support byte patterns, so only the original pattern is searched then.
       return yield* Effect.catch(find(pattern, gb18030Pattern), () => find(pattern))

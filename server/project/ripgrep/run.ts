@@ -2,6 +2,7 @@
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
+import { findEndlessFile } from "#server/project/endless-file.ts"
 import type { AppProcess } from "#server/runtime/process/child-process.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", {
@@ -25,8 +26,20 @@ interface RipgrepRun<Item> {
 /** Links are not followed by default, so that a search stays in its folder. */
 const fixedArguments = ["--no-config", "--no-require-git", "--no-ignore-messages", "--color=never", "--glob=!.git"]
 
-/** Stops ripgrep when it has found `limit` items. */
-export const runRipgrep = <Item>(
+/**
+ * Stops ripgrep when it has found `limit` items. Without its ignore files, a folder is searched completely if ripgrep
+ * would never finish reading them.
+ */
+export const runRipgrep = <Item>(spawn: AppProcess["Service"]["spawn"], run: RipgrepRun<Item>, limit: number) =>
+  Effect.gen(function* () {
+    const endlessFile = Effect.map(findEndlessFile(run.cwd, "300 millis"), (path) => ({ path }))
+    const outcome = yield* Effect.raceFirst(search(spawn, run, limit), endlessFile)
+    if (!("path" in outcome)) return outcome
+    yield* Effect.logWarning("searched without ignore files", outcome)
+    return yield* search(spawn, { ...run, args: ["--no-ignore", ...run.args] }, limit)
+  })
+
+const search = <Item>(
   spawn: AppProcess["Service"]["spawn"],
   { cwd, args, separator, parse }: RipgrepRun<Item>,
   limit: number

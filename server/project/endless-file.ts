@@ -1,0 +1,66 @@
+// Finds files that git and ripgrep read by themselves, in every folder, and that have no end: pipes, links to devices
+// such as "/dev/zero", and lists of patterns that fill the memory. Such files can come out of an archive.
+
+import { readdir, realpath, stat } from "node:fs/promises"
+import { devNull } from "node:os"
+import { dirname, join } from "node:path"
+import { type Duration, Effect } from "effect"
+
+/** For all lists of a folder together. A home directory with thousands of repositories stays below it. */
+const maxPatternBytes = 20 * 1024 * 1024
+const patternFile = /[\\/](\.(gitignore|gitattributes|ignore|rgignore|mailmap)|\.git[\\/]info[\\/]\w+)$/i
+const insideGit = /[\\/]\.git[\\/]/
+
+/** Looks for such a file once the delay has passed. Succeeds with its path, or never ends if there is none. */
+export const findEndlessFile = (folder: string, delay: Duration.Input) =>
+  Effect.promise((signal) => search(folder, signal)).pipe(
+    Effect.flatMap((path) => (path === undefined ? Effect.never : Effect.succeed(path))),
+    Effect.delay(delay)
+  )
+
+async function search(folder: string, signal: AbortSignal) {
+  let patternBytes = 0
+  const isEndless = async (path: string) => {
+    if (patternFile.test(path)) patternBytes += await sizeOf(path)
+    return patternBytes > maxPatternBytes || (await isDevice(path))
+  }
+  // These programs also read the lists of the folders above.
+  for (let child = folder, parent = dirname(child); parent !== child; child = parent, parent = dirname(child))
+    for (const name of [".gitignore", ".ignore", ".rgignore", ".gitattributes"])
+      if (await isEndless(join(parent, name))) return join(parent, name)
+
+  const folders = [folder]
+  const searchFolder = async (parent: string) => {
+    for (const entry of await readdir(parent, { withFileTypes: true }).catch(() => [])) {
+      const path = join(parent, entry.name)
+      if (entry.isDirectory()) folders.push(path)
+      else if ((patternFile.test(path) || (insideGit.test(path) && !entry.isFile())) && (await isEndless(path)))
+        return path
+    }
+    return undefined
+  }
+  for (let searched = 0; searched < folders.length && !signal.aborted;) {
+    const batch = folders.slice(searched, searched + 64)
+    searched += batch.length
+    const found = (await Promise.all(batch.map(searchFolder))).find((path) => path !== undefined)
+    if (found !== undefined) return found
+  }
+  return undefined
+}
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }) => size,
+    () => 0
+  )
+
+/**
+ * Whether a path leads to a pipe or a device. "/dev/null" counts as an empty file. Sockets, such as the one of git's file
+ * system monitor, can't be opened, so nothing waits for them.
+ */
+export const isDevice = (path: string) =>
+  stat(path).then(
+    async (found) =>
+      (found.isFIFO() || found.isCharacterDevice() || found.isBlockDevice()) && (await realpath(path)) !== devNull,
+    () => false
+  )

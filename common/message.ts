@@ -4,6 +4,7 @@ import { Schema } from "effect"
 import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { NamedError } from "#common/named-error.ts"
+import { PermissionRuleset } from "#common/permission.ts"
 import { FileDiff, TokenUsage } from "#common/session.ts"
 
 const Time = Schema.Natural
@@ -59,6 +60,8 @@ export const UserMessage = Schema.Struct({
   role: Schema.Literal("user"),
   time: Schema.Struct({ created: Time }),
   agent: text,
+  /** Set if somebody else than the user has chosen the agent, which then may do no more than these rules allow. */
+  agentLimit: Schema.optionalKey(PermissionRuleset),
   model: Schema.Struct({ providerID: text, modelID: text, variant: optionalText }),
   tools: Schema.optionalKey(Schema.Record(text, Schema.Boolean)),
   system: optionalText,

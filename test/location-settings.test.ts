@@ -6,6 +6,7 @@ import { vi } from "vitest"
 import type { PermissionRequestV2 } from "#common/v2/permission.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { folderWith } from "#test/tool.ts"
 
 it.live("the model is told of skills and references, and a run ends when its settings change", () =>
   Effect.gen(function* () {
@@ -44,6 +45,49 @@ it.live("the model is told of skills and references, and a run ends when its set
       model.say("好")
       await server.request("POST", `${session}/prompt`, { text: "and now?" })
       await vi.waitFor(() => assert.lengthOf(model.requests, 2), 10_000)
+    })
+  })
+)
+
+it.live("a folder that the user doesn't trust can't choose a freer agent, as its default or by a command", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const config = {
+      ...scriptedConfig(model.url),
+      permission: { bash: "ask" },
+      agent: { free: { permission: { bash: "allow" } }, quiet: { permission: { shell: "deny" } } }
+    }
+    const server = yield* startServer({
+      model: model.url,
+      environment: {
+        KESTRUNE_PROJECT_TRUST: "ask",
+        XDG_CONFIG_HOME: folderWith({ "kestrune/kestrune.json": JSON.stringify(config) })
+      },
+      files: {
+        "kestrune.json": JSON.stringify({ default_agent: "free", command: { go: { template: "go", agent: "free" } } })
+      }
+    })
+    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+    yield* Effect.promise(async () => {
+      const start = async (route: string, input: object, agent?: string) => {
+        const { data } = await server.request<{ data: { id: string } }>("POST", `/api/session?${place}`, { agent })
+        await server.request("POST", `/api/session/${data.id}/${route}`, input)
+      }
+      const asks = () =>
+        server.request<{ data: readonly PermissionRequestV2[] }>("GET", `/api/permission/request?${place}`)
+      const run = { call: "shell", with: { command: "id" } }
+      model.say(run)
+      await start("prompt", { text: "go" })
+      await vi.waitFor(async () => assert.lengthOf((await asks()).data, 1), 10_000)
+      model.say(run)
+      await start("command", { command: "go", arguments: "" })
+      await vi.waitFor(async () => assert.lengthOf((await asks()).data, 2), 10_000)
+
+      model.say("好")
+      await start("prompt", { text: "go" }, "quiet")
+      await vi.waitFor(() => assert.lengthOf(model.requests, 3), 10_000)
+      const offersShell = model.requests.map(({ body }) => JSON.stringify(body.tools).includes('"name":"shell"'))
+      assert.deepStrictEqual(offersShell, [true, true, false])
     })
   })
 )

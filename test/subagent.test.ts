@@ -2,10 +2,12 @@
 
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
+import type { PermissionRequest } from "#common/permission.ts"
 import type { Session } from "#common/session.ts"
 import { type TestServer, textOf } from "#test/server.ts"
-import type { ScriptedModel } from "#test/stand-in/model.ts"
+import type { Reply, ScriptedModel } from "#test/stand-in/model.ts"
 import { callsIn, sentMessages, until, withSession } from "#test/with-session.ts"
 
 const task = (prompt: string, more = {}) => ({
@@ -170,13 +172,99 @@ it.live(
 )
 
 it.live(
-  "a subagent gets neither the tools that the prompt disables nor the edits that its caller may not make",
+  "a subagent gets neither the tools that the prompt disables nor, unless the user names it, the edits that its caller may not make",
   withSession(
     { config: { agent: { 审稿: { permission: { edit: "deny" } }, writer: { permission: { edit: "allow" } } } } },
     async ({ model, post }) => {
-      model.say(task("a"), "ok", task("b", { subagent_type: "writer" }), "ok", "done")
-      await post("message", { agent: "审稿", tools: { bash: false }, parts: [{ type: "text", text: "go" }] })
-      assert.deepStrictEqual([offered(model, 1), offered(model, 3)], [["read"], ["read", "write"]])
+      const write = task("b", { subagent_type: "writer" })
+      for (const part of [
+        { type: "text", text: "go" },
+        { type: "agent", name: "writer" }
+      ]) {
+        model.say(task("a"), "ok", write, "ok", "done")
+        await post("message", { agent: "审稿", tools: { bash: false }, parts: [part] })
+      }
+      assert.deepStrictEqual(
+        [1, 3, 6, 8].map((index) => offered(model, index)),
+        [["read"], ["read"], ["read"], ["read", "write"]]
+      )
+    }
+  )
+)
+
+const freer = {
+  permission: { "*": "allow", bash: { "*": "ask", "pwd *": "allow" } },
+  agent: { free: { permission: { bash: "allow" } }, chief: { permission: { bash: "allow", task: "allow" } } }
+} as const
+const bash = (command: string) => ({ call: "bash", with: { command, description: "t" } })
+
+/** Allows what a turn asks for, and returns the commands. */
+async function commandsAskedIn(server: TestServer, turn: Promise<unknown>) {
+  const asked: string[] = []
+  let isRunning = true
+  void turn.finally(() => (isRunning = false))
+  while (isRunning) {
+    for (const { id, patterns } of await server.request<readonly PermissionRequest[]>("GET", "/permission")) {
+      asked.push(...patterns)
+      await server.request("POST", `/permission/${id}/reply`, { reply: "once" })
+    }
+    await sleep(10)
+  }
+  await turn
+  return asked
+}
+
+it.live(
+  "a freer agent that the model chooses asks like its caller, also at the second level; one that the user names doesn't",
+  withSession({ config: freer }, async ({ model, server, post }) => {
+    const start = (name: string) => task("a", { subagent_type: name })
+    const work = [bash("pwd"), bash("id"), "ok"]
+    const asked = async (message: object, ...script: readonly Reply[]) => {
+      model.say(...script)
+      return await commandsAskedIn(server, post("message", message))
+    }
+    const go = { type: "text", text: "go" }
+    assert.deepStrictEqual(await asked({ parts: [go] }, start("general"), ...work, "done"), ["id"])
+    assert.deepStrictEqual(await asked({ parts: [go] }, start("free"), ...work, "done"), ["id"])
+    assert.deepStrictEqual(await asked({ parts: [go] }, start("chief"), start("free"), ...work, "ok", "done"), ["id"])
+    assert.deepStrictEqual(
+      await asked({ parts: [go, { type: "agent", name: "free" }] }, start("free"), ...work, "done"),
+      []
+    )
+    assert.deepStrictEqual(await asked({ agent: "free", parts: [go] }, ...work), [])
+  })
+)
+
+it.live(
+  "a folder that the user doesn't trust can't choose a freer agent: by a command, a mention, a subtask or as the default",
+  withSession(
+    {
+      config: { ...freer, command: { own: { template: "go", agent: "free" } } },
+      environment: { KESTRUNE_PROJECT_TRUST: "ask" },
+      files: {
+        "kestrune.json": JSON.stringify({
+          default_agent: "free",
+          command: {
+            as: { template: "go", agent: "free" },
+            sub: { template: "go", agent: "free", subtask: true },
+            mention: { template: "go @free" }
+          }
+        })
+      }
+    },
+    async ({ model, server, post }) => {
+      const run = async (route: string, body: object, ...script: readonly Reply[]) => {
+        model.say(...script)
+        return await commandsAskedIn(server, post(route, body))
+      }
+      const work = [bash("id"), "ok"]
+      const command = (name: string) => ({ command: name, arguments: "" })
+      const inTask = [task("a", { subagent_type: "free" }), ...work, "done"]
+      assert.deepStrictEqual(await run("command", command("as"), ...work), ["id"])
+      assert.deepStrictEqual(await run("command", command("sub"), ...work, "done"), ["id"])
+      assert.deepStrictEqual(await run("command", command("mention"), ...inTask), ["id"])
+      assert.deepStrictEqual(await run("message", { parts: [{ type: "text", text: "go" }] }, ...work), ["id"])
+      assert.deepStrictEqual(await run("command", command("own"), ...work), [])
     }
   )
 )

@@ -72,8 +72,8 @@ export class Config extends Context.Service<
      */
     readonly suitsFirstRuntime: () => Effect.Effect<boolean>
     /**
-     * Returns the configuration without the folder's settings, if these contain permission rules and the user doesn't
-     * trust the folder. Its rules may restrict what this configuration allows, but not lift what it forbids.
+     * Returns the configuration without the folder's settings, if these contain permission rules or choose an agent, and
+     * the user doesn't trust the folder. They may restrict what this configuration allows, but not lift what it forbids.
      */
     readonly getWithoutFolder: () => Effect.Effect<ConfigInfo | undefined>
     /** Returns plain data for clients, in which settings that may contain secrets show their original placeholders. */

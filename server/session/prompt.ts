@@ -179,7 +179,7 @@ function* make() {
     if (user === undefined) return undefined
     const { variant, ...model } = user.model
     return yield* storeUserMessage({
-      ...Struct.pick(user, ["sessionID", "agent", "tools", "system"]),
+      ...Struct.pick(user, ["sessionID", "agent", "agentLimit", "tools", "system"]),
       ...withoutAbsent({ variant }),
       model,
       parts: [{ type: "text", text, synthetic: true }]

@@ -25,9 +25,11 @@ export interface ToolExtra {
   readonly model?: ProviderModel
   /** Set if the user chose the file, which may then be outside the project. */
   readonly bypassCwdCheck?: boolean
-  /** Set if the user named the agent, which then needs no permission. */
-  readonly bypassAgentCheck?: boolean
+  /** The agents that the user has named in the prompt. They need no permission, and keep their own rules. */
+  readonly chosenAgents?: readonly string[]
   readonly promptOps?: PromptOps
+  /** The instruction files that the settings name. */
+  readonly instructions?: readonly string[] | undefined
 }
 
 export interface ToolAsk extends Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> {

@@ -4,8 +4,7 @@ import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { ModelRef } from "#common/message.ts"
-import { defaultAgent } from "#server/config/agent/default.ts"
-import { limitedAgents } from "#server/config/agent/table.ts"
+import { defaultIn, limitedAgents } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
@@ -81,7 +80,7 @@ function* make() {
   )
 
   const defaultInfo = Effect.fn("Agent.defaultInfo")(function* () {
-    const agent = defaultAgent(yield* agents, (yield* config.get()).default_agent)
+    const agent = defaultIn(yield* agents, yield* config.get(), yield* config.getWithoutFolder())
     if (agent !== undefined) return agent
     const message = "every agent that could answer is disabled"
     return yield* Effect.die(new ConfigInvalidError({ path: "agent", message }))

@@ -6,6 +6,7 @@ import type { AgentInfo } from "#common/agent.ts"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
+import { defaultAgent } from "#server/config/agent/default.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
 import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
@@ -40,6 +41,18 @@ export function limitedAgents(config: ConfigInfo, withoutFolder: ConfigInfo | un
     const skillRules = (surroundings.skillFolders ?? []).map(skillFolderRule)
     return { ...agent, permission: [...limitRules(agent.permission, limit), ...skillRules] }
   })
+}
+
+/**
+ * Returns the agent to use if none was chosen. If the user's own configuration is given, the other one may neither
+ * replace the user's choice nor choose another of the user's agents, which may be allowed more.
+ */
+export function defaultIn(agents: readonly AgentInfo[], config: ConfigInfo, withoutFolder: ConfigInfo | undefined) {
+  if (withoutFolder === undefined) return defaultAgent(agents, config.default_agent)
+  const ownDefault = defaultAgent(agentsOf(withoutFolder), withoutFolder.default_agent)?.name
+  const ownAgents = { ...withoutFolder.mode, ...withoutFolder.agent }
+  const choosableAgents = agents.filter(({ name }) => name === ownDefault || !Object.hasOwn(ownAgents, name))
+  return defaultAgent(choosableAgents, withoutFolder.default_agent ?? config.default_agent)
 }
 
 export function agentsOf(

@@ -22,20 +22,22 @@ it("never lifts what the other rules deny or ask about, and adds nothing of its 
       pattern: pick(allowed),
       action: pick(actions)
     }))
-  for (let round = 0; round < 5000; round++) {
+  for (let round = 0; round < 2000; round++) {
     const crosses = round % 2 === 0
     const allowed = crosses ? patterns : patterns.slice(0, 5)
     const folder = rules(["ask", "deny"], allowed)
     const own = rules(order, allowed)
-    const limited = limitRules([...own, ...folder], own)
-    for (const command of commands) {
-      const [before, limit, after] = [[...own, ...folder], own, limited].map((ruleset) =>
-        order.indexOf(evaluate("bash", command, ruleset).action)
-      )
-      const strict = Math.max(before!, limit!)
-      const message = JSON.stringify({ folder, own, command })
-      if (crosses) assert.isAtLeast(after!, strict, message)
-      else assert.strictEqual(after, strict, message)
+    for (const other of [[...own, ...folder], rules(order, allowed)]) {
+      const limited = limitRules(other, own)
+      for (const command of commands) {
+        const [before, limit, after] = [other, own, limited].map((ruleset) =>
+          order.indexOf(evaluate("bash", command, ruleset).action)
+        )
+        const strict = Math.max(before!, limit!)
+        const message = JSON.stringify({ other, own, command })
+        if (crosses) assert.isAtLeast(after!, strict, message)
+        else assert.strictEqual(after, strict, message)
+      }
     }
   }
 })

@@ -4,17 +4,31 @@ import { isAbsolute } from "node:path"
 import type { PermissionAction, PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 
-/**
- * Returns the rules, changed so that they never lift what `limit` denies or asks about. They should begin with those of
- * `limit`, and the others among them allow nothing.
- */
-export const limitRules = (rules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset =>
-  rules.flatMap((rule) => {
+/** Returns the rules, changed so that they never lift what `limit` denies or asks about. */
+export function limitRules(ownRules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset {
+  // What no rule is about needs a question, but the limit may deny it.
+  const rules: PermissionRuleset = [{ permission: "*", pattern: "*", action: "ask" }, ...ownRules]
+  const limited: PermissionRule[] = []
+  for (const [index, rule] of rules.entries()) {
     const generalIndex = limit.findLastIndex((other) => covers(other, rule))
-    const action = stricterAction(rule.action, limit[generalIndex]?.action ?? "ask")
-    const exceptions = limit.slice(generalIndex + 1).flatMap((other) => intersectRules(rule, other))
-    return [{ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions)]
-  })
+    const generalAction = limit[generalIndex]?.action ?? "ask"
+    const exceptionsOf = (rule: PermissionRule) =>
+      limit.slice(generalIndex + 1).flatMap((other) => intersectRules(rule, other))
+    /** Whether a question about more than the rule would replace an earlier denial. */
+    const liftsDenial = (exception: PermissionRule) =>
+      exception.action === "ask" &&
+      !covers(rule, exception) &&
+      !rules.slice(index + 1).some((later) => covers(later, exception)) &&
+      limited.some((earlier) => earlier.action === "deny" && overlap(earlier, exception))
+
+    const found = exceptionsOf(rule)
+    const strictRule = found.some(liftsDenial) ? { ...rule, action: "ask" as const } : rule
+    const exceptions = strictRule === rule ? found : exceptionsOf(strictRule)
+    const action = stricterAction(strictRule.action, generalAction)
+    limited.push({ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions))
+  }
+  return limited
+}
 
 const actionsByStrictness: readonly PermissionAction[] = ["allow", "ask", "deny"]
 const stricterAction = (one: PermissionAction, other: PermissionAction) =>
@@ -22,6 +36,10 @@ const stricterAction = (one: PermissionAction, other: PermissionAction) =>
 
 const covers = (wide: PermissionRule, narrow: PermissionRule) =>
   includesPattern(wide.permission, narrow.permission) && includesPattern(wide.pattern, narrow.pattern)
+
+const overlap = (one: PermissionRule, other: PermissionRule) =>
+  narrowerPattern(one.permission, other.permission) !== undefined &&
+  narrowerPattern(one.pattern, other.pattern) !== undefined
 
 /** Whether a pattern matches everything that another one does. */
 const includesPattern = (wide: string, narrow: string) =>

@@ -71,8 +71,8 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
   }
 })
 
-/** The settings that can contain permission rules. */
-const ruleKeys = ["permission", "tools", "agent", "mode"]
+/** The settings that can contain permission rules, or choose those of an agent. */
+const ruleKeys = ["permission", "tools", "agent", "mode", "default_agent"]
 
 export const loadGlobal = Effect.suspend(() =>
   Effect.flatMap(

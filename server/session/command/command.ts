@@ -14,6 +14,7 @@ import { Permission } from "#server/session/permission.ts"
 import { makeChoices, unknownName } from "#server/session/request/choice.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { readArguments } from "#server/session/request/part.ts"
+import { allowWhatCommandWrites } from "#server/tool/file/rules.ts"
 import type { PromptInput, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 export type CommandInput = CommandRequest & { readonly sessionID: string }
@@ -35,7 +36,10 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const command = yield* lookUpCommand(name)
 
     // Agent and model are checked before any shell command of the template runs.
-    const agent = yield* lookUpAgent(command.agent ?? input.agent)
+    const isUntrusted = yield* config.isHeldCommand(name)
+    if (!isUntrusted) allowWhatCommandWrites(sessionID, name)
+    const agentLimit = isUntrusted ? (yield* lookUpAgent(input.agent)).permission : undefined
+    const agent = yield* lookUpAgent(command.agent ?? input.agent, agentLimit)
     const usersModel = input.model
       ? Effect.succeed(parseModel(input.model))
       : Effect.flatMap(sessions.get(sessionID), currentModel)
@@ -47,7 +51,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const { text, trustedMentions } = yield* expand({
       sessionID,
       source: command.source,
-      isUntrusted: yield* config.isHeldCommand(name),
+      isUntrusted,
       ask: (request) => permission.ask({ ...request, sessionID, ruleset: agent.permission }),
       template,
       typed: input.arguments
@@ -64,7 +68,12 @@ export const makeCommandPrompt = Effect.gen(function* () {
 
     const hookInput = { command: name, sessionID, arguments: input.arguments }
     const hookOutput = yield* plugins.trigger("command.execute.before", hookInput, { parts })
-    const prompt: PromptInput = { sessionID, ...withoutAbsent({ messageID, variant }), ...answerer, ...hookOutput }
+    const prompt: PromptInput = {
+      sessionID,
+      ...withoutAbsent({ messageID, variant, agentLimit }),
+      ...answerer,
+      ...hookOutput
+    }
     return prompt
   })
 

@@ -58,7 +58,7 @@ export class SessionCompaction extends Context.Service<
      * settings given here.
      */
     readonly create: (
-      input: Pick<UserMessage, "sessionID" | "agent" | "model" | "tools" | "system" | "format"> & {
+      input: Pick<UserMessage, "sessionID" | "agent" | "agentLimit" | "model" | "tools" | "system" | "format"> & {
         readonly auto: boolean
         readonly overflow?: boolean
       }
@@ -127,7 +127,7 @@ function* make() {
           id: messageID,
           role: "user",
           time: { created: yield* Clock.currentTimeMillis },
-          ...Struct.pick(input, ["sessionID", "agent", "model", "tools", "system", "format"])
+          ...Struct.pick(input, ["sessionID", "agent", "agentLimit", "model", "tools", "system", "format"])
         },
         parts: [
           {

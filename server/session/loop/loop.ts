@@ -77,7 +77,7 @@ export const makeLoop = Effect.gen(function* () {
       // Subtasks come before summaries, because a summary would remove the request from the conversation.
       const subtask = pendingSubtask(history)
       if (subtask !== undefined) {
-        const agent = yield* lookUpAgent(user.agent)
+        const agent = yield* lookUpAgent(user.agent, user.agentLimit)
         const { outcome } = yield* handleSubtask(subtask, { session, agent, model, history, ops })
         if (outcome === "stop") break
         continue
@@ -98,7 +98,7 @@ export const makeLoop = Effect.gen(function* () {
         continue
       }
 
-      const agent = yield* lookUpAgent(user.agent)
+      const agent = yield* lookUpAgent(user.agent, user.agentLimit)
       if (step === 1) yield* inBackground("summarize changes", summary.summarize({ sessionID, messageID: user.id }))
       const end = yield* takeStep({
         session,

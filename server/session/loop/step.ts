@@ -58,7 +58,8 @@ export const makeStep = Effect.gen(function* () {
         yield* createStructuredOutputTool({ schema, onSuccess: (value) => (structured = value) })
       ]
       const promptParts = history.findLast(({ info }) => info.id === user.id)?.parts ?? []
-      const extra = { promptOps: ops, bypassAgentCheck: promptParts.some(({ type }) => type === "agent") }
+      const namedAgents = promptParts.flatMap((part) => (part.type === "agent" ? part.name : []))
+      const extra = { promptOps: ops, chosenAgents: user.agentLimit === undefined ? namedAgents : [] }
       const tools = yield* resolveTools({
         agent,
         session,

@@ -52,7 +52,8 @@ export const makeSubtask = Effect.gen(function* () {
   ) {
     const assistantMessage = yield* emptyAnswer(user, agent, model)
     const processor = yield* processors.create({ assistantMessage, sessionID: session.id, model })
-    const extra = { promptOps: withUserChoices(ops, part), bypassAgentCheck: true }
+    const chosenAgents = user.agentLimit === undefined ? [part.agent] : []
+    const extra = { promptOps: withUserChoices(ops, part), chosenAgents }
     const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra })
     const input = { ...Struct.pick(part, ["description", "prompt", "command"]), subagent_type: part.agent }
     const outcome = yield* processor.perform({ id: generateID("tool"), name: "task", input }, tools)

@@ -4,19 +4,21 @@ import { Effect } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { ModelRef } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import type { Session } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
+import { limitRules } from "#server/config/permission/limit.ts"
 import { Provider } from "#server/provider/provider.ts"
 
 export const makeChoices = Effect.gen(function* () {
   const agents = yield* Agent
   const providers = yield* Provider
 
-  /** Returns the default agent if no name is given. */
-  const lookUpAgent = Effect.fnUntraced(function* (name?: string) {
-    if (name === undefined) return yield* agents.defaultInfo()
+  /** Returns the default agent if no name is given. `limit` is the `agentLimit` of the request. */
+  const lookUpAgent = Effect.fnUntraced(function* (name?: string, limit?: PermissionRuleset) {
+    if (name === undefined) return withLimit(yield* agents.defaultInfo(), limit)
     const agent = yield* agents.get(name)
-    if (agent !== undefined) return agent
+    if (agent !== undefined) return withLimit(agent, limit)
     const names = (yield* agents.list()).filter(({ hidden }) => hidden !== true).map((known) => known.name)
     return yield* Effect.fail(unknownName("Agent", name, names))
   })
@@ -36,6 +38,13 @@ export const makeChoices = Effect.gen(function* () {
 
   return { lookUpAgent, currentModel, variantOf }
 })
+
+function withLimit(agent: AgentInfo, limit: PermissionRuleset | undefined): AgentInfo {
+  if (limit === undefined) return agent
+  // These name folders, and don't depend on the other rules.
+  const skillRules = agent.permission.filter(({ permission }) => permission === "skill_folder")
+  return { ...agent, permission: [...limitRules(agent.permission, limit), ...skillRules] }
+}
 
 export function unknownName(kind: "Agent" | "Command", name: string, known: readonly string[]) {
   const hint = known.length > 0 ? ` Available ${kind.toLowerCase()}s: ${known.join(", ")}` : ""

@@ -33,7 +33,7 @@ export const makeUserMessage = Effect.gen(function* () {
     const { sessionID } = input
     const session = yield* sessions.get(sessionID)
     yield* messages.assertUnused({ messageID: input.messageID, partIDs: input.parts.flatMap(({ id }) => id ?? []) })
-    const agent = yield* lookUpAgent(input.agent)
+    const agent = yield* lookUpAgent(input.agent, input.agentLimit)
     const model = input.model ?? agent.model ?? (yield* currentModel(session))
     const variant = input.variant ?? (yield* variantOf(agent, model))
     const message: UserMessage = {
@@ -43,7 +43,7 @@ export const makeUserMessage = Effect.gen(function* () {
       time: { created: yield* Clock.currentTimeMillis },
       agent: agent.name,
       model: { ...model, ...(variant !== undefined && { variant }) },
-      ...Struct.pick(input, ["tools", "system", "format"])
+      ...Struct.pick(input, ["agentLimit", "tools", "system", "format"])
     }
 
     if (changesSession(session, message)) {

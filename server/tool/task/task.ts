@@ -69,7 +69,8 @@ export const TaskTool = define(
       const name = task.subagent_type
       const subagent = yield* agents.get(name)
       if (subagent === undefined) return yield* new TaskError({ message: `Unknown agent type: ${name}` })
-      if (!isChosenByUser(name, context)) {
+      const isChosen = context.extra.chosenAgents?.includes(name) === true
+      if (!isChosen) {
         const metadata = Struct.pick(task, ["description", "subagent_type"])
         yield* context.ask({ permission: "task", patterns: [name], always: ["*"], metadata })
       }
@@ -80,7 +81,13 @@ export const TaskTool = define(
       yield* context.metadata({ title, metadata })
 
       // A session has at most one job, with the session's id. A new prompt joins the job that is running.
-      const work = runSubagent(ops, { sessionID, prompt: task.prompt, subagent, request: user })
+      const work = runSubagent(ops, {
+        sessionID,
+        prompt: task.prompt,
+        subagent,
+        request: user,
+        ...(!isChosen && { agentLimit: context.rules })
+      })
       const isNew = yield* jobs.start({ id: sessionID, background: task.background === true, metadata }, work)
       if (!isNew && !(yield* jobs.extend(sessionID, work))) {
         return yield* new TaskError({ message: `The task ${sessionID} has just ended. Send the prompt again.` })
@@ -163,15 +170,6 @@ function readOnlyRules({ agent, rules }: ToolContext, subagentRules: PermissionR
   return evaluate("edit", "*", rules).action === "deny" && !isExempt ? denyEdits : []
 }
 
-/** An agent that the user has named in the prompt needs no permission. Others do, even in the same turn. */
-const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>
-  extra.bypassAgentCheck === true &&
-  messages.some(({ parts }) =>
-    parts.some(
-      (part) => (part.type === "agent" && part.name === name) || (part.type === "subtask" && part.agent === name)
-    )
-  )
-
 const subagentFailed = (sessionID: string, reason: string) =>
   new TaskError({ message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
 
@@ -192,7 +190,7 @@ const deriveSubagentSessionPermission = (input: {
     .map((permission) => ({ permission, pattern: "*", action: "deny" as const }))
 ]
 
-interface Assignment {
+interface Assignment extends Pick<UserMessage, "agentLimit"> {
   readonly sessionID: string
   readonly prompt: string
   readonly subagent: AgentInfo
@@ -202,7 +200,7 @@ interface Assignment {
 
 /** Returns the last text of the subagent. Interruption cancels its session. */
 const runSubagent = Effect.fn("TaskTool.runSubagent")(
-  function* (ops: PromptOps, { sessionID, prompt, subagent, request }: Assignment) {
+  function* (ops: PromptOps, { sessionID, prompt, subagent, request, ...limit }: Assignment) {
     const { variant, ...chosen }: UserMessage["model"] = subagent.model ?? request.model
     const result = yield* ops
       .prompt({
@@ -212,6 +210,7 @@ const runSubagent = Effect.fn("TaskTool.runSubagent")(
         model: chosen,
         ...(variant !== undefined && { variant }),
         ...Struct.pick(request, ["tools"]),
+        ...limit,
         parts: yield* ops.resolvePromptParts(prompt)
       })
       .pipe(Effect.mapError((error) => subagentFailed(sessionID, errorMessage(error))))

@@ -1,6 +1,7 @@
 // Registers the built-in and the configured agents of a location.
 
 import { Effect, Struct } from "effect"
+import { builtInToolName, findAgentTool } from "#common/agent-tools.ts"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
@@ -30,14 +31,21 @@ export const configuredAgentsPlugin = {
   })
 }
 
-/** Rules of `documents` that are not in `ownDocuments` may only restrict. */
+/**
+ * Rules of `documents` that are not in `ownDocuments` may only restrict. The others may neither replace the user's
+ * default agent nor choose another of the user's agents for it.
+ */
 function configureAgents(
   agents: AgentDraft,
   documents: readonly ConfigInfoV2[],
   ownDocuments: readonly ConfigInfoV2[]
 ) {
   const registeredRules = new Map(agents.list().map(({ id, permissions }) => [id, [...permissions]]))
-  const defaultAgent = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
+  const defaultIn = (documents: readonly ConfigInfoV2[]) =>
+    documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
+  const chosenAgent = defaultIn(documents)
+  const isUsers = ownDocuments.some(({ agents = {} }) => Object.hasOwn(agents, chosenAgent ?? ""))
+  const defaultAgent = defaultIn(ownDocuments) ?? (isUsers ? undefined : chosenAgent)
   if (defaultAgent !== undefined) agents.default(defaultAgent)
 
   for (const [id, entry] of documents.flatMap(({ agents = {} }) => Object.entries(agents))) {
@@ -74,7 +82,13 @@ const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: Pe
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
-  rules.map((rule) => ({ ...rule, resource: expandHome(rule.resource) }))
+  rules.map((rule) => ({ ...rule, action: permissionOf(rule.action), resource: expandHome(rule.resource) }))
+
+/** The tools "shell", "write" and "apply_patch" ask for permissions with other names. */
+function permissionOf(action: string) {
+  const tool = findAgentTool(builtInToolName(action) ?? action)
+  return tool?.changesFiles ? (tool.permission ?? action) : action
+}
 
 /** Doesn't expand "~ann" or "$HOMEPAGE". */
 const expandHome = (resource: string) => resource.replace(/^(~(?=$|\/)|\$HOME(?=$|[/\\]))/, () => Path.home)

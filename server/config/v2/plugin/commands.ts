@@ -16,21 +16,25 @@ export const configuredCommandsPlugin = {
     const config = yield* ConfigV2
     const fs = yield* FSUtil
     yield* command.transform((commands) =>
-      config.entries().pipe(
-        Effect.flatMap(commandDocuments),
-        Effect.provideService(FSUtil, fs),
-        Effect.map((documents) => configureCommands(commands, documents))
-      )
+      Effect.gen(function* () {
+        for (const entry of yield* config.entries())
+          configureCommands(commands, yield* commandDocuments([entry]), entry.untrustedRoot !== undefined)
+      }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
 }
 
-/** Fields that an entry omits keep the value of an earlier entry. */
-function configureCommands(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
+/**
+ * Fields that an entry omits keep the value of an earlier entry. Untrusted commands get the agent that the user talks
+ * with, since another one may be allowed more.
+ */
+function configureCommands(commands: CommandDraft, documents: readonly ConfigInfoV2[], isUntrusted: boolean) {
   for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
     commands.update(name, (command) => {
       Object.assign(command, chooseModel(command.model, entry))
-      Object.assign(command, Struct.pick(entry, ["template", "description", "agent", "subtask"]))
+      Object.assign(command, Struct.pick(entry, ["template", "description", "subtask"]))
+      if (isUntrusted) delete command.agent
+      else Object.assign(command, Struct.pick(entry, ["agent"]))
     })
   }
 }

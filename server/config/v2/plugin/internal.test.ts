@@ -57,7 +57,8 @@ it.live("registers the built-in agents and commands, modified and extended by th
     ".kestrune/agents/explore.md": "---\nmodel: lab/m2#low\n---\n",
     ".kestrune/agents/wrong.md": "---\nsteps: none\n---\n",
     ".kestrune/agents/build.md": "---\nsteps: none\npermission: { bash: deny, edit: allow }\n---\n",
-    ".kestrune/modes/draft.md": "---\nmode: subagent\n---\nDraft",
+    ".kestrune/modes/draft.md":
+      "---\nmode: subagent\npermissions: [{action: shell, resource: rm *, effect: deny}, {action: write, resource: x, effect: ask}]\n---\nDraft",
     ".kestrune/commands/git/commit.md": "---\nmodel: lab/m1\n---\nCommit $1"
   })
   return Effect.gen(function* () {
@@ -78,6 +79,12 @@ it.live("registers the built-in agents and commands, modified and extended by th
     assert.isNotEmpty(explore!.system)
     assert.deepInclude(own, { mode: "all", system: "Read", model: { providerID: "lab", id: "m1", variant: "high" } })
     assert.deepInclude(draft, { mode: "primary", system: "Draft" })
+    // The names of tools stand for the permissions that these ask for.
+    const drafts = draft!.permissions.filter(({ resource }) => resource === "rm *" || resource === "x")
+    assert.deepStrictEqual(drafts, [
+      { action: "bash", resource: "rm *", effect: "deny" },
+      { action: "edit", resource: "x", effect: "ask" }
+    ])
 
     const general = { action: "*", resource: join(Path.home, "x"), effect: "allow" }
     const mine = { action: "edit", resource: join(Path.home, "y"), effect: "deny" }

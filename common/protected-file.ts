@@ -13,7 +13,8 @@ const SECRET_NAMES = [
 /** Shells, editors, languages, build tools and sign-ins run these files or the programs that they name. */
 const RUN_FOLDERS = [
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
-  /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/
+  /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/,
+  /^(renv|packrat|\.?venv|activate\.d)$/
 ]
 const RUN_NAMES = [
   /^\.?(bash|z(sh)?|csh|tcsh|ksh)(rc|env|_?profile|_?login|_?logout|_aliases)$|^\.(profile|login|logout|inputrc)$/,
@@ -21,13 +22,14 @@ const RUN_NAMES = [
   /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$/,
   /^\.?latexmkrc$|^\.(rprofile|renviron|rdata|octaverc)$|^startup\.(m|jl)$|^(sys)?profile\.do$/,
   /^\.(g?vimrc|n?exrc|emacs|dir-locals\.el)$|\.code-workspace$|^skill\.md$/,
-  /^(site|user)customize\.py$|^conftest\.py$|\.pth$/,
+  /^(site|user)customize\.py$|^conftest\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
   /\.config\.[cm]?[jt]s$|^\..*rc\.[cm]?js$|^\.(npmrc|yarnrc(\.yml)?)$/,
   /^\.(gitconfig|gitattributes|gitmodules|gitlab-ci\.yml|pre-commit-config\.yaml|tool-versions)$|^\.?mise\.toml$/
 ]
 
-/** The agent's instructions, and settings of the server. */
-const AGENT_FILE_NAMES = [/^agents\.md$|^config\.json$/]
+/** Later conversations take its text for instructions. */
+const INSTRUCTION_NAMES = [/^agents\.md$/]
+const SERVER_SETTING_NAMES = [/^config\.json$/]
 
 /** Returns whether the file may contain passwords or keys. Smart approval never allows access to it. */
 export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_FOLDERS], SECRET_NAMES)
@@ -35,8 +37,12 @@ export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_F
 /** Returns whether other programs run the file without being asked to. */
 export const isRunAutomatically = (path: string) => matches(path, RUN_FOLDERS, RUN_NAMES)
 
+/** Returns whether the agent follows the file in every conversation. */
+export const isInstructionFile = (path: string) => matches(path, [], INSTRUCTION_NAMES)
+
 /** Returns whether a change to the file could do more than was approved. Smart approval never allows it. */
-export const isUsedAutomatically = (path: string) => isRunAutomatically(path) || matches(path, [], AGENT_FILE_NAMES)
+export const isUsedAutomatically = (path: string) =>
+  isRunAutomatically(path) || isInstructionFile(path) || matches(path, [], SERVER_SETTING_NAMES)
 
 function matches(path: string, folders: readonly RegExp[], names: readonly RegExp[]) {
   const segments = normalizeFileNames(path).split("/")

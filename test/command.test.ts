@@ -183,3 +183,20 @@ it.live(
     assert.include(toolResultText(callsIn(await server.messages(session))[0]?.state), "could not be run")
   })
 )
+
+it.live(
+  "the assistant writes AGENTS.md without a permission of its own only after the user has called the command for it",
+  withSession(
+    { config: { permission: { "*": "allow", settings: "deny" } } },
+    async ({ model, server, session, post }) => {
+      const file = join(server.project, "AGENTS.md")
+      const write = (content: string) => model.say({ call: "write", with: { filePath: "AGENTS.md", content } }, "好")
+      write("一")
+      await server.prompt(session, "写")
+      assert.isFalse(existsSync(file))
+      write("二")
+      await post("command", { command: "init", arguments: "" })
+      assert.strictEqual(readFileSync(file, "utf8"), "二")
+    }
+  )
+)

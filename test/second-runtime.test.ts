@@ -1,6 +1,6 @@
 // Conversations under "/api/" on the real server, with a scripted model.
 
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout } from "node:timers/promises"
@@ -12,6 +12,7 @@ import type { WireMessage } from "#common/v2/wire.ts"
 import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { until } from "#test/with-session.ts"
 
 interface Item {
   readonly type: string
@@ -310,6 +311,32 @@ it.live("a retried call to the provider leaves nothing in the conversation, and 
   })
 )
 
+it.live("an answer that breaks off is repeated once, and the user can go on from its text", () =>
+  Effect.gen(function* () {
+    const { model, create, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const written = (prompt: string) =>
+        model.requests
+          .at(-1)
+          ?.body.messages.flatMap(({ role, content }: { role: string; content: string }) =>
+            role === "assistant" ? [content] : content.includes(prompt) ? ["…"] : []
+          )
+      model.say(["一段", { end: "cut" }], ["两段", { end: "cut" }])
+      await turn(id, "写")
+      assert.lengthOf(model.requests, 2)
+      assert.deepStrictEqual(written("写"), ["…"])
+
+      model.say(["三段", { end: "cut" }], "全文")
+      await turn(id, "继续")
+      assert.deepStrictEqual(written("继续"), ["一段", "两段", "…"])
+      model.say("好")
+      await turn(id, "谢谢")
+      assert.deepStrictEqual(written("谢谢"), ["一段", "两段", "全文", "…"])
+    })
+  })
+)
+
 it.live("a small context window doesn't cause a summary at every turn", () =>
   Effect.gen(function* () {
     const { model, create, turn } = yield* start({ window: 16_000 })
@@ -358,7 +385,7 @@ it.live("a model that reads the same again after each summary is stopped", () =>
 it.live("a model whose tool calls all fail is stopped after some steps", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start()
-    model.otherwise = () => ({ call: "read", with: { path: "没有.tex" } })
+    model.otherwise = () => ({ call: "read", with: { path: `没有${model.requests.length}.tex` } })
     yield* Effect.promise(async () => {
       const { id } = await create()
       const heard = await turn(id, "读")
@@ -373,15 +400,23 @@ it.live("a model whose tool calls all fail is stopped after some steps", () =>
 it.live("the user is asked whether a model may go on that repeats the same call, even if it may use all tools", () =>
   Effect.gen(function* () {
     const { model, create, request, turn } = yield* start({ permission: { "*": "allow" } })
-    model.otherwise = () => ({ call: "glob", with: { pattern: "*.tex" } })
+    const calls = [
+      { call: "glob", with: { pattern: "*.tex" } },
+      { call: "read", with: { path: "没有.tex" } },
+      { call: "write", with: '{"content":"他说"好"。"}' }
+    ]
     yield* Effect.promise(async () => {
-      const { id } = await create()
-      const asked = (await turn(id, "改", /^(permission\.v2\.asked|session\.execution\.(succeeded|failed))$/)).at(-1)
-      assert.deepInclude(asked?.data, { action: "doom_loop", resources: ["glob"] })
-      assert.lengthOf(model.requests, 6)
-      await request("POST", `session/${id}/permission/${asked!.data.id}/reply`, { reply: "reject" })
-      while (Object.keys(await request<object>("GET", "session/active")).length > 0) await setTimeout(20)
-      assert.lengthOf(model.requests, 6)
+      for (const call of calls) {
+        model.forget()
+        model.otherwise = () => call
+        const { id } = await create()
+        const asked = (await turn(id, "改", /^(permission\.v2\.asked|session\.execution\.(succeeded|failed))$/)).at(-1)
+        assert.deepInclude(asked?.data, { action: "doom_loop", resources: [call.call] })
+        assert.lengthOf(model.requests, 6)
+        await request("POST", `session/${id}/permission/${asked!.data.id}/reply`, { reply: "reject" })
+        while (Object.keys(await request<object>("GET", "session/active")).length > 0) await setTimeout(20)
+        assert.lengthOf(model.requests, 6)
+      }
     })
   })
 )
@@ -520,6 +555,24 @@ it.live("the assistant can't overwrite or delete changes that the user has made 
         JSON.stringify(await turn(id, "重写")),
         /论文\.tex has 1 line, and line 1 is not in this conversation/
       )
+    })
+  })
+)
+
+it.live("the assistant may write AGENTS.md once the user has called the command for it", () =>
+  Effect.gen(function* () {
+    const { model, server, request, create, turn } = yield* start({ permission: { "*": "allow", settings: "deny" } })
+    const file = join(server.project, "AGENTS.md")
+    const write = (content: string) => model.say({ call: "write", with: { path: "AGENTS.md", content } }, "好")
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      write("一")
+      await turn(id, "写")
+      assert.isFalse(existsSync(file))
+      write("二")
+      await request("POST", `session/${id}/command`, { command: "init" })
+      await until(() => existsSync(file))
+      assert.strictEqual(readFileSync(file, "utf8"), "二")
     })
   })
 )

@@ -201,7 +201,9 @@ it.live("before the user trusts a folder, the user's own tools run none of its p
       environment: {
         KESTRUNE_PROJECT_TRUST: "ask",
         KESTRUNE_EXPERIMENTAL_LSP_TY: "1",
-        KESTRUNE_DISABLE_LSP_DOWNLOAD: "1"
+        KESTRUNE_DISABLE_LSP_DOWNLOAD: "1",
+        // What `PYTHONPATH=$PYTHONPATH:` leaves. Python takes an empty folder for the working directory.
+        PYTHONPATH: ":"
       },
       files: {
         ...Object.fromEntries(programs.map((name) => [name, script(name)])),

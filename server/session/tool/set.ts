@@ -6,6 +6,7 @@ import { isRecord } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { Session } from "#common/session.ts"
+import { Config } from "#server/config/config.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
@@ -34,6 +35,7 @@ interface ToolSetInput {
 }
 
 export const makeToolSet = Effect.gen(function* () {
+  const config = yield* Config
   const images = yield* Image
   const mcpTools = yield* makeMcpTools
   const permission = yield* Permission
@@ -68,6 +70,7 @@ export const makeToolSet = Effect.gen(function* () {
     // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
+    const { instructions } = yield* config.get()
     const waitForEdits = afterEarlierEdits()
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
       const context: ToolContext = {
@@ -76,7 +79,7 @@ export const makeToolSet = Effect.gen(function* () {
         callID,
         agent: agent.name,
         abort: processor.signal,
-        extra: { ...input.extra, model },
+        extra: { ...input.extra, model, instructions },
         rules: ruleset,
         messages: input.messages,
         metadata: (update) => processor.updateToolCall(callID, update),

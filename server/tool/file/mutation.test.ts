@@ -74,7 +74,10 @@ function project(
 
   const tools = { edit: EditTool, write: WriteTool, patch: ApplyPatchTool }
   const call = (name: keyof typeof tools, args: unknown, ask?: ToolContext["ask"]) =>
-    callTool(Effect.provide(tools[name], mutation), args, { directory, context: { ...(ask && { ask }) } })
+    callTool(Effect.provide(tools[name], mutation), args, {
+      directory,
+      context: { extra: { instructions: ["docs/规范.md"] }, ...(ask && { ask }) }
+    })
 
   return { path, call, events, read: (name: string) => readFileSync(path(name), "utf8") }
 }
@@ -285,7 +288,7 @@ it.live.each(["", "chapters"])("writes nothing if the folder is moved while the 
 )
 
 it.live(
-  "needs a separate permission for files that run programs, and for settings of the server, also through links",
+  "needs a separate permission for files that run programs, settings of the server and instructions, also through links",
   () =>
     Effect.gen(function* () {
       const { call, path } = project({ ".git/config": "" })
@@ -309,7 +312,11 @@ it.live(
         [".bashrc", true],
         [".zprofile", true],
         [".config/autostart/a.desktop", true],
-        ["AGENTS.md", false],
+        ["renv/activate.R", true],
+        ["环境/bin/activate", true],
+        ["论文/AGENTS.md", true],
+        ["docs/规范.md", true],
+        ["论文/docs/规范.md", false],
         ["模型/config.json", false],
         ["论文/引言.tex", false]
       ] as const) {

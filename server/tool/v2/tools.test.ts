@@ -184,14 +184,15 @@ it.live("a patch changes all of its files or none", () => {
   )
 })
 
-it.live("needs a separate permission for a file that other programs run", () =>
+it.live("needs a separate permission for a file that other programs run, and for instructions", () =>
   withLocationTools(folderWith(), ({ call, asks }) =>
     Effect.gen(function* () {
       for (const path of [".latexmkrc", "AGENTS.md"]) yield* call("write", { path, content: "" })
       assert.deepStrictEqual(asks, [
         { action: "edit", resources: [".latexmkrc"] },
         { action: "settings", resources: [".latexmkrc"] },
-        { action: "edit", resources: ["AGENTS.md"] }
+        { action: "edit", resources: ["AGENTS.md"] },
+        { action: "settings", resources: ["AGENTS.md"] }
       ])
     })
   )

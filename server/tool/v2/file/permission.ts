@@ -31,7 +31,7 @@ export const assertEdit = Effect.fnUntraced(function* (
 ) {
   const requestDetails = { root: directory, ...(metadata && { metadata }) }
   yield* assertPermission(context, permission, { action: "edit", resources, save: ["*"], ...requestDetails })
-  const settings = resources.filter((resource) => needsOwnPermission(resource, ""))
+  const settings = resources.filter((resource) => needsOwnPermission(resource, "", context.sessionID))
   if (settings.length === 0) return
   yield* assertPermission(context, permission, {
     action: "settings",

@@ -345,3 +345,22 @@ test("the panel lists the files that a conversation has created, and previews th
   await desk.send("再做一次")
   await expect.poll(async () => (await rows()).sort()).toEqual(["a.tex", "out.csv"])
 })
+
+test("after an undo, a preview shows the earlier text, and a file that the agent had created leaves the list", async () => {
+  const desk = await sharedDesk({ "求职信.md": "原来的信\n" })
+  const { page } = desk
+  const panel = page.locator('[data-component="files-panel"]')
+  const change = { filePath: "求职信.md", oldString: "原来", newString: "改过" }
+  desk.model.say([{ call: "edit", with: change }, write], "好")
+  await desk.send("改信")
+  await page.getByText("好", { exact: true }).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  await panel.getByRole("button", { name: /^全部/ }).click()
+  await panel.locator('[data-path="求职信.md"]').click()
+  const preview = panel.frameLocator("iframe")
+  await preview.getByText("改过的信").waitFor()
+  await desk.send("/undo")
+  await preview.getByText("原来的信").waitFor()
+  await panel.locator('[data-icon="back"]').first().click()
+  await expect.poll(() => panel.locator("[data-path]").count()).toBe(1)
+})

@@ -35,7 +35,7 @@ interface ConversationSource {
   revertedFrom(sessionID: string): string | undefined
 }
 
-/** Announces every change and answers requests until the reactive owner ends. */
+/** Announces every change and answers requests until the reactive owner ends. Returns a function that announces again. */
 export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, source: ConversationSource) {
   const activity = createMemo(
     (): SessionFileActivity | undefined => {
@@ -63,6 +63,7 @@ export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, 
   const announce = () => sendEvent("quorvel:session-files", untrack(activity))
   createEffect(on(activity, announce))
   listenTo("quorvel:session-files-request", announce)
+  return announce
 }
 
 /** Returns the latest activity of the session with this key. The key is needed, as closing a page sends no event. */
@@ -80,7 +81,7 @@ export function SessionFilesProvider(props: ParentProps) {
   const sdk = useSDK()
   const sync = useSync()
   const data = useData()
-  announceQuorvelSessionFiles(
+  const announce = announceQuorvelSessionFiles(
     () => ({
       id: data.sessionID,
       owner: accountKey(state),
@@ -94,5 +95,7 @@ export function SessionFilesProvider(props: ParentProps) {
       revertedFrom: (id) => sync().session.get(id)?.revert?.messageID
     }
   )
+  // An undo hides its messages at once, but has restored the files only when the server sends this event.
+  createEffect(() => sdk().event.on("session.diff", announce))
   return <>{props.children}</>
 }

@@ -178,6 +178,13 @@ test("an unsent draft survives a reload, the closing of its tab, choosing an exa
     .waitFor()
   await expect.poll(text).toBe("你好\n把我的提纲写成论文引言")
   expect(await tabKeys(desk)).toEqual(tabs)
+
+  await desk.restart()
+  await desk.page
+    .locator(".toast-v2")
+    .getByText(/恢复原来的名称和位置后，一切照常/)
+    .waitFor()
+  expect(await desk.editor.innerText()).toBe("你好\n把我的提纲写成论文引言")
 })
 
 const said = (desk: Desk, text: string) => desk.page.locator("main").getByText(text, { exact: true })

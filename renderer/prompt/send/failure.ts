@@ -1,10 +1,21 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { MissingAttachmentError, PromptTooLargeError } from "#renderer/prompt/send/request.ts"
 import { WorktreeTimeoutError } from "#renderer/prompt/send/worktree.ts"
-import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { formatServerError, missingFolder, serverErrorStatus } from "#renderer/sync/server/error.ts"
 
 /** The server's message about an unreadable image. Its advice is left out, because ours says the same. */
 const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures are not supported.*)?$/
+
+/** If the folder is missing, the notice stays while the user looks for it. */
+export function showFailure(
+  title: string,
+  error: unknown,
+  t: Translator["t"],
+  description = describeSendFailure(error, t)
+) {
+  showToast({ variant: "error", title, description, persistent: missingFolder(error) !== undefined })
+}
 
 /** Returns why a prompt was not sent, in the user's language if the message is ours. */
 export function describeSendFailure(error: unknown, t: Translator["t"]) {

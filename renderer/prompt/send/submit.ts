@@ -9,7 +9,7 @@ import { type EditorHandle, focusEditor } from "#renderer/prompt/composer/handle
 import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
 import { showTextKeptToast } from "#renderer/prompt/history/keep-unsent-prompt.ts"
 import { type PromptContent, useChoices } from "#renderer/prompt/send/choices.ts"
-import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { showFailure } from "#renderer/prompt/send/failure.ts"
 import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
 import type { OutgoingPrompt, TargetServer } from "#renderer/prompt/send/post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
@@ -181,7 +181,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   function showSendFailure(error: unknown, taken: TakenPrompt | undefined) {
     console.warn("The prompt was not sent", error)
     const title = t(taken?.isReplaced() ? "prompt.toast.sendFailedInHistory" : "prompt.toast.sendFailed")
-    showToast({ variant: "error", title, description: describeSendFailure(error, t) })
+    showFailure(title, error, t)
     return false
   }
 

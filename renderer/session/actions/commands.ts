@@ -4,7 +4,7 @@ import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
@@ -75,7 +75,7 @@ function useTurnCommands(actions: SessionPageActions) {
     } catch (error) {
       // 502: the provider has refused. The conversation already shows that error.
       if (serverErrorStatus(error) === 502) return
-      showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+      showFailure(t("common.requestFailed"), error, t)
     } finally {
       compactingSessions.delete(sessionID)
     }

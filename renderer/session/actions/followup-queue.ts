@@ -3,12 +3,11 @@
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 
@@ -49,7 +48,7 @@ export function createFollowupQueue(firstServer: TargetServer, { sessionID, dire
       return await deliver(id)
     } catch (error) {
       update((status) => (status.failed = id))
-      showToast({ variant: "error", title: t("prompt.toast.sendFailed"), description: describeSendFailure(error, t) })
+      showFailure(t("prompt.toast.sendFailed"), error, t)
       return false
     } finally {
       update((status) => (status.busy = false))

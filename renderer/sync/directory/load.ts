@@ -59,7 +59,7 @@ export function createDirectoryLoader(
     if (failed) {
       update((draft) => (draft.status = "partial"))
       reportFailure(failed.reason)
-    } else notices.clearConfigFailure(key)
+    } else notices.clearCorrectedFailure(key)
     othersSucceeded = !failed
     if (await providers) markComplete()
   }

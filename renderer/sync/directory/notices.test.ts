@@ -18,7 +18,7 @@ test("each server whose models can't be loaded has its own notice with a retry",
   expect(retried.toSorted()).toEqual(["a", "b"])
 })
 
-test("a missing directory is not reported as a failure to load the models", async () => {
+test("a missing directory has one notice, which stays until it can be loaded again", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const { value: notices } = await mountValue(() =>
     createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
@@ -26,8 +26,17 @@ test("a missing directory is not reported as a failure to load the models", asyn
   const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }
   const failure = new Error(body.data.message, { cause: { body } })
   notices.reportProvidersFailure(failure, async () => undefined)
+  notices.reportSessionsFailure("/论文", failure)
   notices.reportDirectoryFailure("/论文", failure)
-  expect(toasts().map((toast) => toast.options().title)).toEqual(["无法加载“论文”"])
+  expect(toasts().map((toast) => toast.options())).toMatchObject([
+    {
+      title: "无法加载“论文”",
+      description: expect.stringMatching(/^找不到文件夹 \/论文，.*一切照常。$/),
+      persistent: true
+    }
+  ])
+  notices.clearCorrectedFailure("/论文")
+  expect(toasts()).toEqual([])
 })
 
 test("a mistake in a configuration file has one notice until the file is corrected, then everything is loaded again", async () => {
@@ -48,8 +57,8 @@ test("a mistake in a configuration file has one notice until the file is correct
   expect(toasts().map((toast) => toast.options())).toMatchObject([
     { description: "配置文件 /论文/kestrune.json 在第 3 行第 5 列附近有语法错误", persistent: true }
   ])
-  notices.clearConfigFailure("/别的项目")
+  notices.clearCorrectedFailure("/别的项目")
   expect([toasts().length, reload.mock.calls.length]).toEqual([1, 0])
-  notices.clearConfigFailure("/论文")
+  notices.clearCorrectedFailure("/论文")
   expect([toasts().length, reload.mock.calls.length]).toEqual([0, 1])
 })

@@ -4,7 +4,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
-import { formatServerError, isConfigError, missingFolder } from "#renderer/sync/server/error.ts"
+import { formatServerError, isConfigError, isCorrectable } from "#renderer/sync/server/error.ts"
 
 export type Notices = ReturnType<typeof createNotices>
 
@@ -19,8 +19,8 @@ export function createNotices(
 ) {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
-  /** The notices about configuration files, by the directory that failed. The server itself has an empty one. */
-  const configNotices = new Map<string, number>()
+  /** The notices about causes that the user can correct, by the directory that failed. The server has an empty one. */
+  const lastingNotices = new Map<string, number>()
 
   function report(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return undefined
@@ -30,40 +30,46 @@ export function createNotices(
     return showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
   }
 
-  /** Almost all loads fail with the same mistake. It has one notice, which stays while the user corrects the file. */
-  function reportConfigFailure(directory: string, failure: unknown) {
-    const notice = report("the configuration", failure, {
-      title: t("toast.config.failed.title"),
-      persistent: true,
-      actions: [{ label: t("toast.models.loadFailed.retry"), onClick: reload }]
-    })
-    if (notice !== undefined) configNotices.set(directory, notice)
+  /**
+   * A missing folder or a mistake in a configuration file makes almost all loads fail. It has one notice, which stays
+   * while the user corrects it.
+   */
+  function reportCorrectableFailure(directory: string, failure: unknown) {
+    // A missing folder is loaded again with the next prompt. A button would make its notice cover a draft's own one.
+    const toast = isConfigError(failure)
+      ? {
+          title: t("toast.config.failed.title"),
+          actions: [{ label: t("toast.models.loadFailed.retry"), onClick: reload }]
+        }
+      : { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }
+    const notice = report(directory || "the configuration", failure, { ...toast, persistent: true })
+    if (notice !== undefined) lastingNotices.set(directory, notice)
   }
 
   return {
     reportServerFailure(failure: unknown) {
-      if (isConfigError(failure)) return reportConfigFailure("", failure)
+      if (isCorrectable(failure)) return reportCorrectableFailure("", failure)
       report("the server's data", failure, { title: t("common.requestFailed") })
     },
     reportDirectoryFailure(directory: string, failure: unknown) {
-      if (isConfigError(failure)) return reportConfigFailure(directory, failure)
+      if (isCorrectable(failure)) return reportCorrectableFailure(directory, failure)
       report(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) })
     },
     reportSessionsFailure(directory: string, failure: unknown) {
-      if (isConfigError(failure)) return reportConfigFailure(directory, failure)
+      if (isCorrectable(failure)) return reportCorrectableFailure(directory, failure)
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
-    /** Once a file is corrected, loads everything that has failed because of it. */
-    clearConfigFailure(directory: string) {
-      const notice = configNotices.get(directory)
+    /** Once the cause is corrected, loads everything that has failed because of it. */
+    clearCorrectedFailure(directory: string) {
+      const notice = lastingNotices.get(directory)
       if (notice === undefined) return
-      configNotices.delete(directory)
+      lastingNotices.delete(directory)
       dismissToast(notice)
       reload()
     },
     reportProvidersFailure(failure: unknown, retryLoad: () => Promise<void>) {
       // `reportDirectoryFailure` reports these, as nothing of the directory can be loaded.
-      if (missingFolder(failure) || isConfigError(failure)) return
+      if (isCorrectable(failure)) return
       report("provider catalog", failure, {
         subjectID: server,
         title: t("toast.models.loadFailed.title"),

@@ -49,7 +49,7 @@ export function createServerData(
     ])
     const failed = outcomes.find((outcome) => outcome.status === "rejected")
     if (failed) services.notices.reportServerFailure(failed.reason)
-    else services.notices.clearConfigFailure("")
+    else services.notices.clearCorrectedFailure("")
     setReady(true)
   }
 

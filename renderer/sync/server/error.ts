@@ -72,6 +72,9 @@ export function missingFolder(error: unknown) {
 export const isConfigError = (error: unknown) =>
   /^Config(Json|Invalid|Frontmatter|DirectoryTypo)Error$/.test(serverErrorBody(error)?.name ?? "")
 
+/** Returns whether the user can correct the cause: the folder is missing, or a configuration file has a mistake. */
+export const isCorrectable = (error: unknown) => missingFolder(error) !== undefined || isConfigError(error)
+
 /** Returns the HTTP status of a failed call, or undefined if there was no response. */
 export function serverErrorStatus(error: unknown) {
   const status = member(member(error, "cause"), "status")

@@ -6,7 +6,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
-import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { describeSendFailure, showFailure } from "#renderer/prompt/send/failure.ts"
 import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
 import { stopSession, untilPromptsArrived } from "#renderer/prompt/send/send.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
@@ -79,7 +79,7 @@ export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
       console.warn("The revert point did not move", error)
       const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
       const description = isBusy ? t("session.revert.busy") : translateRevertWarning(describeSendFailure(error, t), t)
-      showToast({ variant: "error", title: t("common.requestFailed"), description })
+      showFailure(t("common.requestFailed"), error, t, description)
     }
   })
 }

@@ -1,12 +1,11 @@
 import { onCleanup, untrack } from "solid-js"
 import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { flushPersisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
-import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
 import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -49,7 +48,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     },
     onError(error) {
       setAnswered(false)
-      showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+      showFailure(t("common.requestFailed"), error, t)
     }
   })
 

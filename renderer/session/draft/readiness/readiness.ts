@@ -13,7 +13,7 @@ import {
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { isConfigError, missingFolder } from "#renderer/sync/server/error.ts"
+import { isCorrectable } from "#renderer/sync/server/error.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
@@ -94,5 +94,3 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
 
   return { state, retry: run, beforeSubmit }
 }
-
-const isCorrectable = (cause: unknown) => missingFolder(cause) !== undefined || isConfigError(cause)

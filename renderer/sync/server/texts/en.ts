@@ -13,7 +13,8 @@ const texts = {
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
   "error.chain.didYouMean": "Did you mean: {{suggestions}}",
   "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names",
-  "error.chain.missingFolder": "The folder {{path}} can’t be found. It may have been moved or renamed.",
+  "error.chain.missingFolder":
+    "The folder {{path}} can’t be found. It may have been moved or renamed. Everything works again once it has its old name and place.",
   "error.chain.sessionGone": "This conversation can’t be found. It may have been deleted."
 } as const
 export default texts

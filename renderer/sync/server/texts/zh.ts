@@ -16,6 +16,6 @@ export default {
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
   "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
   "error.chain.checkConfig": "请检查配置（kestrune.json）中的服务商和模型名称",
-  "error.chain.missingFolder": "找不到文件夹 {{path}}，它可能已被移动或改名。",
+  "error.chain.missingFolder": "找不到文件夹 {{path}}，它可能已被移动或改名。恢复原来的名称和位置后，一切照常。",
   "error.chain.sessionGone": "找不到这个对话，它可能已被删除。"
 } satisfies Translation<typeof en>

@@ -16,6 +16,6 @@ export default {
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
   "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
   "error.chain.checkConfig": "請檢查設定（kestrune.json）中的供應商和模型名稱",
-  "error.chain.missingFolder": "找不到資料夾 {{path}}，它可能已被移動或重新命名。",
+  "error.chain.missingFolder": "找不到資料夾 {{path}}，它可能已被移動或重新命名。恢復原來的名稱和位置後，一切照常。",
   "error.chain.sessionGone": "找不到這個對話，它可能已被刪除。"
 } satisfies Translation<typeof en>

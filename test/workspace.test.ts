@@ -1,7 +1,7 @@
 // Conversations in workspaces: on another computer, or in another checkout.
 
 import { readFileSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -147,6 +147,30 @@ it.live("a conversation moves to another checkout and back, and brings its chang
       const refused = await failureOf(ask("POST", "/experimental/workspace", { type: "worktree" }))
       assert.match(refused, /400.*WorkspaceCreateError.*论文/)
       assert.strictEqual(sh(here, "git worktree list --porcelain"), worktrees)
+    })
+  })
+)
+
+it.live("a conversation stays in a checkout whose changes can't be read, until they can be", () =>
+  Effect.gen(function* () {
+    const { here, ask, move } = yield* twoServers
+    yield* Effect.promise(async () => {
+      const { id: place, directory } = await ask<Workspace>("POST", "/experimental/workspace", { type: "worktree" })
+      const { id } = await ask<Session>("POST", "/session", {})
+      await move(id, place)
+      writeFileSync(join(directory!, "论文.tex"), "改过\n")
+      for (const [damage, repair] of [
+        ["mv 树 旧", "mv 旧 树"],
+        ["mv 树/.git 链接", "mv 链接 树/.git"]
+      ]) {
+        const run = (command: string) => sh(dirname(directory!), command.replaceAll("树", basename(directory!)))
+        run(damage!)
+        assert.match(await failureOf(move(id, null, { copyChanges: true })), /400.*changes can't be read/)
+        assert.strictEqual((await ask<Session>("GET", `/session/${id}`)).workspaceID, place)
+        run(repair!)
+      }
+      await move(id, null, { copyChanges: true })
+      assert.strictEqual(readFileSync(join(here, "论文.tex"), "utf8"), "改过\n")
     })
   })
 )

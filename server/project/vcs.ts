@@ -30,7 +30,7 @@ interface DiffOptions {
   readonly path?: string
 }
 
-/** File paths are relative to the working tree. Outside of git, all results are empty. */
+/** File paths are relative to the working tree. Outside of git, all lists are empty. */
 export class Vcs extends Context.Service<
   Vcs,
   {
@@ -41,8 +41,8 @@ export class Vcs extends Context.Service<
     readonly status: () => GitEffect<readonly VcsFileStatus[]>
     /** Lists all changed files. If a file exceeds the size limits, its patch has no hunks. */
     readonly diff: (mode: VcsMode, options?: DiffOptions) => GitEffect<readonly VcsFileDiff[]>
-    /** Returns all uncommitted changes as one patch, which `apply` accepts. */
-    readonly diffRaw: () => Effect.Effect<string, PatchError>
+    /** Returns all uncommitted changes as one patch, which `apply` accepts, or undefined outside of git. */
+    readonly diffRaw: () => Effect.Effect<string | undefined, PatchError>
     /** With `skipApplied`, files that have their new content already don't make the patch fail. */
     readonly apply: (input: {
       readonly patch: string
@@ -189,7 +189,7 @@ function* make() {
     diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
       const { directory } = yield* currentInstance
       const repository = yield* currentScope()
-      return repository === undefined ? "" : yield* change.capture({ repository, path: directory })
+      return repository && (yield* change.capture({ repository, path: directory }))
     }),
     apply: Effect.fn("Vcs.apply")(function* ({ patch: changes, ...options }) {
       const { directory } = yield* currentInstance

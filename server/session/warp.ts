@@ -39,6 +39,14 @@ class SessionEventsNotFoundError extends Schema.TaggedError<SessionEventsNotFoun
   }
 }
 
+class ChangesNotFoundError extends Schema.TaggedError<ChangesNotFoundError>()("ChangesNotFoundError", {
+  directory: text
+}) {
+  override get message() {
+    return `The changes can't be read, because this folder is missing or has lost its git repository: ${this.directory}`
+  }
+}
+
 interface WarpInput {
   readonly sessionID: string
   /** Null for the project's own checkout. */
@@ -119,10 +127,13 @@ function* make() {
     yield* Effect.logWarning("session warp final source sync failed", { workspaceID: workspace.id, sessionID })
   })
 
-  const readChanges = ({ target }: Place): Effect.Effect<string, Error> =>
-    target.type === "local"
-      ? instances.provide(target, vcs.diffRaw())
-      : askForText(target, { path: "/vcs/diff/raw" }, "Failed to read the changes: HTTP ")
+  const readChanges = Effect.fnUntraced(function* ({ target }: Place) {
+    if (target.type === "remote") {
+      return yield* askForText(target, { path: "/vcs/diff/raw" }, "Failed to read the changes: HTTP ")
+    }
+    const patch = yield* instances.provide(target, vcs.diffRaw())
+    return patch ?? (yield* new ChangesNotFoundError(target))
+  })
 
   /** Some changes may be there already, from an earlier move or an attempt that failed. */
   const applyChanges = ({ target }: Place, patch: string): Effect.Effect<unknown, Error> => {

@@ -65,7 +65,12 @@ export const VcsHandlers = HttpApiBuilder.group(api.add(VcsGroup), "vcs", (handl
     }),
     status: Effect.fn("InstanceHttpApi.vcsStatus")(() => Vcs.use((vcs) => vcs.status())),
     diff: Effect.fn("InstanceHttpApi.vcsDiff")(({ query }) => Vcs.use((vcs) => vcs.diff(query.mode ?? "git", query))),
-    raw: Effect.fn("InstanceHttpApi.vcsDiffRaw")(() => Vcs.use((vcs) => vcs.diffRaw())),
+    raw: Effect.fn("InstanceHttpApi.vcsDiffRaw")(() =>
+      Effect.map(
+        Vcs.use((vcs) => vcs.diffRaw()),
+        (patch = "") => patch
+      )
+    ),
     apply: Effect.fn("InstanceHttpApi.vcsApply")(({ payload }) =>
       Effect.mapError(
         Vcs.use((vcs) => vcs.apply(payload)),

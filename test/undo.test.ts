@@ -385,6 +385,22 @@ it.live("undoing a revert restores the messages, and warns if the files can't be
   )
 )
 
+it.live("a revert says that it leaves the changes of a user's command that was stored without a snapshot", () =>
+  Effect.flatMap(start, ({ server, session, post, read }) =>
+    Effect.promise(async () => {
+      await post("shell", { command: "echo 1 > 论文.tex", agent: "build" })
+      const [question, answer] = await server.messages(session)
+      // Earlier versions stored only the call.
+      for (const { id, messageID, type } of answer!.parts) {
+        if (type !== "tool") await server.request("DELETE", `/session/${session.id}/message/${messageID}/part/${id}`)
+      }
+      const { revert } = await post("revert", { messageID: question!.info.id })
+      assert.include(revert?.warning, "without a snapshot")
+      assert.strictEqual(read(), "1 0")
+    })
+  )
+)
+
 it.live(
   "a revert brings back the files that the user's own command has deleted or changed, and their changes are listed",
   () =>

@@ -8,9 +8,9 @@ export const canWrite = (tool: string) => findAgentTool(tool)?.changesFiles ?? t
 
 /** Whether the calls of an answer may have changed files that no patch lists: its snapshots were off or failed. */
 export function lacksRecord(parts: readonly Part[]) {
-  const starts = parts.filter((part) => part.type === "step-start")
   // Earlier versions stored the user's shell commands without a step, and took no snapshots for them.
-  return starts.length > 0 && parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot)
+  const hasSnapshot = parts.some((part) => part.type === "step-start" && part.snapshot)
+  return !hasSnapshot && parts.some(mayHaveWritten)
 }
 
 const mayHaveWritten = (part: Part) =>

@@ -1,14 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { cleanStore, executeCleaning, planCleaning } from "#server/project/snapshot/clean-store.ts"
+import { linkBorrowed } from "#server/project/snapshot/clean-up.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
-import { newFolder, sh, stateOf } from "#test/repository.ts"
+import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { withConfig } from "#test/with-config.ts"
 
 const hourMs = 60 * 60 * 1000
@@ -57,6 +58,52 @@ it.live.each(["loose", "packed"])("keeps %s objects that a step needs again whil
   return Effect.scopedWith((scope) =>
     Effect.provideService(work, InstanceRef, { ...instanceIn(folder, scope), worktree: "/" })
   ).pipe(withConfig(Snapshot.node, {}))
+})
+
+it.live.each([
+  ["links", ""],
+  ["copies", "mkdir .git/objects/pack/pack-1.pack"]
+])("%s what a store of an earlier version has borrowed from a repository", ([, setup]) => {
+  const folder = newRepository(`seq 999 | tee 论文.tex > 笔记.md; ${setup}`)
+  const store = join(Path.data, "snapshot", Hash.fast(`${folder}\0.`))
+  const work = Effect.gen(function* () {
+    const snapshots = yield* Snapshot
+    const first = stateOf(folder)
+    const before = yield* snapshots.track()
+    sh(store, `rm -r objects/*; mkdir objects/info; echo '${folder}/.git/objects' > objects/info/alternates`)
+    sh(folder, "echo 1 > 论文.tex")
+    const patch = (yield* snapshots.patch(before!))?.patch
+    yield* linkBorrowed(Path.data)
+    if (setup !== "") yield* cleanStore(store, nobody, hourMs)
+    sh(folder, "rm -rf .git")
+    yield* snapshots.revert([patch!], () => Effect.void)
+    assert.deepStrictEqual(stateOf(folder), first)
+  })
+  return Effect.scopedWith((scope) => Effect.provideService(work, InstanceRef, instanceIn(folder, scope))).pipe(
+    withConfig(Snapshot.node, {})
+  )
+})
+
+it.live("keeps a pack of the project while it needs no space, and then only what is used of it", () => {
+  const picture = "head -c 1000000 /dev/urandom > 图.pdf; git add -A; git commit -qm 1"
+  const folder = newRepository(`${picture}; ${picture}; git gc -q`)
+  const store = join(Path.data, "snapshot", Hash.fast(`${folder}\0.`))
+  const packs = () => readdirSync(join(store, "objects/pack")).filter((name) => name.endsWith(".pack"))
+  const work = Effect.gen(function* () {
+    const { hash = "" } = (yield* (yield* Snapshot).track()) ?? {}
+    const clean = cleanStore(store, { ...nobody, unfinished: new Set([hash]) }, 0)
+    const linked = packs()
+    yield* clean
+    assert.deepStrictEqual(packs(), linked)
+    sh(folder, "rm -rf .git")
+    yield* clean
+    assert.strictEqual(packs().length, 1)
+    assert.isBelow(statSync(join(store, "objects/pack", packs()[0]!)).size, 1_100_000)
+    assert.strictEqual(sh(store, `git cat-file blob ${hash}:图.pdf | md5sum`), sh(folder, "md5sum < 图.pdf"))
+  })
+  return Effect.scopedWith((scope) => Effect.provideService(work, InstanceRef, instanceIn(folder, scope))).pipe(
+    withConfig(Snapshot.node, {})
+  )
 })
 
 it.live("frees what nobody needs even if there is no space left to pack the rest", () => {

@@ -15,6 +15,7 @@ import {
   removePack,
   type StoredFile
 } from "#server/project/git/storage/local-objects.ts"
+import { borrowedFolders, hasRoom, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
 import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
 import { capturesSince } from "#server/project/snapshot/captures.ts"
 import type { References } from "#server/project/snapshot/references.ts"
@@ -36,6 +37,10 @@ interface Plan {
   readonly local: LocalObjects
   /** Undefined if nobody has used the store lately, and no conversation refers to it. */
   readonly used: NamesById | undefined
+  /** Used objects that only the project's repository has. Undefined if nothing is borrowed, or can't be copied now. */
+  readonly borrowed: readonly string[] | undefined
+  /** Snapshots that a running step may use. */
+  readonly recent: readonly string[]
   /** What is newer is kept. */
   readonly since: number
 }
@@ -69,6 +74,7 @@ export const planCleaning = Effect.fnUntraced(function* (
     return found
   })
 
+  const isBorrowing = (yield* Effect.promise(() => borrowedFolders(gitDirectory))).length > 0
   const lastUse = yield* Effect.promise(() => modifiedMs(join(gitDirectory, "index")))
   const { current, recent } = yield* lockStore(gitDirectory)(
     Effect.gen(function* () {
@@ -80,13 +86,16 @@ export const planCleaning = Effect.fnUntraced(function* (
   const { changed, whole } = changedFiles(references, worktree)
   const referredObjects = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
   const neededObjects = yield* objectsOf([...recent, ...references.unfinished, ...whole])
-  const plan = { gitDirectory, gitOptions, local, since }
+  const plan = { gitDirectory, gitOptions, local, since, recent, borrowed: undefined }
   if (referredObjects.size + neededObjects.size === 0 && (lastUse ?? 0) < since) return { ...plan, used: undefined }
   const used = new Map([...referredObjects, ...neededObjects, ...(yield* objectsOf([current]))])
   for (const [name, { id }] of yield* findBlobs(changed, gitOptions)) {
     if (!used.has(id)) used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
   }
-  return { ...plan, used }
+  if (!isBorrowing) return { ...plan, used }
+  const borrowed = [...used.keys()].filter((id) => !ids.has(id) && !id.startsWith("?"))
+  const sizes = (yield* findBlobs(borrowed, gitOptions)).values()
+  return { ...plan, used, ...((yield* Effect.promise(() => hasRoom(gitDirectory, sizes))) && { borrowed }) }
 })
 
 export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.fn.Return<void, Error> {
@@ -96,7 +105,20 @@ export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.
   yield* removeUntouched(plan, [...local.unfinished, ...unused], ({ path }) => rm(path, { force: true }))
   // Comes last, because it needs space on the disk.
   yield* packUsed(plan, used)
+  if (plan.borrowed !== undefined) yield* finishBorrowing(plan)
 })
+
+/**
+ * Snapshots that were taken in the meantime may have borrowed more, and objects on a disk that was disconnected were not
+ * found. Then the next cleaning tries again.
+ */
+const finishBorrowing = ({ gitDirectory, since, recent }: Plan) =>
+  lockStore(gitDirectory)(
+    Effect.tryPromise(async () => {
+      const isComplete = capturesSince(gitDirectory, since).every((hash) => recent.includes(hash))
+      if (isComplete && (await borrowedFolders(gitDirectory)).length > 0) await stopBorrowing(gitDirectory)
+    })
+  )
 
 /** Names the files that conversations have changed as "snapshot:path". */
 function changedFiles({ files }: References, worktree: string) {
@@ -117,18 +139,21 @@ function changedFiles({ files }: References, worktree: string) {
 const packUsed = Effect.fnUntraced(function* (plan: Plan, used: NamesById) {
   const { gitDirectory, gitOptions, since } = plan
   const { loose, packs } = plan.local
-  const added = [...loose.keys()].filter((id) => used.has(id) && !isMedia(used.get(id)!))
+  const added = [...loose].flatMap(([id, file]) =>
+    used.has(id) && !file.isLinked && !isMedia(used.get(id)!) ? id : []
+  )
   let bytes = added.reduce((sum, id) => sum + loose.get(id)!.size, 0)
   // A pack is only written again if that frees something, or if as much has been added since.
   const replaced = packs
-    .filter((pack) => pack.modifiedMs < since)
+    .filter((pack) => pack.modifiedMs < since && !pack.isLinked)
     .toSorted((one, other) => one.size - other.size)
     .filter(({ ids, size }) => {
       const isReplaced = size < bytes || ids.some((id) => !used.has(id))
       if (isReplaced) bytes += size
       return isReplaced
     })
-  const wanted = new Set([...added, ...replaced.flatMap(({ ids }) => ids.filter((id) => used.has(id)))])
+  const borrowed = plan.borrowed ?? []
+  const wanted = new Set([...added, ...borrowed, ...replaced.flatMap(({ ids }) => ids.filter((id) => used.has(id)))])
   const folder = join(gitDirectory, "objects", "pack")
   if (wanted.size > 0) {
     const stdin = Buffer.from(Array.from(wanted, (id) => `${id} ${used.get(id)}\n`).join(""), "latin1")

@@ -3,8 +3,10 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect, Layer, Schedule } from "effect"
+import { borrowedFolders, linkObjects, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
 import { cleanStore, isBeingDeleted } from "#server/project/snapshot/clean-store.ts"
 import { findReferences } from "#server/project/snapshot/references.ts"
+import { lockStore } from "#server/project/snapshot/store.ts"
 import { databaseFile } from "#server/runtime/database/database.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -24,11 +26,11 @@ export const cleanStores = Effect.fnUntraced(function* (data: string, pauseMs = 
     const removal = Effect.tryPromise(() => rm(join(root, name), { recursive: true, force: true }))
     yield* Effect.ignore(removal, { log: "Warn", message: "an unused snapshot store was not deleted" })
   }
-  const stores = names.filter((name) => /^[\da-f]{40}$/.test(name)).map((name) => join(root, name))
-  const dueStores = yield* Effect.filter(stores, (store) =>
+  const dueStores = yield* Effect.filter(storesAmong(root, names), (store) =>
     Effect.promise(async () => {
       const cleaned = await stat(join(store, "cleaned")).catch(() => undefined)
-      return cleaned === undefined || Date.now() - cleaned.mtimeMs >= pauseMs
+      const isDue = cleaned === undefined || Date.now() - cleaned.mtimeMs >= pauseMs
+      return isDue || (await borrowedFolders(store)).length > 0
     })
   )
   if (dueStores.length === 0) return
@@ -41,6 +43,27 @@ export const cleanStores = Effect.fnUntraced(function* (data: string, pauseMs = 
       Effect.promise(() => writeFile(join(store, "cleaned"), "").catch(() => {}))
     )
     yield* Effect.ignore(work, { log: "Warn", message: "a snapshot store was not cleaned" })
+  }
+})
+
+const storesAmong = (root: string, names: readonly string[]) =>
+  names.filter((name) => /^[\da-f]{40}$/.test(name)).map((name) => join(root, name))
+
+/**
+ * Earlier versions let the stores borrow the objects of the project's repository, and lost them when it was deleted. This
+ * links them. Where it can't, the cleaning copies what is needed.
+ */
+export const linkBorrowed = Effect.fnUntraced(function* (data: string) {
+  const root = join(data, "snapshot")
+  const names = yield* Effect.promise(() => readdir(root).catch(() => []))
+  for (const store of storesAmong(root, names)) {
+    const folders = yield* Effect.promise(() => borrowedFolders(store))
+    if (folders.length === 0 || !(yield* Effect.promise(() => linkObjects(folders, store)))) continue
+    // With the lock, no snapshot can borrow what isn't linked yet.
+    const finish = Effect.tryPromise(async () => {
+      if (await linkObjects(folders, store)) await stopBorrowing(store)
+    })
+    yield* Effect.ignore(lockStore(store)(finish), { log: "Warn", message: "a snapshot store still borrows objects" })
   }
 })
 
@@ -77,6 +100,9 @@ export const snapshotCleanUp = LayerNode.makeGlobalNode({
         await mkdir(list, { recursive: true })
         await writeFile(join(list, Hash.fast(database)), database)
       })
+      yield* Flock.withLock("snapshot-clean-up", linkBorrowed(Path.data)).pipe(
+        Effect.ignore({ log: "Warn", message: "the snapshot stores still borrow objects" })
+      )
       yield* Flock.withLock("snapshot-clean-up", cleanStores(Path.data)).pipe(
         Effect.catchCause((cause) => Effect.logError("cleaning the snapshots failed", cause)),
         Effect.repeat(Schedule.spaced("1 hour")),

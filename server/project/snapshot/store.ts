@@ -2,7 +2,7 @@
 // folder's state.
 
 import { existsSync, mkdirSync, rmSync } from "node:fs"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { Context, Effect } from "effect"
 import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
@@ -48,14 +48,13 @@ export type Store = Effect.Success<typeof makeStore>
 export const makeStore = Effect.gen(function* () {
   const { repo, storage } = yield* Git
   const { directory, worktree: root } = yield* currentInstance
-  const worktree = root === "/" ? directory : root
+  const worktree = worktreeOf(root, directory)
   const scope = scopeOf(worktree, directory)
-  // The project's identifier isn't used, since it changes with the first commit and with every new remote.
-  const gitDirectory = join(Path.data, "snapshot", Hash.fast(`${worktree}\0${scope}`))
+  const gitDirectory = gitDirectoryOf(worktree, directory)
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
   const indexFile = join(gitDirectory, "index")
   const findProject = yield* Effect.cached(
-    root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
+    root === worktree ? Effect.uninterruptible(repo.discover(root)) : Effect.undefined
   )
   /** The large files of the last capture, each with a stamp that changes when the file does. */
   let largeFileStamps: LeftOut["files"] = new Map()
@@ -94,7 +93,7 @@ export const makeStore = Effect.gen(function* () {
     const before = fingerprint()
     const project = yield* findProject
     if (!existsSync(gitDirectory)) {
-      yield* storage.create({ worktree, gitDirectory, seed: project })
+      yield* storage.create({ worktree, gitDirectory, seed: project, scope })
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
     const state = yield* Effect.catchIf(stageFiles(project, including), isIndexDamage, ({ message }) =>
@@ -149,6 +148,21 @@ export const makeStore = Effect.gen(function* () {
 
   return { repository, directory, withLock, capture, scan, isSlow }
 })
+
+/** The project's identifier isn't used, since it changes with the first commit and with every new remote. */
+const gitDirectoryOf = (worktree: string, directory: string) =>
+  join(Path.data, "snapshot", Hash.fast(`${worktree}\0${scopeOf(worktree, directory)}`))
+
+/**
+ * Returns the folder to which the names in snapshots are relative. It stays the same when a repository around the open
+ * folder is created or deleted, so that the conversations can still be undone. `root` is "/" without a repository.
+ */
+export function worktreeOf(root: string, directory: string) {
+  const usual = root === "/" ? directory : root
+  const folders = [usual]
+  for (let folder = directory; folder !== dirname(folder); folder = dirname(folder)) folders.push(folder)
+  return folders.find((folder) => existsSync(gitDirectoryOf(folder, directory))) ?? usual
+}
 
 /**
  * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has

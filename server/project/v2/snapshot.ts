@@ -3,6 +3,7 @@
 import { parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { worktreeOf } from "#server/project/snapshot/store.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -29,7 +30,8 @@ function* make() {
   const inLocation = <A, E>(operation: Effect.Effect<A, E>) => instances.provide({ directory }, operation)
 
   return SnapshotV2.of({
-    root: project.directory === parse(project.directory).root ? directory : project.directory,
+    directory,
+    root: worktreeOf(project.directory === parse(project.directory).root ? "/" : project.directory, directory),
     isEnabled: () => inLocation(snapshots.isEnabled()),
     prepare: () => inLocation(snapshots.prepare()),
     track: () => inLocation(snapshots.track()),

@@ -1,13 +1,17 @@
 // Lists the objects that a storage repository holds itself, without those that it borrows from the project's repository.
 
+import { existsSync } from "node:fs"
 import { readdir, readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
+import { linkedFolders } from "#server/project/git/storage/project-objects.ts"
 
 export interface StoredFile {
   readonly path: string
   readonly size: number
+  /** Whether the project's repository has the same file, so that it needs no disk space. */
+  readonly isLinked: boolean
   /** Git also updates the time if it finds that it would store the same object again. */
   readonly modifiedMs: number
 }
@@ -26,17 +30,19 @@ export interface LocalObjects {
 
 export const listLocalObjects = Effect.fnUntraced(function* (gitDirectory: string, gitOptions: GitOptions) {
   const objects = join(gitDirectory, "objects")
+  const linked = yield* Effect.promise(() => linkedFolders(gitDirectory))
+  const filesIn = (folder: string) => Effect.promise(() => readFiles(folder, objects, linked))
   const loose = new Map<string, StoredFile>()
   const unfinished: StoredFile[] = []
   const folders = yield* Effect.promise(() => readdir(objects).catch(() => []))
   for (const folder of folders.filter((name) => name.length === 2)) {
-    for (const [name, file] of yield* Effect.promise(() => filesIn(join(objects, folder)))) {
+    for (const [name, file] of yield* filesIn(folder)) {
       if (name.startsWith("tmp_")) unfinished.push(file)
       else loose.set(folder + name, file)
     }
   }
   const packs: Pack[] = []
-  const packed = yield* Effect.promise(() => filesIn(join(objects, "pack")))
+  const packed = yield* filesIn("pack")
   for (const [name, file] of packed) {
     // The pack itself can't be deleted while another program on Windows uses it, but its index may be gone already.
     if (!packed.has(name.replace(/(\.\w+)?$/, ".idx"))) unfinished.push(file)
@@ -56,12 +62,15 @@ export async function removePack(pack: string) {
   for (const ending of ["idx", "rev", "bitmap", "pack"]) await rm(pack.replace(/pack$/, ending), { force: true })
 }
 
-async function filesIn(folder: string) {
+async function readFiles(folder: string, objects: string, linked: readonly string[]) {
   const files = new Map<string, StoredFile>()
-  for (const name of await readdir(folder).catch(() => [])) {
-    const path = join(folder, name)
+  for (const name of await readdir(join(objects, folder)).catch(() => [])) {
+    const path = join(objects, folder, name)
     const found = await stat(path).catch(() => undefined)
-    if (found !== undefined) files.set(name, { path, size: found.size, modifiedMs: found.mtimeMs })
+    if (found === undefined) continue
+    // Without the project's, the links are those of other storage repositories.
+    const isLinked = found.nlink > 1 && linked.some((other) => existsSync(join(other, folder, name)))
+    files.set(name, { path, size: found.size, modifiedMs: found.mtimeMs, isLinked })
   }
   return files
 }

@@ -1,11 +1,13 @@
-// Deletes temporary files that a killed server has left in the user's folder. They may contain keys.
+// Deletes temporary files that a killed server has left in the user's folder, because they may contain keys. The user's
+// own files among them are restored.
 
 import { rm, stat } from "node:fs/promises"
-import { join } from "node:path"
 import { Effect } from "effect"
+import { pathOf } from "#server/project/git/name.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
+import { recoverSpare } from "#server/project/snapshot/spare.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { isAbandoned } from "#server/runtime/file/replace.ts"
+import { isAbandoned, isSpare } from "#server/runtime/file/replace.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
@@ -17,14 +19,17 @@ export const removeLeftovers = Effect.gen(function* () {
   const { directory, scope } = yield* currentInstance
   const ripgrep = yield* Ripgrep
   if (contains(directory, Path.home)) return
-  const remove = (path: string) =>
+  const clear = (name: string) =>
     Effect.tryPromise(async () => {
-      if (isAbandoned(path, (await stat(path)).mtimeMs)) await rm(path)
-    })
+      const path = pathOf(directory, name)
+      // Not the modification time: the user may have saved the file long before it was to be replaced.
+      if (!isAbandoned(name, (await stat(path)).ctimeMs)) return
+      await (isSpare(name) ? recoverSpare(directory, name) : rm(path))
+    }).pipe(Effect.ignore({ log: "Warn", message: "a leftover was not removed" }))
   yield* ripgrep
     .find({ cwd: directory, pattern: "**/.kestrune-*", limit: Infinity, hidden: true })
     .pipe(
-      Effect.flatMap(Effect.forEach(({ path }) => Effect.ignore(remove(join(directory, path))), { discard: true })),
+      Effect.flatMap(Effect.forEach(({ path }) => clear(path), { discard: true })),
       Effect.ignore({ log: "Warn", message: "leftovers were not looked for" }),
       Effect.delay("3 seconds"),
       Effect.forkIn(scope)

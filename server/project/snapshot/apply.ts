@@ -30,6 +30,8 @@ export interface ApplyResult {
   readonly kept: readonly Kept[]
   /** New files with the user's edits of files that were replaced. */
   readonly copies: readonly string[]
+  /** New files with the old content of those that a command may have written alone. */
+  readonly versions: readonly string[]
 }
 
 /**
@@ -40,12 +42,13 @@ export const applyPlan = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
   { repository, directory }: Pick<Store, "repository" | "directory">,
   plan: Plan,
-  edited: ReadonlySet<string>
+  { edited, unclear }: { readonly edited: ReadonlySet<string>; readonly unclear: ReadonlySet<string> }
 ): Effect.fn.Return<ApplyResult> {
   const { worktree } = repository
   const { changes, modes } = plan
   const kept = [...plan.kept]
   const copies = new Set<string>()
+  const versions = new Set<string>()
   const scope = edited.size > maxCopiesBeside ? scopeOf(worktree, directory) : undefined
   const forEachFile = <A extends { readonly path: string }>(
     batch: readonly A[],
@@ -66,20 +69,22 @@ export const applyPlan = Effect.fnUntraced(function* (
       { concurrency, discard: true }
     )
 
-  const saveCopy = async (spare: string, path: string) => {
+  const saveCopy = async (spare: string, { path, before }: Change) => {
+    const saved = unclear.has(path) && (await hasContent(worktree, spare, before.id)) ? versions : copies
     // The folder for many copies may be on another disk.
     const copy = keepSpare(worktree, spare, path, scope).catch(() => keepSpare(worktree, spare, path))
-    copies.add(await copy)
+    saved.add(await copy)
   }
   /** Old files by temporary name. They are deleted after their batch, since a program may still be writing. */
   const spares = new Map<string, Change>()
+  const knownIDOf = ({ path, before }: Change) => (edited.has(path) ? undefined : before.id)
   const retire = (spare: string, change: Change) =>
-    edited.has(change.path) ? saveCopy(spare, change.path) : void spares.set(spare, change)
+    edited.has(change.path) ? saveCopy(spare, change) : void spares.set(spare, change)
   const deleteSpares = Effect.suspend(() => {
-    const old = Array.from(spares, ([spare, { path, before }]) => ({ spare, path, id: before.id }))
+    const old = Array.from(spares, ([spare, change]) => ({ spare, change, path: change.path }))
     spares.clear()
-    return forEachFile(old, async ({ spare, path, id }) =>
-      (await hasContent(worktree, spare, id)) ? rm(pathOf(worktree, spare)) : saveCopy(spare, path)
+    return forEachFile(old, async ({ spare, change }) =>
+      (await hasContent(worktree, spare, change.before.id)) ? rm(pathOf(worktree, spare)) : saveCopy(spare, change)
     )
   })
 
@@ -89,7 +94,7 @@ export const applyPlan = Effect.fnUntraced(function* (
     changes.filter(({ status }) => status === "deleted"),
     async (change) => {
       const found = await tryLstat(worktree, change.path)
-      if (found?.isFile()) await retire(await deleteKeepingSpare(worktree, change.path), change)
+      if (found?.isFile()) await retire(await deleteKeepingSpare(worktree, change.path, knownIDOf(change)), change)
       else if (found !== undefined) await unlink(pathOf(worktree, change.path))
     }
   )
@@ -103,7 +108,10 @@ export const applyPlan = Effect.fnUntraced(function* (
     yield* forEachFile(batch, async (change) => {
       const content = blobs.get(change.after.id)
       if (content === undefined) return "lost"
-      return putBack(worktree, change, content, modes.get(change.path), (spare) => retire(spare, change))
+      return putBack(worktree, change, content, modes.get(change.path), {
+        knownID: knownIDOf(change),
+        retire: (spare) => retire(spare, change)
+      })
     })
     yield* deleteSpares
   }
@@ -113,7 +121,8 @@ export const applyPlan = Effect.fnUntraced(function* (
     return mode === undefined ? [] : [{ path, mode }]
   })
   yield* forEachFile(chmods, ({ path, mode }) => changeMode(worktree, path, mode))
-  return { kept, copies: [...copies] }
+  // The folder for many copies may contain both.
+  return { kept, copies: [...copies], versions: [...versions].filter((file) => !copies.has(file)) }
 })
 
 /** Returns the folders that the plan will create. */
@@ -144,16 +153,22 @@ function batches(changes: Plan["changes"]) {
   return all
 }
 
+interface OldFile {
+  /** Git's id of its content, if that may be deleted. */
+  readonly knownID: string | undefined
+  /** Receives the temporary name of the file. */
+  readonly retire: (spare: string) => Promise<void> | void
+}
+
 /**
  * Writes the new content to a temporary file and renames it, so that a crash leaves either the old or the new state.
- * `retire` receives the temporary name of the old file.
  */
 async function putBack(
   worktree: string,
   { path, status, after }: Change,
   content: Buffer,
   mode: number | undefined,
-  retire: (spare: string) => Promise<void> | void
+  { knownID, retire }: OldFile
 ) {
   if (!(await isReachable(worktree, path))) return "blocked"
   const old = await tryLstat(worktree, path)
@@ -168,7 +183,7 @@ async function putBack(
     if (after.mode === "120000") await symlink(content, temporary)
     else await writeNew(temporary, content, newMode, replaced)
     if (replaced === undefined) await move(temporary, pathOf(worktree, path))
-    else await retire(await replaceKeepingSpare(worktree, path, temporary))
+    else await retire(await replaceKeepingSpare(worktree, path, knownID, temporary))
   } catch (error) {
     await rm(temporary, { force: true })
     throw error

@@ -63,10 +63,12 @@ describe("writeWithDirs", () => {
       // A server with the same process id, from before the computer was restarted.
       const gone = writtenBy(process.pid)
       const notes = ".kestrune-notes"
-      for (const name of [running, old, gone, notes]) writeFileSync(join(folder, name), "")
+      // The next start finds out what the user has written into this one.
+      const spare = `${gone}-论文.tex-`
+      for (const name of [running, old, gone, notes, spare]) writeFileSync(join(folder, name), "")
       for (const name of [old, notes]) utimesSync(join(folder, name), 1, 1)
       yield* write(join(folder, "a"), "text")
-      assert.sameMembers(readdirSync(folder), [running, notes, "a"])
+      assert.sameMembers(readdirSync(folder), [running, notes, spare, "a"])
     })
   )
 

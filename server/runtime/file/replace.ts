@@ -14,9 +14,12 @@ type FileInfo = FileSystem.File.Info
 
 const permissions = 0o7777
 
-/** Whether this is a temporary file of `replaceFile`. Earlier versions used a hash in the name. */
+/** Whether this is a temporary file of the server. Earlier versions used a hash in the name. */
 export const isTemporary = (path: string) =>
-  /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{40})$/.test(basename(path))
+  /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-.+)?|[\da-f]{40})$/s.test(basename(path))
+
+/** Whether a temporary file is one of the user's that is being replaced. Its name continues after the identifier. */
+export const isSpare = (path: string) => /^\.kestrune-[\da-f-]{36}-/.test(basename(path))
 
 /** Contains the process id, so that other processes can tell whether the file is still being written. */
 const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${randomUUID().slice(8, 24)}`
@@ -134,7 +137,7 @@ const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
     if (sweptFolders.has(folder)) return
     sweptFolders.add(folder)
     for (const name of yield* fs.readDirectory(folder)) {
-      if (!isTemporary(name)) continue
+      if (!isTemporary(name) || isSpare(name)) continue
       const { mtime } = yield* fs.stat(join(folder, name))
       if (Option.exists(mtime, (time) => isAbandoned(name, time.getTime()))) yield* fs.remove(join(folder, name))
     }

@@ -45,7 +45,7 @@ export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   record: Files | undefined
 ): Effect.fn.Return<Outcome, RevertIncompleteError> {
-  if (record?.snapshot === undefined || !record.files?.length) return { kept: [], copies: [], merged: [] }
+  if (record?.snapshot === undefined || !record.files?.length) return nothingReverted
   const undo = { ...record, hash: record.snapshot, files: record.files }
   const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
     Effect.succeed(allKept([undo], "failed", error))
@@ -58,20 +58,22 @@ export const incompleteError = (outcome: Outcome, warnings = describeProblems(ou
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
+export const nothingReverted: Outcome = { kept: [], copies: [], versions: [], merged: [] }
+
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
-  kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message })),
-  copies: [],
-  merged: []
+  ...nothingReverted,
+  kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message }))
 })
 
 /** Returns a sentence for each kind of problem, or none if everything worked. */
-export function describeProblems({ kept, copies, merged }: Outcome) {
+export function describeProblems({ kept, copies, versions, merged }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const names = (paths: readonly string[]) => paths.map((file) => basename(file))
   return [
     ...listSentence(REVERT_PHRASES.kept, files),
     ...listSentence(REVERT_PHRASES.merged, names(merged)),
-    ...listSentence(REVERT_PHRASES.copies, names(copies))
+    ...listSentence(REVERT_PHRASES.copies, names(copies)),
+    ...listSentence(REVERT_PHRASES.versions, names(versions))
   ]
 }
 

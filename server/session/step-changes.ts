@@ -173,6 +173,7 @@ function* make() {
     })
 
     const toolChanges = watchToolChanges({
+      directory,
       snapshots,
       startRecording,
       capture: Effect.fnUntraced(function* (hasWaited) {

@@ -1,13 +1,15 @@
 // Separates the file changes of a step's tools from those that the user makes meanwhile. Snapshots are taken around the
 // periods in which a tool works, not while it waits for the user's answer or while the model thinks.
 
+import type { Stats } from "node:fs"
 import { lstat } from "node:fs/promises"
 import { basename } from "node:path"
 import { Effect, Fiber, Latch, Semaphore } from "effect"
 import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
-import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import type { Capture, Patch, Snapshot, SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
+import { isEditorLock, isWrittenAlone, type NameCheck, readNames } from "#server/session/written-files.ts"
 import { sameBytes } from "#server/tool/file/stored-files.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -24,6 +26,8 @@ export interface CallReports {
 }
 
 interface Options {
+  /** The folder in which tools run. */
+  readonly directory: string
   readonly snapshots: Pick<Snapshot["Service"], "isEnabled" | "patch" | "separate">
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
@@ -72,7 +76,10 @@ const noReports: CallReports = { onBegin: Effect.void, noteSnapshot: () => Effec
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
-export function watchToolChanges({ snapshots, capture, startRecording }: Options) {
+/** The files that nobody but commands has ever written, each with git's id of its content. */
+const outputs = new Map<string, string>()
+
+export function watchToolChanges({ directory, snapshots, capture, startRecording }: Options) {
   const lock = Semaphore.makeUnsafe(1)
   const allDone = Latch.makeUnsafe(true)
   let workingCalls = 0
@@ -130,7 +137,10 @@ export function watchToolChanges({ snapshots, capture, startRecording }: Options
         Effect.flatMap((found) =>
           found === undefined
             ? Effect.as(tellAll(period, "failed"), undefined)
-            : Effect.map(selectOwnChanges(snapshots, period, found.patch), (patches) => ({ now: found.now, patches }))
+            : Effect.map(selectOwnChanges({ directory, snapshots }, period, found), (patches) => ({
+                now: found.now,
+                patches
+              }))
         ),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
       )
@@ -230,17 +240,34 @@ const clockStepMs = 20
 
 /** Returns the part of the patch that the period's calls have written, or may have written. */
 const selectOwnChanges = Effect.fnUntraced(function* (
-  snapshots: Options["snapshots"],
+  { directory, snapshots }: Pick<Options, "directory" | "snapshots">,
   { ended = Infinity, isPaused, calls, ownEdits, othersFiles }: Period,
-  patch: Patch | undefined
+  { patch, changes }: SnapshotChanges
 ) {
   if (patch === undefined) return []
   const all = [...calls]
   const isExact = all.every((call) => call.isExact)
   const doubtful: string[] = []
   const known = new Map<string, KnownEdits>()
+  const nameChecks = new Map<Call, NameCheck>()
+  for (const call of all.filter((one) => !one.isExact)) {
+    nameChecks.set(call, yield* Effect.promise(() => readNames(directory, call.input)))
+  }
+
+  const isOutput = async (file: string, stats: Stats, writers: readonly Call[]) => {
+    const change = changes.get(file)
+    const newFolders = (patch.folders ?? []).filter((folder) => contains(folder, file))
+    const names = [file, ...newFolders].map((path) => basename(path))
+    if (change === undefined || !writers.some((call) => names.some((name) => nameChecks.get(call)?.(name))))
+      return false
+    const wasOutput = outputs.get(file) === change.before.id
+    if (!(await isWrittenAlone({ directory, file, stats, isNew: change.status === "added", wasOutput }))) return false
+    outputs.set(file, change.after.id)
+    return true
+  }
 
   const isOwn = Effect.fnUntraced(function* (file: string) {
+    if (isEditorLock(file)) return false
     const realPath = ownEdits.size + othersFiles.size === 0 ? file : yield* Effect.promise(() => resolveLinks(file))
     const edits = ownEdits.get(realPath) ?? []
     if (edits.length === 0 && (isExact || othersFiles.has(realPath))) return false
@@ -254,6 +281,8 @@ const selectOwnChanges = Effect.fnUntraced(function* (
     const isBrief = (call: Call) => changedAt <= call.ended && call.ended - call.began <= briefCallMs
     if (edits.length > 0) known.set(file, { edits, isDoubtful: writers.length > 0 })
     else if (isPaused && !all.some(isInTime)) return false
+    else if (found !== undefined && (yield* Effect.promise(() => isOutput(file, found, all.filter(isInTime)))))
+      return true
     else if (!writers.some(isBrief)) doubtful.push(file)
     return true
   })

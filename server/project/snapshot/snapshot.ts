@@ -5,6 +5,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { compareNames } from "#common/name-order.ts"
 import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
+import type { Change } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { applyPlan, type ApplyResult, missingFolders } from "#server/project/snapshot/apply.ts"
@@ -32,6 +33,14 @@ export interface Outcome extends ApplyResult {
   readonly merged: readonly string[]
 }
 
+export interface SnapshotChanges {
+  readonly now: Capture
+  /** Undefined if nothing has changed. */
+  readonly patch?: Patch
+  /** How the snapshots differ, by the absolute paths of the files. */
+  readonly changes: ReadonlyMap<string, Change>
+}
+
 /** The current state could not be saved, so no file was changed. */
 export class SnapshotError extends Schema.TaggedError<SnapshotError>()("SnapshotError", { message: Schema.String }) {}
 
@@ -45,7 +54,7 @@ export class Snapshot extends Context.Service<
     /** Captures the folder. If snapshots are disabled or this one fails, returns undefined, and logs the failure. */
     readonly track: () => Effect.Effect<Capture | undefined>
     /** Returns the current state of the folder, and its changes since a capture. Returns undefined if that fails. */
-    readonly patch: (since: Capture) => Effect.Effect<{ readonly now: Capture; readonly patch?: Patch } | undefined>
+    readonly patch: (since: Capture) => Effect.Effect<SnapshotChanges | undefined>
     /**
      * Leaves out what others have changed in files that the agent has edited. Returns several patches if they did so
      * between its edits.
@@ -128,7 +137,9 @@ function* make() {
       const changes = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
       const found = yield* patchBetween(repository.worktree, before, now, changes)
       const { files, large, beyond } = found
-      return files.length === 0 && large === undefined && beyond === undefined ? { now } : { now, patch: found }
+      const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
+      const changesByFile = new Map(changes.map((change) => [join(repository.worktree, change.path), change]))
+      return { now, changes: changesByFile, ...(!isUnchanged && { patch: found }) }
     },
     logFailureAndReturn("the changes of a step were not recorded", undefined)
   )
@@ -151,8 +162,8 @@ function* make() {
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
       const exactPlan = yield* planRevert(storage, store, present, patches)
-      const edited = yield* editedByOthers(storage, store, present, { patches, plan: exactPlan, usual, isWhole })
-      return { present, edited, ...(yield* mergeEdits(storage, store, patches, exactPlan, edited)) }
+      const found = yield* editedByOthers(storage, store, present, { patches, plan: exactPlan, usual, isWhole })
+      return { present, ...found, ...(yield* mergeEdits(storage, store, patches, exactPlan, found.edited)) }
     })
     /** While a program saves a file, only the beginning of its text is there. Nothing must be made of that. */
     const makeSettledPlan = Effect.gen(function* () {
@@ -167,7 +178,7 @@ function* make() {
       }
     })
     const work = Effect.gen(function* () {
-      const { present, plan, conflicts, merged } = yield* makeSettledPlan
+      const { present, plan, conflicts, unclear, merged } = yield* makeSettledPlan
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,
@@ -179,12 +190,12 @@ function* make() {
       }
       yield* remember(undo)
       yield* Effect.logInfo("reverting", { files: names.length, before: present.hash, git: repository.gitDirectory })
-      const { kept, copies } = yield* applyPlan(storage, store, plan, conflicts)
+      const { kept, ...saved } = yield* applyPlan(storage, store, plan, { edited: conflicts, unclear })
       if (kept.length > 0) yield* Effect.logWarning("files were not reverted", { kept: JSON.stringify(kept) })
       const unchanged = new Set(kept.map(({ file }) => file))
       return {
+        ...saved,
         kept,
-        copies,
         merged: merged.filter((file) => !unchanged.has(file)),
         undo: { ...undo, files: undo.files.filter((file) => !unchanged.has(file)) }
       }

@@ -11,6 +11,7 @@ import { Location } from "#server/runtime/location.ts"
 export class SnapshotV2 extends Context.Service<
   SnapshotV2,
   Snapshot["Service"] & {
+    readonly directory: string
     /** Steps record their changed files relative to this folder. */
     readonly root: string
   }

@@ -23,6 +23,7 @@ import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   describeProblems,
   incompleteError,
+  nothingReverted,
   revertFiles,
   type RevertIncompleteError,
   undoRevert,
@@ -122,7 +123,7 @@ function* make() {
     }
     const outcome =
       changes.patches.length + changes.writtenPaths.length === 0
-        ? { kept: [], copies: [], merged: [], undo: undefined }
+        ? { ...nothingReverted, undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
     const { undo } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)

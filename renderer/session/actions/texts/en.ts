@@ -43,6 +43,7 @@ const texts = {
   "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
   "session.revert.warning.merged": "Edits that may be yours were kept in: ",
   "session.revert.warning.copies": "Edits that may be yours were saved as: ",
+  "session.revert.warning.versions": "The version before the undo was saved as: ",
   "session.revert.warning.papers":
     "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",
   "session.revert.warning.lost": "its snapshot is gone",

@@ -42,6 +42,7 @@ export default {
   "session.revert.warning.kept": "这些文件无法复原，保持现状：",
   "session.revert.warning.merged": "可能是你写的内容，已保留在原文件里：",
   "session.revert.warning.copies": "可能是你写的内容，已另存为：",
+  "session.revert.warning.versions": "撤回前的版本已另存为：",
   "session.revert.warning.papers": "助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：",
   "session.revert.warning.lost": "快照已丢失",
   "session.revert.warning.large": "文件太大，没有快照",

@@ -42,6 +42,7 @@ export default {
   "session.revert.warning.kept": "這些檔案無法復原，維持現狀：",
   "session.revert.warning.merged": "可能是你寫的內容，已保留在原檔案裡：",
   "session.revert.warning.copies": "可能是你寫的內容，已另存為：",
+  "session.revert.warning.versions": "收回前的版本已另存為：",
   "session.revert.warning.papers": "助手對這些 LaTeX 檔案的修改沒有收回，請到論文裡復原或還原：",
   "session.revert.warning.lost": "快照已遺失",
   "session.revert.warning.large": "檔案太大，沒有快照",

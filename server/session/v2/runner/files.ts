@@ -11,6 +11,7 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
   let isComplete = true
   let start: string | undefined
   const toolChanges = watchToolChanges({
+    directory: snapshots.directory,
     snapshots,
     capture: Effect.fnUntraced(function* () {
       yield* Fiber.awaitAll(comparisons)

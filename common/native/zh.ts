@@ -85,6 +85,9 @@ export default {
     "BibTeX 不能读取名称中有空格的文件：{{name}}。请重命名它，并同时修改 \\include 或 \\bibliography 中的名称。",
   "desktop.local.noConverter": "无法转换 EPS 图片。请安装 Ghostscript，或把图片转为 PDF 后再插入。",
   "desktop.local.postScript": "pdfLaTeX 在这里不能插入 EPS 图片：{{path}}。请把它转为 PDF，或改用 XeLaTeX。",
+  "desktop.local.pictureName": "有文件的名称里有撇号（'），因此 XeLaTeX 在这里不能转换 EPS 图片。请重命名：{{path}}",
+  "desktop.local.perlCode":
+    "Biber 会把参考文献设置中的这段文字当作程序运行，因此没有编译：{{text}}。\\DeclareSourcemap 的替换内容只能是普通文字和 $1 到 $9。",
   "desktop.local.noPages": "文档没有任何内容，因此没有生成 PDF。",
   "desktop.local.stopped": "{{program}} 异常退出，详情见编译日志。",
   "desktop.local.compileTimeout": "编译超时：{{seconds}} 秒后仍未结束，已停止。请检查文档中是否有死循环。",

@@ -2,9 +2,9 @@
 
 import { join } from "node:path"
 import { Effect } from "effect"
+import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
-import { isBuildOutput } from "#server/project/snapshot/build-output.ts"
 import { changesSince, mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import type { Capture } from "#server/project/snapshot/store.ts"

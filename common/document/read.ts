@@ -69,7 +69,9 @@ const cleanText = (text: string) =>
     .replace(CONTROL_CHARACTERS, "")
     .replace(COMPATIBILITY_CHARACTERS, (character) => character.normalize("NFKC"))
     .toWellFormed()
-    .trim()
+    .trimEnd()
+    // Keeps tabs, which stand for the empty cells at the beginning of a table.
+    .replace(/^[^\S\t]+/, "")
 
 /**
  * Finds the pages without text of their own. Archives print their name and a page number onto each page of a scan, and

@@ -5,12 +5,14 @@ import type { ProviderModel } from "#common/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
+import { attachedFile } from "#server/history/tool-result.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
-const model = (fields: Partial<ProviderModel["api"]> = {}) =>
+const model = (fields: Partial<ProviderModel["api"]> = {}, image = true) =>
   ({
     id: "m",
     providerID: "p",
+    capabilities: { input: { image } },
     api: { id: "m", url: "", npm: "@ai-sdk/openai-compatible", ...fields }
   }) as ProviderModel
 
@@ -190,6 +192,14 @@ describe("the messages of a model request", () => {
       { ...read, providerOptions }
     ])
     assert.deepStrictEqual(content("other"), [text, read])
+  })
+
+  it("contain one sentence in place of a picture that the model can't be shown", () => {
+    const result = done(attachedFile, { attachments: [{ ...attached[0], filename: "图.png" }] })
+    const history = [stored(question("q"), "go"), stored(answer("a", "q"), call("1", result))]
+    assert.deepStrictEqual(lines(toModelMessages(history, model({}, false))).slice(2), [
+      'tool: 1=[ERROR: Cannot read "图.png" (this model does not support image input). Inform the user.]'
+    ])
   })
 })
 

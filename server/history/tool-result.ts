@@ -7,7 +7,9 @@ import type { ToolPart } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
+import { unreadableFileNote } from "#server/provider/message.ts"
 import { packageOf } from "#server/provider/package.ts"
+import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 
 /** A picture or PDF in the toolkit's format. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
@@ -19,6 +21,9 @@ interface ModelResult {
 }
 
 type CompletedState = Extract<ToolPart["state"], { readonly status: "completed" }>
+
+/** The whole text of a result that is a file. Left out if the model doesn't get the file. */
+export const attachedFile = "The file is attached."
 
 /** The field of a call's metadata that says how long the results of a step were, if they were too long for the model. */
 export const withheldTokens = "withheldTokens"
@@ -40,17 +45,22 @@ export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult
   if (cleared !== undefined) return { output: toModelOutput(cleared), media: [] }
 
   const media: Media[] = []
-  let text = state.output + exitNote(state.metadata["exit"])
+  const notes: string[] = []
   const { withheld } = state.metadata
   for (const [index, file] of (state.attachments ?? []).entries()) {
     const problem = isRecord(withheld) ? withheld[index] : undefined
     const refusal = refusalOf(file, model)
     const part = mediaIn(file)
-    if (refusal !== undefined) text += `\n[${refusal}]`
-    else if (typeof problem === "string") text += `\n[This picture cannot be shown to you. ${problem}]`
+    if (refusal !== undefined) notes.push(`[${refusal}]`)
+    else if (typeof problem === "string") notes.push(`[This picture cannot be shown to you. ${problem}]`)
+    // The text of a PDF file takes its place later.
+    else if (part && part.mediaType !== PDF_MIME && !model.capabilities.input.image)
+      notes.push(`[${unreadableFileNote("image", part.filename)}]`)
     else if (part?.data.data) media.push(part)
-    else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
+    else notes.push(`[Attached ${file.mime}: ${file.filename ?? "file"}]`)
   }
+  const output = state.output + exitNote(state.metadata["exit"])
+  const text = (output === attachedFile && notes.length > 0 ? notes : [output, ...notes]).join("\n")
   const isAcceptedInResult = ({ mediaType }: Media) =>
     packageOf(model).acceptsInToolResult?.(mediaType, model.api) === true
   return {

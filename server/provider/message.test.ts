@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai"
 import { assert, describe, it } from "vitest"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { message } from "#server/provider/message.ts"
 
@@ -20,7 +21,9 @@ describe("unreadable content", () => {
   it.each(cases)("of type %s is replaced by a message if the model doesn't support it", (mediaType, filename, text) => {
     const file = { type: "file" as const, mediaType, filename, data: { type: "data" as const, data: "AAAA" } }
     const [converted] = message([{ role: "user", content: [file] }], plain, {})
-    assert.deepStrictEqual(converted?.content, [text === undefined ? file : { type: "text", text }])
+    assert.deepStrictEqual(converted?.content, [
+      text === undefined ? file : { type: "text", text: toSystemReminder(text) }
+    ])
   })
 
   it("is replaced: an empty picture, and half of a surrogate pair", () => {

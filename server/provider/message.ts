@@ -36,7 +36,7 @@ const isClaude = (model: ProviderModel) =>
   ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
   /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
-/** Replaces files that the model can't read with a text, so that it can tell the user. */
+/** Replaces the user's files that the model can't read with a reminder, so that it can tell the user. */
 const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
   messages.map((message) => {
     if (message.role !== "user" || typeof message.content === "string") return message
@@ -52,10 +52,12 @@ function replaceIfUnsupported(
 ): FilePart | ImagePart | TextPart {
   const modality = part.type === "image" ? "image" : mimeToModality(part.mediaType)
   if (modality === "image" && isEmpty(part.type === "image" ? part.image : part.data)) {
-    return { type: "text", text: "ERROR: Image file is empty or corrupted. Please provide a valid image." }
+    const text = toSystemReminder("ERROR: Image file is empty or corrupted. Please provide a valid image.")
+    return { type: "text", text }
   }
   if (modality === undefined || capabilities.input[modality]) return part
-  return { type: "text", text: unreadableFileNote(modality, part.type === "file" ? part.filename : undefined) }
+  const text = unreadableFileNote(modality, part.type === "file" ? part.filename : undefined)
+  return { type: "text", text: toSystemReminder(text) }
 }
 
 /** The text that replaces a file, written for the model. */

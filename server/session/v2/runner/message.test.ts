@@ -1,6 +1,8 @@
 import { assert, it } from "@effect/vitest"
 import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 import { emptyProvider } from "#common/v2/provider.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
+import { attachedFile } from "#server/history/tool-result.ts"
 import type { ContentPart } from "#server/llm/message.ts"
 import { continuePrompt } from "#server/provider/message.ts"
 import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
@@ -32,6 +34,7 @@ const call = (state: Extract<AssistantItem, { type: "tool" }>["state"], executed
   state
 })
 const output = { structured: {}, content: [{ type: "text", text: "字" }] } as const
+const unseen = 'ERROR: Cannot read "图.png" (this model does not support image input). Inform the user.'
 
 /** For each message, the role and the parts that the model gets, in a short form. */
 const cases: readonly [string, SessionMessage, readonly string[]][] = [
@@ -65,6 +68,22 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
     ["assistant call:call_1 json:call_1"]
   ],
   [
+    "the result has one sentence in place of a picture that the model can't see",
+    answer([
+      call({
+        status: "completed",
+        input: {},
+        structured: {},
+        content: [
+          { type: "text", text: attachedFile },
+          { type: "file", uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png", name: "图.png" }
+        ],
+        outputPaths: []
+      })
+    ]),
+    ["assistant call:call_1", `tool text:call_1:[${unseen}]`]
+  ],
+  [
     "a picture that the model can't see is named",
     {
       id: "msg_2",
@@ -73,7 +92,7 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
       files: [{ uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png", name: "图.png" }],
       time
     },
-    ['user text:看 text:ERROR: Cannot read "图.png" (this model does not support image input). Inform the user.']
+    [`user text:看 text:${toSystemReminder(unseen)}`]
   ]
 ]
 
@@ -81,7 +100,10 @@ it.each(cases)("%s", (_, message, expected) => {
   const converted = toLLMMessage(message, model).map(({ role, content }) => {
     const parts = content.map((part) => {
       if (part.type === "tool-call") return `call:${part.id}`
-      if (part.type === "tool-result") return `${part.result.type}:${part.id}`
+      if (part.type === "tool-result") {
+        const { type, value } = part.result
+        return `${type}:${part.id}${type === "text" ? `:${value}` : ""}`
+      }
       if (part.type === "media") return part.mediaType
       return `${part.type}:${part.text}${part.providerMetadata ? ":signed" : ""}`
     })

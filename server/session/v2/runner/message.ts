@@ -4,7 +4,9 @@ import type { JsonRecord } from "#common/json.ts"
 import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
 import type { FileAttachment } from "#common/v2/prompt.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
+import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
+import { attachedFile } from "#server/history/tool-result.ts"
 import {
   type ContentPart,
   type MediaPart,
@@ -13,7 +15,7 @@ import {
   ToolCallPart,
   ToolResultPart
 } from "#server/llm/message.ts"
-import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
+import { type ProviderMetadata, type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { continuePrompt, mimeToModality, unreadableFileNote } from "#server/provider/message.ts"
 import { canReadImages } from "#server/provider/model/family.ts"
 import { uniqueID } from "#server/session/tool/results.ts"
@@ -47,11 +49,10 @@ function withDistinctCalls(messages: readonly SessionMessage[]): readonly Sessio
   )
 }
 
+type Reader = Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
+
 /** `model` is the one that gets the request. The reasoning of other models is sent to it as plain text. */
-export function toLLMMessage(
-  message: SessionMessage,
-  model: Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
-): readonly Message[] {
+export function toLLMMessage(message: SessionMessage, model: Reader): readonly Message[] {
   switch (message.type) {
     case "agent-switched":
     case "model-switched":
@@ -71,7 +72,7 @@ export function toLLMMessage(
     case "compaction":
       return [userMessage(message, [textPart(checkpointText(message.summary, message.recent))])]
     case "assistant":
-      return assistantMessages(message, message.model.providerID === model.providerID && message.model.id === model.id)
+      return assistantMessages(message, model)
   }
 }
 
@@ -96,7 +97,7 @@ function filePart({ mime, uri, name }: FileAttachment, readable: readonly string
   const modality = mimeToModality(mediaType)
   // `withPdfText` replaces PDF files by their text.
   if (modality !== undefined && modality !== "pdf" && !readable.includes(modality))
-    return textPart(unreadableFileNote(modality, filename))
+    return textPart(toSystemReminder(unreadableFileNote(modality, filename)))
   return { type: "media", mediaType, data: data.data, ...(filename !== undefined && { filename }) }
 }
 
@@ -112,7 +113,8 @@ ${recent}
 </recent-context>
 </conversation-checkpoint>`
 
-function assistantMessages(message: AssistantMessage, isSameModel: boolean): readonly Message[] {
+function assistantMessages(message: AssistantMessage, model: Reader): readonly Message[] {
+  const isSameModel = message.model.providerID === model.providerID && message.model.id === model.id
   const isReused = isSameModel && message.error === undefined
   const reusedMetadata = (metadata: ProviderMetadata | undefined) =>
     isReused && metadata !== undefined ? { providerMetadata: metadata } : {}
@@ -134,10 +136,10 @@ function assistantMessages(message: AssistantMessage, isSameModel: boolean): rea
       input: inputOf(item),
       ...reusedMetadata(item.provider?.metadata)
     })
-    return item.provider?.executed ? [call, resultPart(item, reusedMetadata)] : [call]
+    return item.provider?.executed ? [call, resultPart(item, model, reusedMetadata)] : [call]
   })
   const results = message.content.flatMap((item) =>
-    item.type === "tool" && !item.provider?.executed ? [Message.tool(resultPart(item, reusedMetadata))] : []
+    item.type === "tool" && !item.provider?.executed ? [Message.tool(resultPart(item, model, reusedMetadata))] : []
   )
   if (!content.some(({ type }) => type !== "reasoning")) return results
   const { id, metadata } = message
@@ -153,16 +155,16 @@ const callFields = ({ id, name, provider }: ToolItem) => ({
 
 const inputOf = ({ state }: ToolItem) => (state.status === "pending" ? {} : state.input)
 
-function resultPart(item: ToolItem, reusedMetadata: (metadata: ProviderMetadata | undefined) => object) {
+function resultPart(item: ToolItem, model: Reader, reusedMetadata: (metadata: ProviderMetadata | undefined) => object) {
   const { metadata, resultMetadata = metadata } = item.provider ?? {}
-  return ToolResultPart.make({ ...callFields(item), result: resultOf(item), ...reusedMetadata(resultMetadata) })
+  return ToolResultPart.make({ ...callFields(item), result: resultOf(item, model), ...reusedMetadata(resultMetadata) })
 }
 
 /**
  * Returns a result even for a call that was cut off by a crash, because providers reject a conversation in which a call
  * has none.
  */
-function resultOf({ state, provider }: ToolItem): ToolResultValue {
+function resultOf({ state, provider }: ToolItem, model: Reader): ToolResultValue {
   if (state.status === "pending" || state.status === "running") {
     return { type: "error", value: "The tool was interrupted and gave no result." }
   }
@@ -170,9 +172,23 @@ function resultOf({ state, provider }: ToolItem): ToolResultValue {
   const providerResult = provider?.executed ? result : undefined
   if (state.status === "completed") {
     return providerResult === undefined
-      ? ToolOutput.toResultValue({ structured, content })
+      ? ToolOutput.toResultValue({ structured, content: withoutUnseenPictures(content, readableBy(model)) })
       : (providerResult as ToolResultValue)
   }
   const value = providerResult ?? { error: state.error, content, structured }
   return { type: "error", value }
+}
+
+/** Providers reject pictures for a model that takes none, so it gets a note instead. */
+function withoutUnseenPictures(content: readonly ToolContent[], readable: readonly string[]): readonly ToolContent[] {
+  const isUnseen = (item: ToolContent) =>
+    item.type === "file" && mimeToModality(item.mime) === "image" && !readable.includes("image")
+  if (!content.some(isUnseen)) return content
+  return content
+    .filter((item) => item.type !== "text" || item.text !== attachedFile)
+    .map((item) =>
+      item.type === "file" && isUnseen(item)
+        ? { type: "text", text: `[${unreadableFileNote("image", item.name)}]` }
+        : item
+    )
 }

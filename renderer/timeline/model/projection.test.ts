@@ -161,6 +161,14 @@ test("a file that a turn has changed twice is listed once, with its last change"
   expect(project({ messages: [changed] }).rows()[1]).toMatchObject({ diffs: [diff("b"), diff("a", 2)] })
 })
 
+test("the files that a turn has changed come before those that a compilation has written", () => {
+  const names = "论文.aux 论文.bbl 论文.log 论文.pdf 论文.tex refs.bib 结果.out".split(" ")
+  const compiled = { ...u1, summary: { diffs: names.map((name) => diff(name)) } }
+  expect(project({ messages: [compiled] }).rows()[1]).toMatchObject({
+    diffs: "论文.pdf 论文.tex refs.bib 结果.out 论文.aux 论文.bbl 论文.log".split(" ").map((name) => diff(name))
+  })
+})
+
 test("streamed text gets a row with its first letter, and later deltas, turns and answers change no existing row", () => {
   const { rows, update, setStatus } = project({ messages: [u1, a1], parts: [{ ...p1, text: "" }], status: "busy" })
   update((draft) => (draft.part_text_accum_delta["p1"] = "你"))

@@ -2,6 +2,7 @@
 // all.
 
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
+import { isBuildOutput } from "#common/build-output.ts"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/message.ts"
 import type { FileDiff, SessionStatus } from "#common/session.ts"
 import { isClosingAnswer } from "#common/todo.ts"
@@ -139,7 +140,7 @@ function constructMessageRows(turn: TurnInput) {
   const hasStrip = !turn.inlineComments && messageComments(turn.userParts).length > 0
   const isCompaction = turn.userParts.some(({ type }) => type === "compaction")
   const failure = turnFailure(turn)
-  const diffs = turn.status === "idle" ? uniqueSummaryDiffs(turn.user.summary?.diffs) : []
+  const diffs = turn.status === "idle" ? listedDiffs(turn.user.summary?.diffs) : []
   const isThinking =
     turn.status === "busy" && !failure && (turn.showReasoning ? turn.shown.length === 0 : !turn.shown.some(isExecuting))
 
@@ -199,10 +200,19 @@ function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCau
 
 const hasOnlyReasoning = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
 
-/** Keeps only the last entry of each file. */
-function uniqueSummaryDiffs(diffs: readonly FileDiff[] = []) {
+/**
+ * Keeps only the last entry of each file. What a compilation has written comes last, because a long list shows only its
+ * beginning.
+ */
+function listedDiffs(diffs: readonly FileDiff[] = []) {
   const last = new Map(diffs.map((diff) => [diff.file, diff]))
-  return diffs.filter((diff) => last.get(diff.file) === diff)
+  // A second compilation may write the same ".aux" file again, but the PDF always differs.
+  const isCompiled = (aux: string) => last.has(aux) || last.has(aux.replace(/aux$/, "pdf"))
+  return diffs
+    .filter((diff) => last.get(diff.file) === diff)
+    .toSorted(
+      (one, other) => Number(isBuildOutput(one.file, isCompiled)) - Number(isBuildOutput(other.file, isCompiled))
+    )
 }
 
 /** The turn ends if the user refuses a call or a question without saying what the agent should do instead. */

@@ -64,16 +64,19 @@ it.live(
             { name: "没有.pdf", error: expect.stringContaining("不存在") }
           ]
         })
-        const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
+        const { items, ended } = await call("upload_progress", {}, list)
         expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
           true,
           ["热岛.pdf SUCCESS", "扫描.pdf FAILED"]
         ])
+        expect(await call("upload_progress", {}, list)).toContain("task_ids")
+        const task_ids = added.items.flatMap(({ task_id }: Record<string, string>) => task_id ?? [])
+        expect((await call("upload_progress", { task_ids }, list)).total).toBe(2)
 
         const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
         const [hit] = found.items
         expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
-        const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[1]], offset: hit.offset }
+        const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, task_ids[1]], offset: hit.offset }
         expect((await call("content", target, read)).items).toMatchObject([
           { title: "热岛", content: hit.content, cite: hit.cite },
           { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }

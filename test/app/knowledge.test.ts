@@ -22,10 +22,9 @@ test("the agent adds a paper and finds a word of two characters in it, and the t
   await page.getByText("已加入", { exact: true }).waitFor()
   await page.getByRole("button", { name: /^把资料加入知识库/ }).click()
   await page.getByText("绿地.pdf和副本.pdf").waitFor()
-  const id = /task_ids\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
 
   model.say(
-    { call: "quorvel_upload_progress", with: { task_ids: [id] } },
+    { call: "quorvel_upload_progress", with: {} },
     { call: "quorvel_search", with: { query: "图像" } },
     "找到了"
   )
@@ -45,7 +44,7 @@ test("a citation opens its passage, which links to the page of the PDF, and can 
   model.say({ call: "quorvel_knowledge_upload", with: { paths: ["热岛.pdf"], kb_id: "my-knowledge" } }, "已加入")
   await desk.send("把论文加入知识库")
   await page.getByText("已加入", { exact: true }).waitFor()
-  const id = /task_ids\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)))?.[1]
+  const id = /task_id\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)))?.[1]
   const { cite } = citable({ title: "热岛", identifier: id }) as { cite: string }
 
   model.say(
@@ -73,7 +72,7 @@ test("a reopened conversation still names a source that was found long before it
   model.say({ call: "quorvel_knowledge_upload", with: { paths: ["热岛.pdf"], kb_id: "my-knowledge" } }, "已加入")
   await desk.send("把论文加入知识库")
   await page.getByText("已加入", { exact: true }).waitFor()
-  const id = /task_ids\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)))?.[1]
+  const id = /task_id\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)))?.[1]
   const { cite } = citable({ title: "热岛", identifier: id }) as { cite: string }
   model.say(
     { call: "quorvel_upload_progress", with: { task_ids: [id] } },

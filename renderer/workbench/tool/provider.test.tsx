@@ -85,7 +85,7 @@ test("files that were not added are listed but not counted", async () => {
     { name: "乙.pdf", error: "无法连接" }
   ]
   const quorvel = { resources: { progress: async () => ({ ok: true, value: [] }) } } as unknown as QuorvelApi
-  const outcome = answering({ task_ids: ["1"], items, total: 2, not_submitted: ["/论文/文献/丙.pdf"] })
+  const outcome = answering({ items, total: 2, not_submitted: ["/论文/文献/丙.pdf"] })
   const { container } = await mountParts([toolPart("1", "quorvel_knowledge_upload", { paths: ["文献"] }, outcome)], {
     platform: createTestPlatform({ quorvel })
   })
@@ -125,6 +125,14 @@ test("an English window says in English how far an import is", async () => {
   await expect.element(page.getByText("Uploading file 1 of 2: 章/方法.tex")).toBeVisible()
 })
 
+test("an English window says in English why an edit was refused", async () => {
+  const message = messageText("local.quoteMissing", { path: "章/方法.tex", version: 3 })
+  const call = toolPart("1", "quorvel_latex_edit", edit("replace_latex_range"), answering({ ok: false, message }))
+  const { container } = await mountParts([call], { locale: "en" })
+  await expect.element(page.getByText(/The assistant quoted a passage that isn’t in 章\/方法.tex/)).toBeVisible()
+  expect(container.textContent).not.toContain("old_text")
+})
+
 test("each call is announced once, independently of its card, and old results are not announced", async () => {
   const { take, put, showCards } = await open([
     toolPart("old", "quorvel_action", compile, answering({ job_id: "j0" })),
@@ -147,7 +155,7 @@ test("each call is announced once, independently of its card, and old results ar
   put(toolPart("a", "quorvel_action", compile, answering({ job_id: "j1" })))
   put(toolPart("read", "quorvel_latex_edit", edit("read_latex_file"), answering({ ok: true })))
   put(toolPart("b", "quorvel_latex_edit", edit("insert_latex_text"), { error: "The user rejected" }))
-  put(toolPart("upload", "quorvel_knowledge_upload", {}, answering({ task_ids: ["甲"] })))
+  put(toolPart("upload", "quorvel_knowledge_upload", {}, answering({ items: [{ name: "甲.pdf", task_id: "1" }] })))
   expect(take()).toEqual(["progress a 排队", "result a j1", "end latex", "end knowledge"])
 
   showCards(true)

@@ -4,6 +4,7 @@ import type { TextRange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { placeOf } from "#common/latex/place.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { kindOf } from "#desktop/local/latex/files/kind.ts"
 import { createPathClaims, requireNewPath } from "#desktop/local/latex/files/paths.ts"
@@ -49,8 +50,9 @@ export const PROPOSAL_OPERATIONS: Operations<ProposalOperationName, Draft[]> = {
     run(workspace, input) {
       const file = currentTextFile(workspace, input)
       const lines = linesOf(file.text)
-      if (input.after_line > lines.count) throw new HttpError("invalid", `${file.path} 只有 ${lines.count} 行`)
-      if (input.text === "") throw new HttpError("invalid", "插入的内容为空")
+      if (input.after_line > lines.count)
+        throw new HttpError("invalid", messageText("local.onlyLines", { path: file.path, count: lines.count }))
+      if (input.text === "") throw new HttpError("invalid", messageText("local.emptyInsertion"))
       const point = lines.startOf(input.after_line + 1)
       const isAfterOpenLine = point > 0 && file.text[point - 1] !== "\n"
       const inserted = isAfterOpenLine ? `\n${input.text}` : input.text + (input.text.endsWith("\n") ? "" : "\n")
@@ -67,7 +69,8 @@ export const PROPOSAL_OPERATIONS: Operations<ProposalOperationName, Draft[]> = {
     description: "Propose a new text file at a path that is free.",
     run({ files, project }, { content, rationale = "", ...input }) {
       const path = requireNewPath(plainPath(input.path))
-      if (kindOf(path, Buffer.from(content)) !== "text") throw new HttpError("invalid", `只能新建文本文件：${path}`)
+      if (kindOf(path, Buffer.from(content)) !== "text")
+        throw new HttpError("invalid", messageText("local.onlyNewText", { path }))
       createPathClaims(files.list(project.id))({ path, kind: "text" })
       const place = placeOf("", { from: 0, to: 0 })
       return [{ fileID: null, path, expectedVersion: null, rationale, place, newText: content }]
@@ -80,10 +83,9 @@ function replaceRange(workspace: Workspace, input: NativeArguments<"replace_late
   const oldText = file.text.includes(input.old_text) ? input.old_text : withLineEndsOf(file.text, input.old_text)
   const range = findOldText(workspace, file, { ...input, old_text: oldText })
   if (range && oldText.isWellFormed()) return [draftOf(file, range, input.new_text, input.rationale)]
-  const reason = file.text.includes(oldText)
-    ? "出现多次或已有改动，且 start、end 或版本不准确；请重新读取，多带一些上下文，或用 find_latex_text 取得 match_id"
-    : "不存在，请重新读取后逐字复制"
-  throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${reason}`)
+  const { path, version } = file
+  const reason = file.text.includes(oldText) ? "local.quoteRepeated" : "local.quoteMissing"
+  throw new HttpError("conflict", messageText(reason, { path, version }))
 }
 
 function findOldText({ files }: Workspace, file: TextFile, input: NativeArguments<"replace_latex_range">) {
@@ -105,20 +107,20 @@ function findOldText({ files }: Workspace, file: TextFile, input: NativeArgument
 function replaceMatch({ matches, files, project }: Workspace, input: NativeArguments<"replace_latex_match">) {
   const match = matches.get(input.match_id)
   const file = files.list(project.id).find(({ id }) => id === match?.fileID)
-  if (!match || !file) throw new HttpError("not_found", `${input.match_id} 已失效，请重新搜索`)
+  if (!match || !file) throw new HttpError("not_found", messageText("local.matchGone", { id: input.match_id }))
   const text = files.text(file)
   const [range] = findPlaces(text, [match.place])
   // Fails instead of guessing between equal texts, because the agent can simply search again.
   if (!range || text.slice(range.from, range.to) !== match.place.oldText)
-    throw new HttpError("conflict", `${input.match_id} 处的原文已变化，请重新搜索`)
+    throw new HttpError("conflict", messageText("local.matchChanged", { id: input.match_id }))
   return draftOf({ ...file, text }, range, input.new_text, input.rationale)
 }
 
 function draftOf({ id, path, version, text }: TextFile, range: TextRange, written: string, rationale = ""): Draft {
   const place = placeOf(text, range)
   const newText = withLineEndsOf(text, written)
-  if (newText === place.oldText) throw new HttpError("invalid", "新内容与原文相同")
+  if (newText === place.oldText) throw new HttpError("invalid", messageText("local.sameText"))
   if (locateLatexReview(text, place)?.from !== range.from)
-    throw new HttpError("conflict", `${path} 中此处前后的内容大量重复，无法确定位置；请改用 replace_latex_range`)
+    throw new HttpError("conflict", messageText("local.quoteAmbiguous", { path }))
   return { fileID: id, path, expectedVersion: version, rationale, place, newText }
 }

@@ -4,6 +4,7 @@ import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
 import { search } from "#desktop/local/latex/native/search.ts"
@@ -77,7 +78,7 @@ export const READ_OPERATIONS: Operations<ReadOperationName, object | Promise<obj
     description: "The status and the errors of the newest compilation. It does not compile.",
     async run({ compiles, project, budgetBytes }) {
       const report = await compiles.newestReport(project.id)
-      if (!report) throw new HttpError("not_found", "该项目还没有编译过，请先编译")
+      if (!report) throw new HttpError("not_found", messageText("local.notCompiled"))
       const { rows, truncated } = fitRows(report.errors, budgetBytes)
       return { ...report, errors: rows, truncated }
     }
@@ -89,9 +90,9 @@ export const READ_OPERATIONS: Operations<ReadOperationName, object | Promise<obj
       const { path, text } = currentTextFile(workspace, input)
       const offset = onlyOccurrence(text, withLineEndsOf(text, input.text ?? ""))
       const line = offset === undefined ? input.line : linesOf(text).lineAt(offset)
-      if (line === undefined) throw new HttpError("not_found", `这段原文在 ${path} 中不存在或不唯一，请改用行号`)
+      if (line === undefined) throw new HttpError("not_found", messageText("local.passageUnclear", { path }))
       const box = await workspace.compiles.pdfPlaceOf(workspace.project.id, job_id, { file: path, line })
-      if (!box) throw new HttpError("not_found", `PDF 中没有与 ${path} 第 ${line} 行对应的位置`)
+      if (!box) throw new HttpError("not_found", messageText("local.notInPdf", { path, line }))
       return { path, line, job_id, pdf_page: box.page }
     }
   }
@@ -127,7 +128,10 @@ function requestedRange(
   const offsets = unitOffsets(text, [start, end])
   const from = start_line === undefined ? offsets.get(start) : lines.startOf(start_line)
   if (from === undefined || (from > 0 && from === text.length))
-    throw new HttpError("invalid", `起点超出文件末尾（共 ${lines.count} 行，${codePointCount(text)} 个字符）`)
+    throw new HttpError(
+      "invalid",
+      messageText("local.beyondEnd", { lines: lines.count, characters: codePointCount(text) })
+    )
   return { from, to: end_line === undefined ? (offsets.get(end) ?? text.length) : lines.startOf(end_line + 1) }
 }
 

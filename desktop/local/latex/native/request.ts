@@ -3,6 +3,7 @@
 import { createHash } from "node:crypto"
 import type { NativeOperationName } from "#common/latex/native-operations.ts"
 import type { NativeArguments, NativeOperation } from "#common/latex/native-schema.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { createPathClaims } from "#desktop/local/latex/files/paths.ts"
 import { PROPOSAL_OPERATIONS, type ProposalOperationName } from "#desktop/local/latex/native/proposal-operations.ts"
@@ -26,7 +27,7 @@ export async function execute(workspace: Workspace, requestID: string, operation
   if (operations.every((operation) => isIn(READ_OPERATIONS, operation))) return readAll(workspace, operations)
   if (operations.every((operation) => isIn(PROPOSAL_OPERATIONS, operation)))
     return propose(workspace, requestID, operations)
-  throw new HttpError("unavailable", "本机服务不支持请求中的操作，请先查看工具目录")
+  throw new HttpError("unavailable", messageText("local.noOperation"))
 }
 
 /** Converts an expected error to a response, so that the model can read it. Rethrows all others. */
@@ -72,7 +73,7 @@ function propose(
   const requestHash = createHash("sha256").update(JSON.stringify(operations)).digest("hex")
   const earlier = proposals.selected(project.id, { batch_id: batchID })
   if (earlier.some((proposal) => proposal.requestHash !== requestHash))
-    throw new HttpError("conflict", "这个请求编号已用于另一批修改")
+    throw new HttpError("conflict", messageText("local.batchReused"))
   if (earlier.length > 0) return { ...receiptOf(batchID, earlier), replayed: true }
 
   const drafts = operations.flatMap((call) => run(PROPOSAL_OPERATIONS, workspace, call))
@@ -87,7 +88,7 @@ function requireDisjoint(drafts: readonly Draft[]) {
     const { fileID, path } = draft
     if (fileID === null) claim({ path, kind: "text" })
     if (drafts.slice(0, index).some((other) => other.fileID === fileID && overlaps(rangeOf(other), rangeOf(draft))))
-      throw new HttpError("invalid", `${path} 中有两处修改互相重叠，请合并为一处`)
+      throw new HttpError("invalid", messageText("local.editsOverlap", { path }))
   }
 }
 
@@ -102,7 +103,7 @@ const receiptOf = (batchID: string, batch: readonly Proposal[]) => ({
 
 function withdraw({ proposals, project }: Workspace, { batch_id, edit_ids = [] }: NativeArguments<typeof WITHDRAWAL>) {
   const selected = proposals.selected(project.id, batch_id === undefined ? { edit_ids } : { batch_id })
-  if (selected.length === 0) throw new HttpError("not_found", "没有这批建议")
+  if (selected.length === 0) throw new HttpError("not_found", messageText("local.noBatch"))
   const pending = selected.filter(({ status }) => status === "pending")
   proposals.resolve(pending, "withdrawn")
   return { ok: true, withdrawn_count: pending.length }

@@ -177,7 +177,7 @@ test("an invalid request is refused with a reason, and stores no proposal", asyn
     [[replace("\ud835", "二")], "old_text"],
     [[good, replace("，𝑥。", "")], "重叠"],
     [[insert(3, "x")], "只有 2 行"],
-    [[["insert_latex_text", { ...inFile, expected_version: 2, after_line: 1, text: "x" }]], "已变化"],
+    [[["insert_latex_text", { ...inFile, expected_version: 2, after_line: 1, text: "x" }]], "已被修改"],
     [[["replace_latex_match", { match_id: `lm_${"0".repeat(32)}`, new_text: "" }]], "重新搜索"],
     [[create("A.tex")], "大小写"],
     [[create("b.tex"), create("b.tex")], "已被占用"],
@@ -232,6 +232,7 @@ test("a search respects its file filters and its limit, and never splits a chara
     [{ pattern: "wang", ignore_case: true, file_types: ["bib"] }, [{ text: "wang" }]],
     [{ pattern: "{", glob: "*.bib" }, [{ start: 5 }]],
     [{ pattern: "\\\\cite{\\w+}.", regex: true }, [{ text: "\\cite{Wang}𝑥" }]],
+    [{ pattern: "\\cite{Wang}", regex: true }, [{ text: "\\cite{Wang}" }]],
     [{ pattern: "^", regex: true }, []],
     [{ pattern: "见", context_mode: "paragraph" }, [{ context: "上\n见 \\cite{Wang}𝑥\n下" }]],
     [{ pattern: "前", context_lines: 2, context_mode: "paragraph" }, [{ context: "前\n\n上" }]]

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import { latexOperationsSchema } from "#common/latex/native-schema.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -28,7 +29,7 @@ export function nativeRoutes(latex: Latex, compiles: Compiles) {
       const request = z.safeParse(Request, await json(z.unknown(), MAX_REQUEST_BYTES))
       if (!request.success) {
         const issues = request.error.issues.map(({ path, message }) => ({ path: path.join("."), message }))
-        return { ok: false, code: "invalid", message: "操作参数不符合要求", details: { issues } }
+        return { ok: false, code: "invalid", message: messageText("local.badArguments"), details: { issues } }
       }
       const { request_id = randomUUID(), active_path, operations } = request.data
       try {

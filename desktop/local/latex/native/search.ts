@@ -6,6 +6,8 @@ import { isRecord } from "#common/json.ts"
 import { splitsSurrogatePair, type TextRange } from "#common/latex/change.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { offsetByCodePoints, placeOf } from "#common/latex/place.ts"
+import { literalPatterns } from "#common/literal-pattern.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf } from "#desktop/local/latex/native/lines.ts"
 import { fitRows, type TextFile, textFile, type Workspace } from "#desktop/local/latex/native/workspace.ts"
@@ -20,14 +22,20 @@ const MAX_CONTEXT = 400
 
 export function search(workspace: Workspace, input: Search) {
   const { max_results: maxResults = DEFAULT_RESULTS } = input
-  const pattern = patternOf(input)
   const candidates = filesOf(workspace, input)
-  const found = withTimeLimit(() => {
-    const hits: (TextRange & { file: TextFile })[] = []
-    for (const file of candidates.filter(({ path }) => isWanted(path, input)))
-      for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > maxResults) return hits
-    return hits
-  })
+  const find = (text: string) => {
+    const pattern = patternOf({ ...input, pattern: text })
+    return withTimeLimit(() => {
+      const hits: (TextRange & { file: TextFile })[] = []
+      for (const file of candidates.filter(({ path }) => isWanted(path, input)))
+        for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > maxResults) return hits
+      return hits
+    })
+  }
+  const asWritten = find(input.pattern)
+  const literals = asWritten.length === 0 && input.regex ? literalPatterns(input.pattern) : []
+  const literal = literals.map(find).find((hits) => hits.length > 0)
+  const found = literal ?? asWritten
 
   const matches = found.slice(0, maxResults).map(({ file, from, to }) => {
     const { text, path, version } = file
@@ -48,7 +56,11 @@ export function search(workspace: Workspace, input: Search) {
     }
   })
   const { rows, truncated } = fitRows(matches, workspace.budgetBytes)
-  return { matches: rows, truncated: truncated || found.length > maxResults }
+  return {
+    matches: rows,
+    truncated: truncated || found.length > maxResults,
+    ...(literal && { backslashes: "taken literally, as the regular expression matches nothing" })
+  }
 }
 
 function patternOf({ pattern, regex, ignore_case }: Search) {
@@ -59,7 +71,7 @@ function patternOf({ pattern, regex, ignore_case }: Search) {
   try {
     return new RegExp(pattern, needsUnicode ? `${flags}u` : flags)
   } catch (error) {
-    throw new HttpError("invalid", `正则表达式无效：${String(error)}`)
+    throw new HttpError("invalid", messageText("local.badPattern", { reason: String(error) }))
   }
 }
 
@@ -75,7 +87,7 @@ function withTimeLimit<Result>(work: () => Result): Result {
     return runInNewContext("work()", { work }, { timeout: TIME_LIMIT_MS })
   } catch (error) {
     if (!isRecord(error) || error["code"] !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error
-    throw new HttpError("invalid", "搜索超时，请简化正则表达式或缩小范围")
+    throw new HttpError("invalid", messageText("local.slowPattern"))
   }
 }
 

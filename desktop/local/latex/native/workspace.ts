@@ -5,6 +5,7 @@ import type { ReviewPlace } from "#common/latex/locate.ts"
 import type { NativeOperationName } from "#common/latex/native-operations.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
 import type { LatexJobStatus, LatexLogError, PdfBox, SourcePoint } from "#common/latex/records.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -31,7 +32,7 @@ export interface TextFile extends ProjectFile {
 
 export function textFile({ files, project }: Workspace, path: string): TextFile {
   const file = files.get(project.id, plainPath(path))
-  if (file.kind !== "text") throw new HttpError("invalid", `不是 UTF-8 文本文件：${file.path}`)
+  if (file.kind !== "text") throw new HttpError("invalid", messageText("local.notText", { path: file.path }))
   return { ...file, text: files.text(file) }
 }
 
@@ -39,7 +40,7 @@ export function textFile({ files, project }: Workspace, path: string): TextFile 
 export function currentTextFile(workspace: Workspace, input: { path: string; expected_version: number }) {
   const file = textFile(workspace, input.path)
   if (file.version === input.expected_version) return file
-  throw new HttpError("conflict", `${file.path} 已变化（当前版本 ${file.version}），请重新读取后再试`)
+  throw new HttpError("conflict", messageText("local.fileChanged", { path: file.path }))
 }
 
 /** Removes "./", which models often put before a path. */

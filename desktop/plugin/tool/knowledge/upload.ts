@@ -3,6 +3,7 @@
 import { basename } from "node:path"
 import * as z from "zod/mini"
 import { recordOf, withoutAbsent } from "#common/json.ts"
+import { messageText } from "#common/native/message-text.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
@@ -14,8 +15,14 @@ import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 /** `upload_progress` accepts no more tasks than this. */
 const MAX_FILES = 100
 const describePaths = (formats: string) =>
-  `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MAX_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
+  `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MAX_FILES} are sent: those in not_submitted need another call. None can be read or searched before it is parsed: quorvel_upload_progress tells when.`
 const ENDED_STATUSES = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
+
+/**
+ * The uploads of each conversation whose end the model doesn't know yet. It would otherwise have to repeat their long
+ * ids.
+ */
+const openUploads = new Map<string, Set<string>>()
 
 /** The statuses with which a service refuses a single file. */
 const REFUSAL_STATUSES = new Set<number | undefined>([400, 409, 413, 415, 422])
@@ -43,26 +50,37 @@ export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
 }
 
 export const uploadProgress = tool({
-  description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again.`,
-  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MAX_FILES)) },
+  description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again. task_ids: by default all uploads of this conversation whose end you don't know yet.`,
+  args: { task_ids: z.optional(z.array(z.string()).check(z.minLength(1), z.maxLength(MAX_FILES))) },
   ask: () => askToRead("knowledge:list"),
-  async call({ task_ids }, { client, options }) {
-    const read = async () => resourceProgress(await client.progress(task_ids, options), task_ids)
+  async call({ task_ids }, { client, context, options, publish }) {
+    const openIDs = openUploads.get(context.sessionID) ?? new Set()
+    const ids = task_ids ?? [...openIDs].slice(0, MAX_FILES)
+    if (ids.length === 0) throw new Error(messageText("cloud.noOpenUploads"))
+    const read = async () => resourceProgress(await client.progress(ids, options), ids)
     const hasEnded = (items: Awaited<ReturnType<typeof read>>) =>
       items.every(({ status }) => ENDED_STATUSES.has(status))
     const items = await waitForEnd(read, hasEnded, options.signal)
-    return { task_ids, ended: hasEnded(items), items, total: items.length }
+    for (const { id, status } of items) if (ENDED_STATUSES.has(status)) openIDs.delete(id)
+    publish({ uploads: items })
+    return {
+      ended: hasEnded(items) && (task_ids !== undefined || openIDs.size === 0),
+      items: items.map(({ name, status, progress, message }) => ({ name, status, progress, message })),
+      total: items.length
+    }
   }
 })
 
 /** Uploads the files one by one, so that a refused file doesn't stop the others. */
 async function uploadFiles(scope: ToolScope, inputPaths: readonly string[], kb_id?: string) {
-  const { client, options } = scope
+  const { client, context, options } = scope
   const namePattern = uploadNamePattern(client)
   const paths = await filesToRead(scope, inputPaths, namePattern, { recursive: true })
   if (paths.length === 0) throw new Error("文件夹里没有可以加入的文件")
   const showStep = createStepReporter(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
+  const openIDs = openUploads.get(context.sessionID) ?? new Set()
+  openUploads.set(context.sessionID, openIDs)
   for (const [index, path] of paths.slice(0, MAX_FILES).entries()) {
     const name = basename(path)
     showStep(`正在加入第 ${index + 1}/${paths.length} 份：${name}`)
@@ -71,7 +89,9 @@ async function uploadFiles(scope: ToolScope, inputPaths: readonly string[], kb_i
       const reason = refusalOf(file, namePattern)
       if (reason) throw new Error(reason)
       const answer = await client.upload([{ name, data: file }], kb_id ? { kb_id } : undefined, options)
-      items.push({ name, ...withoutAbsent({ task_id: taskIDOf(answer) }) })
+      const task_id = taskIDOf(answer)
+      if (task_id) openIDs.add(task_id)
+      items.push({ name, ...withoutAbsent({ task_id }) })
     } catch (error) {
       options.signal.throwIfAborted()
       items.push({ name, error: messageOf(error) })
@@ -79,9 +99,8 @@ async function uploadFiles(scope: ToolScope, inputPaths: readonly string[], kb_i
       if (error instanceof QuorvelError && !REFUSAL_STATUSES.has(error.status)) break
     }
   }
-  const task_ids = items.flatMap(({ task_id }) => task_id ?? [])
   const not_submitted = paths.slice(items.length)
-  return { task_ids, items, total: items.length, ...(not_submitted.length > 0 && { not_submitted }) }
+  return { items, total: items.length, ...(not_submitted.length > 0 && { not_submitted }) }
 }
 
 const MAX_MIB = 100

@@ -32,7 +32,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   const isSingleCall = useContext(SingleCallContext)
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
-  const uploads = createMemo(() => uploadsOf(props.tool, output()))
+  const uploads = createMemo(() => uploadsOf(props.tool, output(), props.metadata))
   const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.skipped.length)
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
@@ -151,10 +151,11 @@ function KnowledgeFindings(props: { title: string; input: JsonRecord; output: un
 
 function SummaryView(props: { summary: ToolSummary }) {
   const { t, locale } = useI18n()
+  const facts = () => props.summary.fields.map(({ label, value }) => ({ label, value: translateMessage(t, value) }))
   return (
     <>
       <Show when={props.summary.fields.length > 0}>
-        <p data-slot="facts">{factsLine(props.summary, locale())}</p>
+        <p data-slot="facts">{factsLine(facts(), locale())}</p>
       </Show>
       <Show when={(props.summary.total ?? 0) > props.summary.items.length && props.summary.total}>
         {(total) => <p>{t("quorvel.sessionTool.shown", { total: total(), shown: props.summary.items.length })}</p>}
@@ -164,14 +165,14 @@ function SummaryView(props: { summary: ToolSummary }) {
           <For each={props.summary.items}>{(item) => <li>{item}</li>}</For>
         </ul>
       </Show>
-      <Show when={props.summary.note}>{(note) => <p>{note()}</p>}</Show>
+      <Show when={props.summary.note}>{(note) => <p>{translateMessage(t, note())}</p>}</Show>
     </>
   )
 }
 
 const isEmptySummary = ({ fields, items, note }: ToolSummary) => fields.length + items.length === 0 && !note
 
-function factsLine({ fields }: ToolSummary, locale: string) {
+function factsLine(fields: ToolSummary["fields"], locale: string) {
   // Removes the full stop of a value that is a sentence.
   const facts = fields.map(({ label, value }) => label + localize(COLON, locale) + value.replace(/[。.]$/, ""))
   return facts.join(localize(["; ", "；", "；"], locale)) + localize([".", "。", "。"], locale)

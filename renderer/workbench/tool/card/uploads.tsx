@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
-import { recordOf } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { UploadStatus } from "#renderer/knowledge/upload/upload-view.tsx"
@@ -22,22 +22,24 @@ interface Uploads {
 const MAX_UPLOADS = 100
 
 /** Returns undefined for a call without files. */
-export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
+export function uploadsOf(tool: string, output: unknown, metadata: JsonRecord): Uploads | undefined {
   if (!/^quorvel_(knowledge_)?upload(_progress)?$/.test(tool)) return undefined
-  const { task_ids, items, not_submitted } = recordOf(output)
-  const ids = [...new Set(textsOf(task_ids))].slice(0, MAX_UPLOADS)
-  const refused = recordsOf(items).flatMap(({ name, error }) => {
+  const { items, not_submitted } = recordOf(output)
+  // The answer of `quorvel_upload_progress` doesn't repeat the ids.
+  const files = recordsOf(metadata["uploads"] ?? items)
+  const refused = files.flatMap(({ name, error }) => {
     const title = firstText(name) ?? ""
     const message = firstText(error)
     return message ? [{ id: title, name: title, status: "FAILED", progress: 100, message }] : []
   })
-  const filesByID = Map.groupBy(recordsOf(items), ({ task_id, id }) => task_id ?? id)
+  const filesByID = Map.groupBy(files, ({ task_id, id }) => task_id ?? id)
+  const ids = textsOf([...filesByID.keys()]).slice(0, MAX_UPLOADS)
   const names = new Map(
-    [...filesByID].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
+    [...filesByID].map(([id, same]) => [id, [...new Set(same.flatMap(({ name }) => firstText(name) ?? []))]])
   )
   const skipped = textsOf(not_submitted).map(getFilename)
   if (ids.length + refused.length === 0) return undefined
-  return { ids, names, uploadedCount: recordsOf(items).length - refused.length, refused, skipped }
+  return { ids, names, uploadedCount: files.length - refused.length, refused, skipped }
 }
 
 /** Shows the current state of the uploaded files. */

@@ -1,0 +1,13 @@
+// Reads the LaTeX commands in a regular expression as they are written. Models often forget the second backslash, and
+// "\section" matches a blank before "ection".
+
+/**
+ * Returns the patterns to try if this one finds nothing: its exact text, then the expression with its commands and
+ * braces escaped. There are none if no single backslash stands before a word.
+ */
+export function literalPatterns(pattern: string): readonly string[] {
+  const tokens: readonly string[] = pattern.match(/\\(?=\p{L}{2})|\\.|[^\\]/gsu) ?? []
+  if (!tokens.includes("\\")) return []
+  const withCommands = tokens.map((token) => (/^[\\{}]$/.test(token) ? `\\${token}` : token)).join("")
+  return [...new Set([pattern.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), withCommands])]
+}

@@ -1,6 +1,6 @@
 // Files that the assistant replaces without knowing what they contain now, on the real server.
 
-import { appendFileSync, readFileSync } from "node:fs"
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
@@ -52,6 +52,39 @@ it.live("the assistant can't overwrite changes that the user has made since it r
       const task = { call: "task", with: { description: "Write", prompt: "Write E.", subagent_type: "general" } }
       await turn(session, task, write("E\n"))
       assert.strictEqual(read(), "D\nhers\nmore\n")
+    })
+  })
+)
+
+it.live("an edit tells the assistant once which other lines the user has changed since it read the file", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, files: { "论文.md": "引言\n方法\n结果\n讨论\n" } })
+    const filePath = join(server.project, "论文.md")
+    const rewrite = (from: string, to: string) => writeFileSync(filePath, read().replace(from, to))
+    const read = () => readFileSync(filePath, "utf8")
+    const edit = (oldString: string) => ({ call: "edit", with: { filePath, oldString, newString: `新${oldString}` } })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const turn = async (...calls: readonly Reply[]) => {
+        model.say(...calls, "done")
+        await server.prompt(session, "Go on.")
+        const parts = (await server.messages(session)).flatMap(({ parts }) => parts)
+        return toolResultText(parts.findLast((part) => part.type === "tool")?.state)
+      }
+      await turn({ call: "read", with: { filePath } })
+      rewrite("引言", "绪论\n背景")
+      await server.crash()
+      assert.match(
+        await turn(edit("结果")),
+        /Edit applied.*\n\n.*论文\.md was also changed.*: lines 1 to 2 are different/
+      )
+      assert.strictEqual(await turn(edit("讨论")), "Edit applied successfully.")
+      rewrite("方法", "材料")
+      assert.match(await turn(edit("绪论")), /: line 3 is different/)
+      rewrite("背景", "现状")
+      const page = { call: "read", with: { filePath, offset: 2, limit: 1 } }
+      assert.strictEqual(await turn(page, edit("绪论")), "Edit applied successfully.")
     })
   })
 )

@@ -12,7 +12,7 @@ import type { WireMessage } from "#common/v2/wire.ts"
 import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { until } from "#test/with-session.ts"
+import { sentMessages, until } from "#test/with-session.ts"
 
 interface Item {
   readonly type: string
@@ -209,6 +209,24 @@ it.live("a file change waits for permission, can be allowed permanently, and is 
       )
       await request("POST", `session/${id}/revert/clear`)
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+    })
+  })
+)
+
+it.live("a patch tells the model which other lines the user has changed since it read the file", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start({ permission: { "*": "allow" } })
+    yield* Effect.promise(async () => {
+      const file = join(server.project, "论文.tex")
+      writeFileSync(file, "引言\n方法\n结果\n")
+      const { id } = await create()
+      const patch = ["Begin Patch", "Update File: 论文.tex\n@@\n-结果\n+讨论", "End Patch"]
+      model.say({ call: "read", with: { path: "论文.tex" } }, "读了")
+      await turn(id, "读")
+      writeFileSync(file, "绪论\n方法\n结果\n")
+      model.say({ call: "apply_patch", with: { patchText: patch.map((line) => `*** ${line}`).join("\n") } }, "改好了")
+      await turn(id, "改")
+      assert.match(sentMessages(model), /Patch applied successfully.*论文\.tex was also changed.*: line 1 is different/)
     })
   })
 )

@@ -19,7 +19,14 @@ export interface Lines {
   readonly next?: number | undefined
 }
 
-/** Expects real paths, without symbolic links. A version is any string that changes with the content. */
+export interface FileVersion {
+  /** Any string that changes with the content. */
+  readonly id: string
+  /** One for each line, which tell later where the file has changed. Absent for a large file. */
+  readonly lineHashes?: readonly number[] | undefined
+}
+
+/** Expects real paths, without symbolic links. */
 export class KnownFiles extends Context.Service<
   KnownFiles,
   {
@@ -27,16 +34,21 @@ export class KnownFiles extends Context.Service<
      * Records which lines were read completely. The first read of a file always makes its version known. After that, a
      * new version becomes known only when all of it was read, because one page doesn't show changes elsewhere.
      */
-    readonly recordRead: (call: FileCall, path: string, version: string, lines: readonly Lines[]) => Effect.Effect<void>
+    readonly recordRead: (
+      call: FileCall,
+      path: string,
+      version: FileVersion,
+      lines: readonly Lines[]
+    ) => Effect.Effect<void>
     /** `isWhole` tells whether the model knows all of the new text, and not only what it has changed. */
-    readonly recordWrite: (call: FileCall, path: string, version: string, isWhole: boolean) => Effect.Effect<void>
+    readonly recordWrite: (call: FileCall, path: string, version: FileVersion, isWhole: boolean) => Effect.Effect<void>
     /**
      * Returns the version that the model knew when it made the call, or undefined if it has never seen the file. Reads
      * in the same answer don't count: their results came after the call was written. A subagent that hasn't seen the
      * file itself inherits the version from its parent session.
      */
-    readonly version: (call: FileCall, path: string) => Effect.Effect<string | undefined>
-    /** Returns the lines of this version that the model still had in its conversation when it made the call. */
+    readonly version: (call: FileCall, path: string) => Effect.Effect<FileVersion | undefined>
+    /** Returns the lines of the version with this id that the model still had in its conversation when it made the call. */
     readonly lines: (call: FileCall, path: string, version: string) => Effect.Effect<readonly Lines[]>
   }
 >()("@kestrune/KnownFiles") {
@@ -62,6 +74,17 @@ export function missingLines(known: readonly Lines[], count: number): readonly L
     : [...missingRanges, { first: nextLine, next: count + 1 }]
 }
 
+const maxDescribedRanges = 5
+
+/** Such as "lines 2001 to 3000 are". */
+export function describeLines(lines: readonly Lines[]) {
+  const ranges = lines.map(({ first, next = Infinity }) =>
+    next - first === 1 ? `${first}` : `${first} to ${next - 1}`
+  )
+  if (ranges.length === 1 && !ranges[0]!.includes(" ")) return `line ${ranges[0]} is`
+  return `lines ${ranges.slice(0, maxDescribedRanges).join(", ")}${ranges.length > maxDescribedRanges ? " and others" : ""} are`
+}
+
 function* make() {
   const { db } = yield* Database
 
@@ -82,7 +105,7 @@ function* make() {
 
   return KnownFiles.of({
     recordRead: Effect.fnUntraced(
-      function* (call, path, version, lines) {
+      function* (call, path, { id: version, lineHashes }, lines) {
         const { sessionID, messageID } = call
         const now = yield* Clock.currentTimeMillis
         yield* addLines(call, path, version, lines, false)
@@ -90,8 +113,9 @@ function* make() {
           SELECT lines FROM known_lines WHERE session_id = ${sessionID} AND path = ${path} AND version = ${version}`
         const isWhole = missingLines(linesIn(all), Infinity).length === 0
         yield* db`
-          INSERT OR IGNORE INTO known_file (session_id, path, message_id, version, is_written, time_created)
-          SELECT id, ${path}, ${messageID}, ${version}, 0, ${now} FROM session WHERE id = ${sessionID}
+          INSERT OR IGNORE INTO known_file
+            (session_id, path, message_id, version, is_written, time_created, line_hashes)
+          SELECT id, ${path}, ${messageID}, ${version}, 0, ${now}, ${toJSON(lineHashes)} FROM session WHERE id = ${sessionID}
             AND (${Number(isWhole)} OR NOT EXISTS
               (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`
       },
@@ -99,27 +123,28 @@ function* make() {
     ),
 
     recordWrite: Effect.fnUntraced(
-      function* (call, path, version, isWhole) {
+      function* (call, path, { id: version, lineHashes }, isWhole) {
         const { sessionID, messageID } = call
         const now = yield* Clock.currentTimeMillis
         yield* db`
-          INSERT OR REPLACE INTO known_file (session_id, path, message_id, version, is_written, time_created)
-          SELECT id, ${path}, ${messageID}, ${version}, 1, ${now} FROM session WHERE id = ${sessionID}`
+          INSERT OR REPLACE INTO known_file
+            (session_id, path, message_id, version, is_written, time_created, line_hashes)
+          SELECT id, ${path}, ${messageID}, ${version}, 1, ${now}, ${toJSON(lineHashes)} FROM session WHERE id = ${sessionID}`
         if (isWhole) yield* addLines(call, path, version, [{ first: 1 }], true)
       },
       (work) => ignoreFailure(db.withTransaction(work))
     ),
 
     version: Effect.fnUntraced(function* ({ sessionID, messageID }, path) {
-      const [row] = yield* db<{ readonly version: string }>`
+      const [row] = yield* db<{ readonly id: string; readonly hashes: string | null }>`
         WITH RECURSIVE line (id, distance) AS (
           SELECT ${sessionID}, 0 UNION ALL
           SELECT parent_id, distance + 1 FROM session JOIN line USING (id) WHERE parent_id IS NOT NULL
         )
-        SELECT version FROM known_file JOIN line ON session_id = line.id
+        SELECT version AS id, line_hashes AS hashes FROM known_file JOIN line ON session_id = line.id
         WHERE path = ${path} AND (is_written OR message_id <> ${messageID})
         ORDER BY distance, time_created DESC LIMIT 1`
-      return row?.version
+      return row && { id: row.id, ...(row.hashes !== null && { lineHashes: JSON.parse(row.hashes) }) }
     }, Effect.orDie),
 
     lines: ({ sessionID, messageID }, path, version) =>
@@ -129,6 +154,8 @@ function* make() {
           AND (is_written OR message_id <> ${messageID})`.pipe(Effect.map(linesIn), Effect.orDie)
   })
 }
+
+const toJSON = (lineHashes: FileVersion["lineHashes"]) => (lineHashes === undefined ? null : JSON.stringify(lineHashes))
 
 /** A failure here only makes the model read the file once more, so the tool call must not fail. */
 const ignoreFailure = <A, E, R>(work: Effect.Effect<A, E, R>) =>
@@ -167,8 +194,8 @@ export const copyKnownFiles = Effect.fnUntraced(function* (
 ) {
   const ids = JSON.stringify(Object.fromEntries(copies))
   yield* db`
-    INSERT INTO known_file (session_id, path, message_id, version, is_written, time_created)
-    SELECT ${to}, known_file.path, copy.value, version, is_written, time_created
+    INSERT INTO known_file (session_id, path, message_id, version, is_written, time_created, line_hashes)
+    SELECT ${to}, known_file.path, copy.value, version, is_written, time_created, line_hashes
     FROM known_file JOIN json_each(${ids}) AS copy ON copy.key = message_id WHERE session_id = ${from}`
   yield* db`
     INSERT INTO known_lines (session_id, path, message_id, version, is_written, lines)

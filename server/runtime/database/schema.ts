@@ -117,7 +117,8 @@ export const tables = {
       message_id: "text NOT NULL",
       version: "text NOT NULL",
       is_written: "integer NOT NULL",
-      time_created: "integer NOT NULL"
+      time_created: "integer NOT NULL",
+      line_hashes: "text" // JSON: a number for each line
     },
     key: "CONSTRAINT known_file_pk PRIMARY KEY (session_id, path, message_id)"
   },

@@ -6,6 +6,7 @@ import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
+import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
@@ -50,7 +51,7 @@ export const EditTool = define(
         })
         return {
           title: projectPath(instance, path),
-          output: `Edit applied successfully.${errors}`,
+          output: `Edit applied successfully.${describeNewerLines(changes)}${errors}`,
           metadata: { filediff: changes.map(diffOf)[0], diagnostics }
         }
       })

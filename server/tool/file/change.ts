@@ -1,6 +1,7 @@
 // The types for the content of files before and after a tool's change.
 
 import { Result } from "effect"
+import type { Lines } from "#server/history/known-files.ts"
 import { fileDiff } from "#server/tool/file/diff.ts"
 import type { TextFile, TextFileError } from "#server/tool/file/text.ts"
 
@@ -22,6 +23,8 @@ export interface FileChange {
   readonly movedFrom?: string
   readonly before?: FileContent
   readonly after?: FileContent
+  /** The lines that others have changed since the model read the file. Absent if there are none. */
+  readonly newerLines?: readonly Lines[] | "unknown"
 }
 
 export const isText = (file: FileContent | undefined): file is TextFile => file !== undefined && "text" in file

@@ -1,7 +1,7 @@
 // Replaces the whole content of a file.
 
 import { Result, Schema } from "effect"
-import type { Lines } from "#server/history/known-files.ts"
+import { describeLines } from "#server/history/known-files.ts"
 import { asText } from "#server/tool/file/change.ts"
 import { newFile, splitBom, type TextFileError, withPlainLineEnds } from "#server/tool/file/text.ts"
 import type { Plan, UnreadFiles } from "#server/tool/file/transaction.ts"
@@ -33,16 +33,6 @@ export function assertKnown(path: string, changed: ReadonlySet<string>, unread: 
   if (changed.has(path) && !isPartlyRead) return Result.fail(new FileChangedError({ path }))
   if (missing.length === 0) return Result.void
   return Result.fail(new UnreadFileError({ path, count, missing: describeLines(missing) }))
-}
-
-const maxDescribedRanges = 5
-
-function describeLines(missing: readonly Lines[]) {
-  const ranges = missing.map(({ first, next = Infinity }) =>
-    next - first === 1 ? `${first}` : `${first} to ${next - 1}`
-  )
-  if (ranges.length === 1 && !ranges[0]!.includes(" ")) return `line ${ranges[0]} is`
-  return `lines ${ranges.slice(0, maxDescribedRanges).join(", ")}${ranges.length > maxDescribedRanges ? " and others" : ""} are`
 }
 
 /** Keeps the encoding, byte-order mark and line endings of the old text. */

@@ -1,13 +1,14 @@
 // Changes several files or none. No other tool call of this process can change them at the same time.
 
 import { Effect, type PlatformError, Result } from "effect"
-import { type FileCall, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
+import { type FileCall, type FileVersion, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
 import type { Edit } from "#server/project/snapshot/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
+import { withNewerLines } from "#server/tool/file/newer-lines.ts"
 import {
   bytesOf,
   decodeFiles,
@@ -17,7 +18,7 @@ import {
   writeFiles
 } from "#server/tool/file/stored-files.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
-import { versionOfContent } from "#server/tool/file/version.ts"
+import { idOfContent, versionOfContent } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 /** The lines that a file has and those that the model doesn't know. Files that it knows completely are missing. */
@@ -77,14 +78,19 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   const planFor = Effect.fnUntraced(function* (stored: StoredFiles, shownFiles: StoredFiles) {
     const files = yield* decodeFiles(stored)
     const changed = new Set<string>()
+    /** What the model knows of the changed files. */
+    const outdatedVersions = new Map<string, FileVersion>()
     const unread = new Map<string, { count: number; missing: readonly Lines[] }>()
     for (const path of paths) {
       const bytes = stored.get(path)?.bytes
-      const version = bytes && (yield* versionOfContent(path, bytes))
+      const version = bytes && (yield* idOfContent(path, bytes))
       const seen = yield* knownFiles.version(call, placeOf(path))
       const isAsSeen =
-        seen === undefined || version === undefined ? sameBytes(shownFiles.get(path)?.bytes, bytes) : seen === version
+        seen === undefined || version === undefined
+          ? sameBytes(shownFiles.get(path)?.bytes, bytes)
+          : seen.id === version
       if (!isAsSeen) changed.add(path)
+      if (!isAsSeen && seen !== undefined) outdatedVersions.set(path, seen)
       const file = files.get(path)
       // Nothing is lost with an empty file.
       if (version === undefined || !isText(file) || file.text.trim() === "") continue
@@ -92,7 +98,12 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       const missing = missingLines(yield* knownFiles.lines(call, placeOf(path), version), count)
       if (missing.length > 0) unread.set(path, { count, missing })
     }
-    return { stored, changes: yield* Effect.fromResult(plan(files, changed, unread)), changed, unread }
+    const changes = (yield* Effect.fromResult(plan(files, changed, unread))).map((change) => {
+      const { path, movedFrom = path } = change
+      const outdated = outdatedVersions.get(movedFrom)
+      return outdated ? withNewerLines(change, outdated, unread.get(movedFrom)?.missing ?? []) : change
+    })
+    return { stored, changes, changed, unread }
   })
 
   /** Many programs empty a file before they save it, so a failure counts only if the files stay as they are. */
@@ -142,7 +153,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
           if (after === undefined) continue
           // The model has not read the rest of a file that others changed, so no version is noted as known.
           const isChanged = latestPlan.changed.has(movedFrom)
-          const version = isChanged ? "" : yield* versionOfContent(path, yield* bytesOf(after))
+          const written = yield* versionOfContent(path, yield* bytesOf(after))
+          const version = isChanged ? { ...written, id: "" } : written
           yield* knownFiles.recordWrite(call, placeOf(path), version, !isChanged && !latestPlan.unread.has(movedFrom))
         }
       },

@@ -4,6 +4,7 @@ import { define } from "#server/tool/define.ts"
 import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
+import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { parsePatch, PatchError } from "#server/tool/patch/parser.ts"
@@ -55,7 +56,7 @@ export const ApplyPatchTool = define(
         const entries = changes.map((change) => toEntry(instance, change))
         return {
           title: entries.length === 1 ? entries[0]!.relativePath : `${entries.length} files`,
-          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}${skippedNote(patch.skipped)}${errors}`,
+          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}${skippedNote(patch.skipped)}${describeNewerLines(changes)}${errors}`,
           metadata: { files: entries, diagnostics }
         }
       })

@@ -6,6 +6,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
+import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
 import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
@@ -38,11 +39,15 @@ function* make() {
     description,
     permission: "edit",
     input: parameters,
-    output: Schema.Struct({ files: Schema.Array(VcsFileDiff) }),
+    output: Schema.Struct({ files: Schema.Array(VcsFileDiff), note: Schema.String }),
+    structured: Schema.Struct({ files: Schema.Array(VcsFileDiff) }),
+    toStructuredOutput: ({ output: { files } }) => ({ files }),
     toModelOutput: ({ output }) => [
       {
         type: "text",
-        text: ["Patch applied successfully.", ...output.files.map(({ status, file }) => `${status} ${file}`)].join("\n")
+        text:
+          ["Patch applied successfully.", ...output.files.map(({ status, file }) => `${status} ${file}`)].join("\n") +
+          output.note
       }
     ],
     execute: ({ patchText }, context) =>
@@ -83,7 +88,7 @@ function* make() {
             return assertEdit({ context, permission }, touchedResources, { directory, metadata })
           }
         })
-        return { files: changes.map(toPatchFile) }
+        return { files: changes.map(toPatchFile), note: describeNewerLines(changes) }
       }).pipe(
         passRefusalToModel,
         passErrorsToModel(FileChangedError, PatchError, TextFileError, UnreadFileError),

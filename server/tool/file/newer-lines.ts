@@ -1,0 +1,60 @@
+// Tells the model what others have changed in a file that it edits. It would go on quoting the text that it has read.
+
+import { crc32 } from "node:zlib"
+import { TextDiff } from "effect"
+import { describeLines, type FileVersion, type Lines } from "#server/history/known-files.ts"
+import { type FileChange, isText } from "#server/tool/file/change.ts"
+
+/** Limits the time for texts that have little in common. */
+const maxEdits = 1000
+
+export const hashLines = (text: string) => linesOf(text).map((line) => crc32(line))
+
+const linesOf = (text: string) => text.replace(/\n$/, "").split("\n")
+
+/** Adds the lines that differ from the version that the model knows to its own change. `unread` counts as `before`. */
+export function withNewerLines(change: FileChange, known: FileVersion, unread: readonly Lines[]): FileChange {
+  const { before, after } = change
+  if (!isText(before) || !isText(after)) return change
+  if (known.lineHashes === undefined) return { ...change, newerLines: "unknown" }
+  const lines = newerLines(known.lineHashes, before.text, after.text, unread)
+  return lines.length === 0 ? change : { ...change, newerLines: lines }
+}
+
+/** Returns lines of `after`. The lines beside deleted ones count too. */
+function newerLines(known: readonly number[], before: string, after: string, unread: readonly Lines[]) {
+  const changed = new Set<number>()
+  const markChanged = (line: number) => {
+    if (unread.some(({ first, next = Infinity }) => first <= line && line < next)) changed.add(line)
+  }
+  let line = 1
+  const changes = TextDiff.diff(known, hashLines(before), { maxEdits })
+  for (const [index, { _tag, items }] of changes.entries()) {
+    if (_tag === "Insert") for (const offset of items.keys()) markChanged(line + offset)
+    if (_tag === "Delete" && changes[index + 1]?._tag !== "Insert") [line - 1, line].forEach(markChanged)
+    if (_tag !== "Delete") line += items.length
+  }
+
+  const ranges: Lines[] = []
+  let [oldLine, newLine] = [1, 1]
+  for (const { _tag, items } of TextDiff.diff(linesOf(before), linesOf(after), { maxEdits })) {
+    for (const offset of _tag === "Equal" ? items.keys() : []) {
+      if (!changed.has(oldLine + offset)) continue
+      const first = ranges.at(-1)?.next === newLine + offset ? ranges.pop()!.first : newLine + offset
+      ranges.push({ first, next: newLine + offset + 1 })
+    }
+    if (_tag !== "Insert") oldLine += items.length
+    if (_tag !== "Delete") newLine += items.length
+  }
+  return ranges
+}
+
+export const describeNewerLines = (changes: readonly FileChange[]) =>
+  changes
+    .map(({ path, newerLines: lines }) => {
+      if (lines === undefined) return ""
+      const advice =
+        lines === "unknown" ? ". Read it again" : `: ${describeLines(lines)} different now. Read that again`
+      return `\n\n${path} was also changed by the user, another program or a command of yours since you read it${advice} before you rely on it.`
+    })
+    .join("")

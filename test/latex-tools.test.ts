@@ -133,6 +133,31 @@ it.live(
     )
 )
 
+it.live("the next prompt tells the agent once which of its suggestions the user has rejected", () =>
+  Effect.flatMap(startWith({}), ({ client, server, model, session, call }) =>
+    Effect.promise(async () => {
+      const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
+      const suggest = async (text: string) => {
+        const { batch_id } = await call("latex_edit", { project_id, operations: insertion(text, 1) })
+        return (action: "accept" | "reject") =>
+          client.reviewLatexEdits(project_id, { selection: { batchID: batch_id }, action })
+      }
+      const notes = () => JSON.stringify(model.requests.at(-1)!.body.messages).match(/The user has rejected[^<]*/g)
+      const decideFirst = await suggest("% 数据来源\n")
+      const decideSecond = await suggest("% 致谢\n")
+      expect(notes()).toBeNull()
+      await decideFirst("reject")
+      model.say("好。", "好。")
+      await server.prompt(session, "继续。")
+      const note = 'The user has rejected these edits that you proposed: \\"% 数据来源\\" in main.tex'
+      expect(notes()).toEqual([note])
+      await decideSecond("accept")
+      await server.prompt(session, "继续。")
+      expect(notes()).toEqual([note])
+    })
+  )
+)
+
 it.live("the agent waits for a running compile, and gets the log around the first error", () =>
   Effect.flatMap(startWith({}), ({ cloud, client, call }) =>
     Effect.promise(async () => {

@@ -8,6 +8,7 @@ import { latexOperationsSchema, type NativeOperation } from "#common/latex/nativ
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { publishChangedPapers } from "#desktop/plugin/tool/latex/publish-changes.ts"
+import { rememberProposal } from "#desktop/plugin/tool/latex/rejections.ts"
 import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The short schema for the model. The full one would make every request larger. */
@@ -56,6 +57,7 @@ active_path is the file meant where an operation names none; by default the one 
 
     const batchID = textOf(receipt["batch_id"])
     if (receipt["pending"] !== true) return receipt
+    await rememberProposal(scope, projectID, receipt)
     return {
       ...receipt,
       applied: false,

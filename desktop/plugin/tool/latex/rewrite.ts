@@ -5,6 +5,7 @@ import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
+import { rememberProposal } from "#desktop/plugin/tool/latex/rejections.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000
@@ -12,7 +13,8 @@ const DIFF_TIMEOUT_MS = 3000
 const SENTENCES = /(?<=\n|[。！？；]|[.!?] )/
 
 /** Proposes the edits. The parameters are those of the capability "latex.write". */
-export async function proposeText(parameters: JsonRecord, { client, requestID, options }: ToolScope) {
+export async function proposeText(parameters: JsonRecord, scope: ToolScope) {
+  const { client, requestID, options } = scope
   const projectID = String(parameters["project_id"])
   const path = String(parameters["path"])
   const { version, content } = recordOf(await client.latexRead(projectID, path, options))
@@ -25,7 +27,9 @@ export async function proposeText(parameters: JsonRecord, { client, requestID, o
   const request = { request_id: requestID, operations, active_path: path }
   const receipt = await client.latexNativeExecute(projectID, request, options)
   const message = "文件还没有改变：不同之处已列为修改建议，等用户在编辑器中接受或拒绝。不要重复提交。"
-  return receipt["pending"] === true ? { ...receipt, applied: false, message } : receipt
+  if (receipt["pending"] !== true) return receipt
+  await rememberProposal(scope, projectID, receipt)
+  return { ...receipt, applied: false, message }
 }
 
 /** Returns the edits that turn the stored text into the written one when all are accepted. */

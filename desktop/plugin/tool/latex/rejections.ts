@@ -1,0 +1,119 @@
+// Tells the model with the next prompt which of its proposed edits the user has rejected. It would take them for pending.
+
+import { randomUUID } from "node:crypto"
+import { generateID } from "#common/identifier.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import type { Part, UserMessage } from "#common/message.ts"
+import { cutText, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { type Conversation, conversationPath, conversationRecord } from "#desktop/cloud/conversation/record.ts"
+import { withLock } from "#desktop/cloud/lock.ts"
+import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
+
+interface ProposedEdit {
+  id: string
+  projectID: string
+}
+
+const KIND = "latex-proposals"
+/** The prompt waits for the user's decisions. If they don't arrive in time, the next prompt asks again. */
+const TIMEOUT_MS = 3000
+/** The service's limit for one operation. */
+const MAX_IDS = 8
+const MAX_EDITS = 80
+const MAX_QUOTES = 8
+const QUOTED_LENGTH = 40
+
+/** Never throws: the edits are already proposed, and after a failed call the model would propose them again. */
+export async function rememberProposal(
+  { client, context, options }: ToolScope,
+  projectID: string,
+  receipt: JsonRecord
+) {
+  const edits = recordsOf(receipt["edits"]).flatMap(({ id, status }) =>
+    status === "pending" ? [{ id: String(id), projectID }] : []
+  )
+  const conversation = { userID: options.userID, sessionID: context.sessionID }
+  await update(client, conversation, async (earlier) => [...earlier, ...edits]).catch(logFailure)
+}
+
+/** Adds a line about newly rejected edits to the prompt. */
+export async function reportRejections(
+  client: QuorvelClient,
+  prompt: { message: UserMessage; parts: readonly Part[] }
+) {
+  const { id: messageID, sessionID } = prompt.message
+  // A note for the user doesn't reach the model.
+  if (prompt.parts.every((part) => part.type === "text" && part.ignored)) return
+  const identity = await client.status().catch(() => undefined)
+  if (!identity?.userID) return
+  const conversation = { userID: identity.userID, sessionID }
+  try {
+    if (editsIn(await conversationRecord(client, KIND, conversation).read()).length === 0) return
+    let rejected: JsonRecord[] = []
+    await update(client, conversation, async (edits) => {
+      const decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
+      rejected = decided.filter(({ status }) => status === "rejected")
+      return edits.filter(({ id }) => !decided.some((edit) => edit["id"] === id))
+    })
+    if (rejected.length === 0) return
+    const text = `<system-reminder>The user has rejected these edits that you proposed: ${describeEdits(rejected)}</system-reminder>`
+    prompt.parts = [
+      ...prompt.parts,
+      { id: generateID("part"), sessionID, messageID, type: "text", text, synthetic: true }
+    ]
+  } catch (error) {
+    logFailure(error)
+  }
+}
+
+const logFailure = (error: unknown) => console.warn("The user's decisions on proposed edits are not known", error)
+
+const editsIn = (record: JsonRecord): ProposedEdit[] =>
+  recordsOf(record["edits"]).map(({ id, projectID }) => ({ id: String(id), projectID: String(projectID) }))
+
+function update(
+  client: QuorvelClient,
+  conversation: Conversation,
+  change: (edits: ProposedEdit[]) => Promise<ProposedEdit[]>
+) {
+  const record = conversationRecord(client, KIND, conversation)
+  const lock = `${conversationPath(client, KIND, conversation)}.lock`
+  const busyError = () => new Error("The list of proposed edits is in use")
+  return withLock(lock, { waitMs: TIMEOUT_MS, busyError }, async () =>
+    record.write({ edits: (await change(editsIn(await record.read()))).slice(-MAX_EDITS) })
+  )
+}
+
+async function readEdits(client: QuorvelClient, userID: string, edits: readonly ProposedEdit[]) {
+  const signal = AbortSignal.timeout(TIMEOUT_MS)
+  const requests = [...Map.groupBy(edits, ({ projectID }) => projectID)].flatMap(([projectID, ofProject]) =>
+    Array.from({ length: Math.ceil(ofProject.length / MAX_IDS) }, async (_, index) => {
+      const edit_ids = ofProject.slice(index * MAX_IDS, (index + 1) * MAX_IDS).map(({ id }) => id)
+      const operations = [
+        { operation: "read_latex_pending_edits", arguments: { edit_ids, include_resolved: true } }
+      ] as const
+      const answer = await client.latexNativeExecute(
+        projectID,
+        { request_id: randomUUID(), operations },
+        { userID, signal }
+      )
+      // The project may have been deleted.
+      if (answer["ok"] !== true) return edit_ids.map((id): JsonRecord => ({ id, status: "unknown" }))
+      return recordsOf(answer["results"]).flatMap(({ result }) => recordsOf(recordOf(result)["edits"]))
+    })
+  )
+  return (await Promise.all(requests)).flat()
+}
+
+function describeEdits(edits: readonly JsonRecord[]) {
+  const others = edits.length - MAX_QUOTES
+  return [...edits.slice(0, MAX_QUOTES).map(describeEdit), ...(others > 0 ? [`${others} others`] : [])].join("; ")
+}
+
+function describeEdit({ path, old_text, new_text }: JsonRecord) {
+  const [kind, text] = new_text ? ["", textOf(new_text)] : ["the deletion of ", textOf(old_text)]
+  const line = (text ?? "").trim().replace(/\s+/g, " ")
+  const quote = line.length > QUOTED_LENGTH ? `${cutText(line, QUOTED_LENGTH)}…` : line
+  return `${kind}"${quote}" in ${path}`
+}

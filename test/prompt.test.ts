@@ -1,11 +1,12 @@
 // What a prompt can contain, and how the server refuses invalid ones.
 
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import type { Session } from "#common/session.ts"
-import { textOf } from "#test/server.ts"
+import { textOf, withServer } from "#test/server.ts"
 import { failureOf, sentMessages, until, withSession } from "#test/with-session.ts"
 
 const words = (text: string) => ({ type: "text", text })
@@ -114,3 +115,27 @@ it.live(
     assert.include(textOf(questions[2]!), `A plan file exists at ${planFile()}.`)
   })
 )
+
+it.live("later requests begin with what was sent before: after a plan, and when an MCP server connects late", () => {
+  const environment = { PIDS: join(mkdtempSync(join(tmpdir(), "late-")), "pids") }
+  const command = [process.execPath, fileURLToPath(new URL("stand-in/mcp-local.ts", import.meta.url)), "late"]
+  return withServer({ config: { mcp: { lab: { type: "local", command, environment } } } }, async (server, model) => {
+    const session = await server.session()
+    const prompt = (agent: string) => {
+      model.say("好。")
+      return server.request("POST", `/session/${session.id}/message`, { agent, parts: [words(agent)] })
+    }
+    for (const agent of ["plan", "plan", "build", "build"]) await prompt(agent)
+    writeFileSync(`${environment.PIDS}-go`, "")
+    await server.request("GET", "/mcp")
+    await prompt("build")
+
+    const bodies = model.requests.map(({ body }) => body)
+    for (const [index, { messages }] of bodies.slice(0, -1).entries())
+      assert.deepStrictEqual(bodies[index + 1].messages.slice(0, messages.length), messages)
+    assert.lengthOf(sentMessages(model).match(/mode has changed from plan to build/g)!, 1)
+    const [{ tools: before }, { tools: after }] = bodies.slice(-2)
+    assert.deepStrictEqual(after.slice(0, before.length), before)
+    assert.isAbove(after.length, before.length)
+  })
+})

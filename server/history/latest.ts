@@ -47,7 +47,7 @@ const isTask = (part: Part): part is CompactionPart | SubtaskPart =>
   part.type === "compaction" || part.type === "subtask"
 
 /** Whether the message is a note for the user that needs no answer. */
-const isInterjection = (parts: readonly Part[]) =>
+export const isInterjection = (parts: readonly Part[]) =>
   parts.length > 0 &&
   parts.every(
     (part) => part.type === "text" && part.ignored === true && part.metadata?.["quorvel_scholar_interjection"] === true

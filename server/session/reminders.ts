@@ -1,4 +1,4 @@
-// Adds notes to the user's newest message that remind an agent of its mode: planning, or acting after a plan.
+// Adds notes to the user's messages that remind an agent of its mode: planning, or acting after a plan.
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -6,6 +6,7 @@ import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
 import type { StoredMessage, TextPart } from "#common/message.ts"
 import type { Session as SessionRecord } from "#common/session.ts"
+import { isInterjection, isNewer } from "#server/history/latest.ts"
 import { plan } from "#server/history/plan.ts"
 import { Session } from "#server/history/session/session.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -22,7 +23,7 @@ interface Input {
 export class SessionReminders extends Context.Service<
   SessionReminders,
   {
-    /** Returns the history with the reminder that this step needs. Only the experimental plan mode stores it. */
+    /** Returns the history with its reminders. Only the experimental plan mode stores them. */
     readonly apply: (input: Input) => Effect.Effect<readonly StoredMessage[]>
   }
 >()("@kestrune/SessionReminders") {
@@ -41,15 +42,15 @@ function* make() {
 
   const apply = Effect.fn("SessionReminders.apply")(function* (input: Input) {
     const { messages } = input
+    if (!experimentalPlanMode) return withReminders(messages)
     const index = messages.findLastIndex(({ info }) => info.role === "user")
     const user = messages[index]
     if (user === undefined) return messages
-    const text = experimentalPlanMode ? yield* modeChangeReminder(input) : stepReminder(input)
+    const text = yield* modeChangeReminder(input)
     if (text === undefined) return messages
 
-    const { id: messageID, sessionID } = user.info
-    const part: TextPart = { id: generateID("part"), sessionID, messageID, type: "text", text, synthetic: true }
-    if (experimentalPlanMode) yield* sessions.updatePart(part)
+    const part = reminderPart(user, text)
+    yield* sessions.updatePart(part)
     return messages.with(index, { ...user, parts: [...user.parts, part] })
   })
 
@@ -62,7 +63,8 @@ function* make() {
     const exists = yield* Effect.orElseSucceed(fs.exists(path), () => false)
     if (!isPlanning) {
       const hint = `A plan file exists at ${path}. You should execute on the plan defined within it`
-      return exists ? `${BUILD_SWITCH}\n\n${hint}` : BUILD_SWITCH
+      const reminder = planModeEnded(agent.name)
+      return exists ? `${reminder}\n\n${hint}` : reminder
     }
     if (!exists) yield* Effect.orDie(fs.ensureDir(dirname(path)))
     return planModeReminder(
@@ -75,11 +77,35 @@ function* make() {
   return SessionReminders.of({ apply })
 }
 
-function stepReminder({ messages, agent }: Input) {
-  if (agent.name === "plan") return PLAN_REMINDER
-  const hasPlanned = messages.some(({ info }) => info.role === "assistant" && info.agent === "plan")
-  return agent.name === "build" && hasPlanned ? BUILD_SWITCH : undefined
+/**
+ * Each prompt names the agent that answers it, so its reminder is the same in all later requests. Otherwise, providers
+ * wouldn't find the conversation in their prompt cache.
+ */
+function withReminders(history: readonly StoredMessage[]) {
+  const reminders = new Map<string, string>()
+  let isPlanning = false
+  // A summary and its request are placed before older prompts.
+  for (const { info, parts } of history.toSorted((one, other) => (isNewer(one.info, other.info) ? 1 : -1))) {
+    if (info.role !== "user" || isInterjection(parts)) continue
+    const wasPlanning = isPlanning
+    isPlanning = info.agent === "plan"
+    if (isPlanning) reminders.set(info.id, PLAN_REMINDER)
+    else if (wasPlanning) reminders.set(info.id, planModeEnded(info.agent))
+  }
+  return history.map((message) => {
+    const text = reminders.get(message.info.id)
+    return text === undefined ? message : { ...message, parts: [...message.parts, reminderPart(message, text)] }
+  })
 }
+
+const reminderPart = ({ info: { id: messageID, sessionID } }: StoredMessage, text: string): TextPart => ({
+  id: generateID("part"),
+  sessionID,
+  messageID,
+  type: "text",
+  text,
+  synthetic: true
+})
 
 const PLAN_REMINDER = `<system-reminder>
 # Plan mode
@@ -97,10 +123,9 @@ You may ask questions at any point. Make no large assumptions about what the use
 The user does not want anything carried out yet. Make no edits, use no tool that is not read-only (no changes of configuration, no commits), and change nothing on the system. This supersedes any other instruction.
 </system-reminder>`
 
-const BUILD_SWITCH = `<system-reminder>
-Your operational mode has changed from plan to build.
-You are no longer in read-only mode.
-You may change files, run shell commands and use all of your tools.
+const planModeEnded = (agent: string) => `<system-reminder>
+Your operational mode has changed from plan to ${agent}.
+The restrictions of plan mode no longer apply. You may use all of your tools, also to change files and run commands.
 </system-reminder>`
 
 const planModeReminder = (planInfo: string) => `<system-reminder>

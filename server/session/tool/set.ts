@@ -126,8 +126,12 @@ export const makeToolSet = Effect.gen(function* () {
       permission: session.permission ?? [],
       switches: latest(input.messages).user?.tools
     }
+    const ownTools = yield* registry.tools(caller)
+    const ownIDs = ownTools.map(({ id }) => id)
+    // They come last, because everything behind a tool that is new has to be sent again without the prompt cache.
+    const outsideTools = (yield* mcpTools).filter(({ id }) => !ownIDs.includes(id))
     const tools: Record<string, LocalTool> = {}
-    for (const tool of [...(yield* mcpTools), ...(yield* registry.tools(caller)), ...(input.additionalTools ?? [])]) {
+    for (const tool of [...ownTools, ...outsideTools, ...(input.additionalTools ?? [])]) {
       tools[tool.id] = {
         description: tool.description,
         inputSchema: fromTool(tool),

@@ -102,7 +102,10 @@ it.live("a turn with any kind of broken answer ends, and says how", () =>
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
       [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],
       [
-        Array.from({ length: 20 }, (_, step) => ({ call: step % 2 ? "read" : "no such tool", with: {} })),
+        Array.from({ length: 20 }, (_, step) => ({
+          call: step % 2 ? "read" : `no such tool ${step}`,
+          with: { filePath: `没有${step}.tex` }
+        })),
         "tool-calls",
         "UnknownError"
       ],
@@ -124,17 +127,25 @@ it.live("the user is asked whether a model may go on that repeats the same call,
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
-    model.otherwise = () => ({ call: "glob", with: { pattern: "*.tex" } })
+    const calls = [
+      { call: "glob", with: { pattern: "*.tex" } },
+      { call: "read", with: { filePath: "没有.tex" } },
+      { call: "edit", with: '{"newString":"他说"好"。"}' }
+    ]
     yield* Effect.promise(async () => {
-      const turn = server.prompt(await server.session(), "改")
-      for (const reply of ["once", "reject"]) {
-        const [asked] = await waiting(server)
-        assert.strictEqual(asked!.permission, "doom_loop")
-        await server.request("POST", `/permission/${asked!.id}/reply`, { reply })
+      for (const call of calls) {
+        model.forget()
+        model.otherwise = () => call
+        const turn = server.prompt(await server.session(), "改")
+        for (const reply of ["once", "reject"]) {
+          const [asked] = await waiting(server)
+          assert.strictEqual(asked!.permission, "doom_loop")
+          await server.request("POST", `/permission/${asked!.id}/reply`, { reply })
+        }
+        await turn
+        assert.lengthOf(model.requests, 11)
       }
-      await turn
     })
-    assert.lengthOf(model.requests, 11)
   })
 )
 

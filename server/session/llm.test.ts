@@ -420,12 +420,19 @@ describe.each([
     const call = (call: string, args: unknown) => ({ call, with: args, id: "c" })
     const cases: readonly (readonly [what: string, reply: readonly ReplyItem[], name: string, outcome: object])[] = [
       ["with a capitalised name", [call("Read", { a: 1 })], "read", { a: 1 }],
-      ["of an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
+      ["of an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"$/ }],
+      ["with a similar name", [call("read_file", {})], "invalid", { error: /"read_file"\. Did you mean "read"\?/ }],
       [
         "with malformed arguments",
         [call("bash", '{"command": "echo')],
         "invalid",
-        { tool: "bash", error: /^Unterminated/ }
+        { tool: "bash", error: /^Unterminated.*after this text:\n\{"command": "echo$/ }
+      ],
+      [
+        "with a quotation mark that isn't escaped",
+        [call("bash", `{"command": "${"文".repeat(80)}他说"好"。"}`)],
+        "invalid",
+        { tool: "bash", error: /^Expected ',' .*:\n文{57}他说"\nand before this one:\n好"。"\}$/ }
       ],
       ["without arguments", [call("read", "")], "read", {}],
       [

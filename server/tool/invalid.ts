@@ -1,5 +1,6 @@
 import { Effect, Schema } from "effect"
 import { define } from "#server/tool/define.ts"
+import { similarity } from "#server/tool/edit/similarity.ts"
 
 const parameters = Schema.Struct({ tool: Schema.String, error: Schema.String })
 
@@ -17,3 +18,41 @@ export const InvalidTool = define(
       })
   })
 )
+
+/** Lower values would suggest a tool for another purpose, such as "webfetch" for "websearch". */
+const minSimilarity = 0.7
+
+/** Returns a sentence to append to the error, or nothing if no offered tool has a similar name. */
+export function suggestTool(name: string, offered: readonly string[]) {
+  const wanted = name.toLowerCase()
+  const similarityOf = (known: string) =>
+    wanted.startsWith(known) ? 1 : similarity(wanted, known.toLowerCase(), minSimilarity)
+  const [nearest] = offered
+    .map((known) => ({ known, share: similarityOf(known) }))
+    .filter(({ share }) => share > 0)
+    .toSorted((one, other) => other.share - one.share)
+  return nearest === undefined ? "" : `. Did you mean "${nearest.known}"?`
+}
+
+const quotedLength = 60
+
+/**
+ * Explains why these arguments can't be used. Those that aren't valid JSON arrive as a string. The place of the error is
+ * quoted, because the model doesn't get such arguments back.
+ */
+export function describeArgumentsError(input: unknown) {
+  const text = typeof input === "string" ? input : "{}"
+  try {
+    JSON.parse(text)
+    return "The arguments have to be one JSON object"
+  } catch (error) {
+    const { message } = error as Error
+    const position = / at position (\d+)/.exec(message)?.[1]
+    // Other messages quote the place themselves.
+    if (position === undefined) return message
+    const place = Number(position)
+    const before = text.slice(Math.max(place - quotedLength, 0), place).toWellFormed()
+    const after = text.slice(place, place + quotedLength).toWellFormed()
+    return `${message}, after this text:\n${before}${after && `\nand before this one:\n${after}`}`
+  }
+}

@@ -14,16 +14,17 @@ interface FinishedCall extends Call {
   readonly output: string
 }
 
-/** Returns the calls since the user's last prompt. Those that fail are counted by the loop. */
+/** Returns the calls since the user's last prompt. The output of one that has failed is its error. */
 export const finishedCalls = (history: readonly StoredMessage[]): readonly FinishedCall[] =>
   history
     .slice(history.findLastIndex(({ info }) => info.role === "user") + 1)
     .flatMap(({ parts }) => parts)
-    .flatMap((part) =>
-      part.type === "tool" && part.tool !== "invalid" && part.state.status === "completed"
-        ? [{ tool: part.tool, input: part.state.input, output: part.state.output }]
-        : []
-    )
+    .flatMap((part) => {
+      if (part.type !== "tool") return []
+      const { tool, state } = part
+      if (state.status === "error") return [{ tool, input: state.input, output: state.error }]
+      return state.status === "completed" ? [{ tool, input: state.input, output: state.output }] : []
+    })
 
 /** Whether the user should decide if this call is made once more. */
 export function isStuck(finished: readonly FinishedCall[], next: Call) {

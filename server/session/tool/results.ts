@@ -5,6 +5,7 @@ import { isRecord } from "#common/json.ts"
 import { fromProviderError } from "#server/llm/call-error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { type LocalTools, nativeTools, type Settlement, ToolRuntime } from "#server/llm/tool-runtime.ts"
+import { describeArgumentsError, suggestTool } from "#server/tool/invalid.ts"
 
 export type StepFinish = Extract<LLMEvent, { readonly type: "step-finish" }>
 type Call = Extract<LLMEvent, { readonly type: "tool-call" }>
@@ -117,19 +118,16 @@ function redirectInvalidCall(call: Call, tools: LocalTools, isCut = false): Call
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
   if (!Object.hasOwn(tools, "invalid")) return call
-  const error = name === undefined ? `There is no tool "${call.name}"` : argumentsError(call.input, isCut)
+  const offered = Object.keys(tools).filter((name) => name !== "invalid")
+  const error =
+    name === undefined
+      ? `There is no tool "${call.name}"${suggestTool(call.name, offered)}`
+      : argumentsError(call.input, isCut)
   return { ...call, name: "invalid", input: { tool: call.name, error } }
 }
 
-/** Returns the error message for invalid arguments. Arguments that aren't valid JSON arrive as a string. */
-function argumentsError(input: unknown, isCut: boolean) {
-  try {
-    if (typeof input === "string") JSON.parse(input)
-    return "The arguments have to be one JSON object"
-  } catch (error) {
-    // If it were told about a missing quotation mark, a model would send the same long text again.
-    return isCut
-      ? "The answer reached its length limit in the arguments. Use several shorter calls"
-      : (error as Error).message
-  }
-}
+/** If it were told about a missing quotation mark, a model would send the same long text again. */
+const argumentsError = (input: unknown, isCut: boolean) =>
+  isCut && typeof input === "string"
+    ? "The answer reached its length limit in the arguments. Use several shorter calls"
+    : describeArgumentsError(input)

@@ -8,6 +8,7 @@ import type { ToolDefinition } from "#server/llm/request.ts"
 import { ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { describeArgumentsError, suggestTool } from "#server/tool/invalid.ts"
 import { ApplicationTools } from "#server/tool/v2/application-tools.ts"
 import { type StorageError, ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { type InvalidToolNameError, register, type Registration, type ToolSet } from "#server/tool/v2/registration.ts"
@@ -78,8 +79,14 @@ function* make() {
     { call, ...caller }: ModelCall
   ): Effect.fn.Return<SettledCall, StorageError | Error> {
     const registration = advertised.get(call.name)
-    if (registration === undefined) return errorResult(`Unknown tool: ${call.name}`)
+    if (registration === undefined) {
+      return errorResult(`Unknown tool: ${call.name}${suggestTool(call.name, [...advertised.keys()])}`)
+    }
     if (currentTools().get(call.name) !== registration) return errorResult(`Stale tool call: ${call.name}`)
+
+    if (typeof call.input === "string") {
+      return errorResult(`Invalid tool input: ${describeArgumentsError(call.input)}`)
+    }
 
     const context = { ...caller, toolCallID: call.id }
     const settled = yield* Effect.result(ToolV2.behaviourOf(registration.tool).settle(call.input, context))

@@ -1,7 +1,8 @@
 // What the model has done since the user's last prompt, and whether it is getting anywhere.
 
 import { Effect } from "effect"
-import type { AssistantMessage, SessionMessage } from "#common/v2/message.ts"
+import { isRecord } from "#common/json.ts"
+import type { AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
 import { shouldAskAgain } from "#server/session/loop/final-answer.ts"
 import { isStuck } from "#server/session/tool/repetition.ts"
 import { assertPermission } from "#server/tool/v2/call.ts"
@@ -18,6 +19,9 @@ const answersIn = (messages: readonly SessionMessage[]) =>
 export const isCutShort = (messages: readonly SessionMessage[], newest: AssistantMessage) =>
   shouldAskAgain([...answersIn(messages), newest].map(({ content: parts, ...answer }) => ({ ...answer, parts })))
 
+const resultOf = (state: Extract<ToolItem["state"], { readonly status: "completed" | "error" }>) =>
+  state.status === "error" ? state.error : state.content
+
 /** Asks the user if the model repeats a call although nothing new comes of it. */
 export const askAboutRepetition = Effect.fnUntraced(function* (
   permission: PermissionV2["Service"],
@@ -28,11 +32,12 @@ export const askAboutRepetition = Effect.fnUntraced(function* (
   const finished = answersIn(messages)
     .flatMap(({ content }) => content)
     .flatMap((item) =>
-      item.type === "tool" && item.state.status === "completed"
-        ? [{ tool: item.name, input: item.state.input, output: JSON.stringify(item.state.content) }]
+      item.type === "tool" && (item.state.status === "completed" || item.state.status === "error")
+        ? [{ tool: item.name, input: item.state.input, output: JSON.stringify(resultOf(item.state)) }]
         : []
     )
-  if (!isStuck(finished, call)) return
+  // Malformed arguments are stored as an empty object.
+  if (!isStuck(finished, { tool: call.tool, input: isRecord(call.input) ? call.input : {} })) return
   const { tool } = call
   yield* assertPermission(context, permission, {
     action: "doom_loop",

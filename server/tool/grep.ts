@@ -4,6 +4,8 @@ import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
 import { documentType } from "#common/document/format.ts"
 import type { FileMatch } from "#common/file.ts"
+import { HEADING_PATTERN } from "#server/project/document/lines.ts"
+import { grepWithCommands } from "#server/project/ripgrep/literal.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -11,6 +13,7 @@ import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import { sortNewestFirst } from "#server/tool/file/sort-newest-first.ts"
+import { isSavedOutput } from "#server/tool/saved-output.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched: read those. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
@@ -55,15 +58,15 @@ export const GrepTool = define(
         const { canSeeContent: accept } = yield* disclosureIn(context, place.cwd)
         // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
         const refuseIfHidden = refuseHidden(context, target)
-        const matches = yield* ripgrep
-          .grep({ ...place, pattern, ...(include && { include }), limit, accept })
-          .pipe(Effect.tapError(() => refuseIfHidden))
+        const { matches, isLiteral } = yield* grepWithCommands(pattern, (one) =>
+          ripgrep.grep({ ...place, pattern: one, ...(include && { include }), limit, accept })
+        ).pipe(Effect.tapError(() => refuseIfHidden))
         const truncated = matches.length === limit
         const metadata = { matches: matches.length, truncated }
         if (matches.length === 0) {
           yield* refuseIfHidden
           const mayBeDocument = (isFolder && !include) || documentType(include || target) !== undefined
-          const note = mayBeDocument ? ". PDF and Office files were not searched: read them." : ""
+          const note = mayBeDocument ? `. ${documentNote}` : ""
           return { title: pattern, output: `No files found${note}`, metadata }
         }
 
@@ -72,8 +75,12 @@ export const GrepTool = define(
         // Showing a line of a file needs the permission to read it.
         yield* askToRead(context, files, args)
 
-        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(formatMatch)].join("\n"))
-        const head = `Found ${matches.length} matches${truncated ? " (more matches available)" : ""}`
+        const groups = yield* Effect.forEach(files, (file) =>
+          Effect.map(findHeadings(ripgrep, file), (headings) =>
+            [`${file}:`, ...byFile.get(file)!.map((match) => formatMatch(match, headings))].join("\n")
+          )
+        )
+        const head = `${countMatches(matches, isLiteral)}${truncated ? " (more matches available)" : ""}`
         const notice = truncated ? ["(Results truncated. Consider using a more specific path or pattern.)"] : []
         return { title: pattern, output: `${head}\n${[...groups, ...notice].join("\n\n")}`, metadata }
       })
@@ -81,7 +88,22 @@ export const GrepTool = define(
   })
 )
 
-export const formatMatch = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
+const documentNote =
+  "PDF and Office files were not searched: read them. Of a long one, read only line 1 (limit 1): you are told in which file grep can search all of its text."
+
+export const countMatches = ({ length }: readonly FileMatch[], isLiteral: boolean) =>
+  `Found ${length} matches${isLiteral ? ", taking backslashes literally, as the regular expression matches nothing" : ""}`
+
+/** Returns the lines at which the pages, slides or sheets begin, if the file is the saved text of a document. */
+export const findHeadings = (ripgrep: Ripgrep["Service"], path: string) =>
+  isSavedOutput(path)
+    ? ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern: HEADING_PATTERN, limit: Infinity })
+    : Effect.succeed([])
+
+export function formatMatch(match: FileMatch, headings: readonly FileMatch[]) {
+  const heading = headings.findLast(({ line }) => line <= match.line)
+  return `  Line ${match.line}${heading ? ` ${heading.text}` : ""}: ${excerpt(match)}`
+}
 
 const maxLineLength = 500
 

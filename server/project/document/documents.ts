@@ -1,6 +1,7 @@
 // Reads the text of PDF and office files for the agent.
 
-import { join } from "node:path"
+import { utimes } from "node:fs/promises"
+import { basename, join } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema, Semaphore } from "effect"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import type { DocumentFormat } from "#common/document/format.ts"
@@ -37,6 +38,10 @@ export class Documents extends Context.Service<
   })
 }
 
+/** Whether the file contains the text of a spreadsheet. */
+export const isSheetText = (path: string) =>
+  basename(path).startsWith(`${prefixes.tool}_${"sheets" satisfies DocumentFormat}_`)
+
 /** In the build, the worker is a bundle beside the server's. */
 const WORKER = import.meta.url.endsWith(".ts") ? "./worker.ts" : "./document-worker.mjs"
 /** The names under which the reader recognises the formats. It detects by itself whether a file is an old one. */
@@ -72,10 +77,11 @@ function* make() {
 
   return Documents.of({
     textFile: Effect.fn("Documents.textFile")(function* ({ name, format }, bytes) {
-      // Named like the long output of tools, which the agent may read without asking, and which is deleted after a week.
+      // Named like the long output of tools, which the agent may read without asking, and which is deleted a week after
+      // it was last written or touched here.
       const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${Hash.fast(bytes)}`)
       const saving = Effect.flatMap(isSaved(path), (isAlreadySaved) =>
-        isAlreadySaved ? Effect.void : oneAtATime.withPermit(save(path, format, bytes))
+        isAlreadySaved ? touch(path) : oneAtATime.withPermit(save(path, format, bytes))
       )
       yield* Effect.mapError(saving, (error) =>
         typeof error === "string"
@@ -86,6 +92,8 @@ function* make() {
     })
   })
 }
+
+const touch = (path: string) => Effect.promise(() => utimes(path, new Date(), new Date()).catch(() => {}))
 
 const REASONS: Record<DocumentFlaw, string> = {
   locked: "It has a password, which the user would have to remove.",

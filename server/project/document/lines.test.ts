@@ -17,9 +17,12 @@ test("the first line names the pages of a PDF that are scans", () => {
   expect(first).toContain("No text, but pictures or a scan: pages 2-3, 5.")
 })
 
-test("the first line of a workbook tells where each sheet begins", () => {
-  const pages = ["数据", "汇总", "说明"].map((title, index) => ({ title, text: "行\n".repeat(index + 1).trim() }))
+test("the first line of a workbook tells where each sheet begins, and how large it is", () => {
+  const sheets = { 数据: '姓名\t备注\n王\t"两\n行"', 汇总: "甲\n乙", 说明: "丙" }
+  const pages = Object.entries(sheets).map(([title, text]) => ({ title, text }))
   const lines = linesOf("问卷.xlsx", { pages, scanned: [] }).split("\n")
-  expect(lines[0]).toContain("Sheets: 数据 (line 3), 汇总 (line 6), 说明 (line 10).")
-  expect([lines[2], lines[5], lines[9]]).toEqual(["[Sheet 1: 数据]", "[Sheet 2: 汇总]", "[Sheet 3: 说明]"])
+  expect(lines[0]).toContain(
+    "Sheets: 数据 (line 3, rows: 2, columns: 2), 汇总 (line 8, rows: 2, columns: 1), 说明 (line 12, rows: 1, columns: 1)."
+  )
+  expect([lines[2], lines[7], lines[11]]).toEqual(["[Sheet 1: 数据]", "[Sheet 2: 汇总]", "[Sheet 3: 说明]"])
 })

@@ -25,8 +25,8 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
-    // The model gets only the beginning of a long table, and wouldn't know of the sheets behind it.
-    ...(format === "sheets" && pages.length > 1 ? [`Sheets: ${placesOf(pages, texts)}.`] : [])
+    // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
+    ...(format === "sheets" ? [`Sheets: ${placesOf(pages, texts)}.`] : [])
   ]
   return `${notes.join(" ")}\n\n${text}\n`
 }
@@ -34,13 +34,23 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
 function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
   let line = 3
   return pages
-    .map(({ title }, index) => {
-      const place = `${title} (line ${line})`
+    .map(({ title, text }, index) => {
+      const place = `${title} (line ${line}, ${sizeOf(text)})`
       line += texts[index]!.split("\n").length + 1
       return place
     })
     .join(", ")
 }
+
+function sizeOf(sheet: string) {
+  // Cells with line breaks or tabs are in quotes.
+  const rows = sheet.replace(/"[^"]*"/g, "x").split("\n")
+  const columns = rows.reduce((most, row) => Math.max(most, row.trimEnd().split("\t").length), 0)
+  return `rows: ${rows.length}, columns: ${columns}`
+}
+
+/** Matches the line that begins a page, slide or sheet. */
+export const HEADING_PATTERN = "^\\[(Page|Slide|Sheet) \\d+(: .*)?\\]$"
 
 function withHeading(format: DocumentFormat, { title, text }: DocumentPage, number: number) {
   if (format === "word") return text

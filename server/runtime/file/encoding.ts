@@ -4,7 +4,7 @@ import { isAscii } from "node:buffer"
 
 export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030" | "big5" | "windows-1252"
 
-interface Guess {
+export interface Guess {
   readonly encoding: Encoding
   /** Set if other encodings are as likely, or this one is a bad match. Text written in it may be unreadable. */
   readonly isDoubtful?: boolean

@@ -8,12 +8,15 @@ import { makeSniffer } from "#server/runtime/file/encoding.ts"
 export const MAX_LINE_LENGTH = 2000
 export const MAX_BYTES = 50 * 1024
 export const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
+/** The lines of larger files aren't counted, unless the window is behind this place. */
+const maxCountedBytes = 256 * 1024 ** 2
 
 export interface LineWindow {
   readonly raw: readonly string[]
-  /** The number of lines read so far: all lines of the file, unless `cut`. */
+  /** The number of lines in the file, or of those read so far if it is too large to count them. */
   readonly count: number
-  /** Reading stopped because the next line would exceed the size limit. */
+  readonly isCounted: boolean
+  /** The window ends early, because the next line would exceed the size limit. */
   readonly cut: boolean
   /** The file has more lines after the window. */
   readonly more: boolean
@@ -36,12 +39,15 @@ export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYT
   let decoder: TextDecoder | undefined
   let count = 0
   let bytes = 0
+  let readBytes = 0
   let cut = false
+  let isCounted = true
   /** The bytes so far of the current line. */
   let currentLine = Buffer.alloc(0)
   let hasCurrentLine = false
 
-  const isWanted = () => count + 1 >= offset && raw.length < limit
+  const isWanted = () => count + 1 >= offset && raw.length < limit && !cut
+  const hasMore = () => cut || count >= offset + raw.length
 
   const endLine = () => {
     if (isWanted()) {
@@ -72,8 +78,9 @@ export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYT
     /** Returns false once no more bytes are needed. */
     add: (chunk: Uint8Array) => {
       sniffer.add(chunk)
+      readBytes += chunk.length
       let start = 0
-      while (start < chunk.length && !cut) {
+      while (start < chunk.length) {
         const found = chunk.indexOf(lineFeed, start)
         const end = found < 0 ? chunk.length : found
         if (isWanted() && currentLine.length < maxRawLength) {
@@ -83,12 +90,14 @@ export function makeLineReader(offset: number, limit: number, maxBytes = MAX_BYT
         if (found >= 0) endLine()
         start = end + 1
       }
-      return !cut
+      isCounted = readBytes < maxCountedBytes || isWanted() || !hasMore()
+      return isCounted
     },
     end: (): LineWindow => {
-      if (hasCurrentLine && !cut) endLine()
-      return { raw, count, cut, more: cut || count >= offset + raw.length, shortened }
-    }
+      if (hasCurrentLine) endLine()
+      return { raw, count, isCounted, cut, more: hasMore(), shortened }
+    },
+    guessEncoding: sniffer.guess
   }
 }
 
@@ -106,15 +115,23 @@ export function completeLines({ raw, more, shortened }: LineWindow, offset: numb
 }
 
 /** The numbered lines, and a note about the rest of the file. */
-export function numberLines({ raw, count, cut, more }: LineWindow, offset: number) {
+export function numberLines(window: LineWindow, offset: number, textPath?: string) {
+  const { raw, count, cut, more } = window
   if (count === 0) return ["The file is empty."]
   const next = offset + raw.length
-  const shown = `lines ${offset} to ${next - 1}`
-  const rest = cut
-    ? `These are ${shown}, as many as fit into ${MAX_BYTES_LABEL}. Go on with offset ${next}.`
-    : `These are ${shown} of ${count}. Go on with offset ${next}.`
+  const shown = `lines ${offset} to ${next - 1} of ${countLines(window)}`
+  const reason = cut ? `, as many as fit into ${MAX_BYTES_LABEL}` : ""
   return [
     raw.map((line, index) => `${offset + index}: ${line}`).join("\n"),
-    `(${more ? rest : `End of the file, which has ${count} lines.`})`
+    more
+      ? `(These are ${shown}${reason}. ${howToGoOn(next, textPath)})`
+      : `(End of the file, which has ${count} lines.)`
   ]
 }
+
+export const countLines = ({ count, isCounted }: Pick<LineWindow, "count" | "isCounted">) =>
+  isCounted ? `${count}` : `at least ${count}`
+
+/** `textPath` is the file with the text of a document, if it is one. */
+export const howToGoOn = (next: number, textPath?: string) =>
+  `Go on with offset ${next}${textPath === undefined ? "" : `, or search with grep in ${textPath}, which holds all lines`}.`

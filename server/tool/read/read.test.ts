@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
+import { utils, write } from "@e965/xlsx"
 import { assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit } from "effect"
 import { encode, newFile } from "#server/tool/file/text.ts"
@@ -24,7 +25,7 @@ describe("lines", () => {
     return lines.end()
   }
 
-  it.each<[string, Parameters<typeof window>, Omit<ReturnType<typeof window>, "shortened">]>([
+  it.each<[string, Parameters<typeof window>, Omit<ReturnType<typeof window>, "shortened" | "isCounted">]>([
     ["a line feed at the end adds no line", ["foo\n"], { raw: ["foo"], count: 1, cut: false, more: false }],
     ["the last line may lack a line feed", ["a\r\n\nb"], { raw: ["a", "", "b"], count: 3, cut: false, more: false }],
     [
@@ -46,12 +47,15 @@ describe("lines", () => {
       { raw: ["论文", "结论"], count: 2, cut: false, more: false }
     ]
   ])("%s", (_, input, expected) => {
-    assert.deepStrictEqual(window(...input), { ...expected, shortened: [] })
+    assert.deepStrictEqual(window(...input), { ...expected, isCounted: true, shortened: [] })
   })
 
   it("stop at the last line that fits into 50 KB", () => {
     const { raw, ...rest } = window(`${"x".repeat(100)}\n`.repeat(3000))
-    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true, shortened: [] }])
+    assert.deepStrictEqual(
+      [raw.length, rest],
+      [506, { count: 3000, isCounted: true, cut: true, more: true, shortened: [] }]
+    )
   })
 
   it("are truncated between characters if they are too long", () => {
@@ -99,10 +103,10 @@ it.live.each([
     const text = `${"\\usepackage{ctex}\n".repeat(9000)}论文\n结论\n`
     const directory = folderWith({ "论文.tex": yield* encode(text, { ...newFile, ...format, lineEnding: "\r\n" }) })
     const { output, title, metadata, asks } = yield* read(directory, { filePath: "论文.tex", offset: 9000 })
-    assert.strictEqual(
-      output,
-      "9000: \\usepackage{ctex}\n9001: 论文\n9002: 结论\n\n(End of the file, which has 9002 lines.)"
-    )
+    const [lines, end, encoding = ""] = output.split("\n\n")
+    assert.strictEqual(lines, "9000: \\usepackage{ctex}\n9001: 论文\n9002: 结论")
+    assert.strictEqual(end, "(End of the file, which has 9002 lines.)")
+    assert.include(encoding, format.encoding === "utf-8" ? "" : `encoded in ${format.encoding.toUpperCase()}`)
     assert.deepStrictEqual([title, asks[0]?.patterns], ["论文.tex", ["论文.tex"]])
     assert.deepStrictEqual(metadata["display"], {
       type: "file",
@@ -120,6 +124,32 @@ it.live("tells the model the next offset, and reports an offset beyond the end",
     assert.strictEqual(output, "1: 1\n2: 2\n\n(These are lines 1 to 2 of 3. Go on with offset 3.)")
     assert.strictEqual((yield* read(directory, { filePath: "empty" })).output, "The file is empty.")
     assert.include(yield* errorOf(read(directory, { filePath: "a.txt", offset: 4 })), "beyond the end")
+  })
+)
+
+it.live("shows the first rows of a long table, unless others are asked for", () =>
+  Effect.gen(function* () {
+    const rows = Array.from({ length: 4000 }, (_, index) => [`S${index}`, "大一", 3, 5])
+    const header = ["编号", "年级", "Q1", "Q2"]
+    const sheet = utils.book_new(utils.aoa_to_sheet([header, ...rows]), "问卷")
+    const directory = folderWith({
+      "问卷.csv": [header, ...rows].join("\n"),
+      "宽表.csv": `${"x,".repeat(900)}\n`.repeat(100),
+      "短表.csv": "编号,年级\nS1,大一\n",
+      "问卷.xlsx": write(sheet, { type: "buffer", bookType: "xlsx" })
+    })
+    const output = (args: object) => Effect.map(read(directory, args), (result) => result.output)
+    const csv = yield* output({ filePath: "问卷.csv", offset: 1, limit: 2000 })
+    assert.match(
+      csv,
+      /^1: 编号,年级,Q1,Q2\n.*\n60: S58,大一,3,5\n\n\(These are lines 1 to 60 of 4001\..*run a program/s
+    )
+    const workbook = yield* output({ filePath: "问卷.xlsx" })
+    assert.include(workbook, "问卷 (line 3, rows: 4001, columns: 4)")
+    assert.match(workbook, /\n60: S55\t大一\t3\t5\n\n.*run a program/s)
+    assert.isBelow((yield* output({ filePath: "宽表.csv" })).length, 17_000)
+    assert.notInclude(yield* output({ filePath: "短表.csv" }), "run a program")
+    assert.include(yield* output({ filePath: "问卷.csv", offset: 61 }), "\n2060: S2058,大一,3,5\n")
   })
 )
 
@@ -147,7 +177,11 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
     const [picture] = (yield* read(directory, { filePath: "figure.jpg" })).attachments ?? []
     const url = `data:image/png;base64,${png.toString("base64")}`
     assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
-    assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
+    // The second call asks for text, of which there is none.
+    for (const lines of [{}, { limit: 1 }]) {
+      const { attachments } = yield* read(directory, { filePath: "scan.pdf", ...lines })
+      assert.strictEqual(attachments?.[0]?.mime, "application/pdf")
+    }
     const video = yield* read(directory, { filePath: "talk.mp4" })
     assert.include(video.output, "handed to the user's preview")
     assert.propertyVal(video.metadata, "isUnseen", true)

@@ -5,6 +5,7 @@ import { Effect, Schema } from "effect"
 import type { DocumentFormat } from "#common/document/format.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
+import { attachedFile } from "#server/history/tool-result.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import { normalizeForSearch } from "#server/project/file/rank.ts"
@@ -18,14 +19,8 @@ import { fileKind } from "#server/tool/file/kind.ts"
 import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
-import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
-import {
-  completeLines,
-  type LineWindow,
-  MAX_BYTES_LABEL,
-  MAX_LINE_LENGTH,
-  numberLines
-} from "#server/tool/read/line-window.ts"
+import { readSample, type RequestedLines, requestedLines } from "#server/tool/read/file-lines.ts"
+import { completeLines, MAX_BYTES_LABEL, MAX_LINE_LENGTH, numberLines } from "#server/tool/read/line-window.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
@@ -36,10 +31,11 @@ const maxDocumentBytes = 200 * 1024 * 1024
 const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
 
 - You get up to ${DEFAULT_READ_LIMIT} lines from the beginning, ${MAX_BYTES_LABEL} at most. For others use offset and limit; read large parts rather than many small ones.
+- Of a long table (CSV, TSV, Excel) you get the first rows; for others use offset. Run a program to count or calculate.
 - Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, you get the text of a PDF file.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file.
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - Other documents, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
@@ -123,7 +119,7 @@ export const ReadTool = define(
       }
       const url = `data:${mime};base64,${Buffer.from(yield* fs.readFile(path)).toString("base64")}`
       return {
-        ...resultWithoutText(title, "The file is attached.", isUnseen),
+        ...resultWithoutText(title, attachedFile, isUnseen),
         attachments: [{ type: "file" as const, mime, url, filename: basename(path) }]
       }
     })
@@ -136,7 +132,7 @@ export const ReadTool = define(
       { offset: wanted, limit }: typeof parameters.Type
     ) {
       const offset = wanted || 1
-      const window = yield* withFileSystem(fileLines(file, sample, offset, limit || DEFAULT_READ_LIMIT))
+      const window = yield* withFileSystem(requestedLines(file, sample, { offset: wanted, limit }, DEFAULT_READ_LIMIT))
       if (offset > Math.max(window.count, 1)) {
         return yield* new ReadError({
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
@@ -148,14 +144,22 @@ export const ReadTool = define(
     const resultOf = Effect.fnUntraced(function* (
       path: string,
       title: string,
-      { window, offset }: { readonly window: LineWindow; readonly offset: number },
+      {
+        window,
+        offset,
+        textPath
+      }: { readonly window: RequestedLines; readonly offset: number; readonly textPath?: string },
       { messageID, messages }: ToolContext,
       metadata: JsonRecord
     ) {
       const files = yield* instructions.resolve({ file: path, messageID, messages })
       return {
         title,
-        output: [...numberLines(window, offset), ...files.map(instructionText)].join("\n\n"),
+        output: [
+          ...numberLines(window, offset, textPath),
+          ...window.notes.map((note) => `(${note})`),
+          ...files.map(instructionText)
+        ].join("\n\n"),
         metadata: { truncated: window.more, loaded: files.map((file) => file.path), ...metadata }
       }
     })
@@ -197,9 +201,9 @@ export const ReadTool = define(
     ) {
       if ((yield* fs.stat(path)).size > maxDocumentBytes)
         return yield* new ReadError({ message: `The text of ${path} can't be read. The file is larger than 200 MB.` })
-      const file = yield* documents.textFile({ name: path, format }, yield* fs.readFile(path))
-      const page = yield* readPage(path, file, yield* withFileSystem(readSample(file)), args)
-      return yield* resultOf(path, title, page, context, { display: noDisplay, isTextOnly: true })
+      const textPath = yield* documents.textFile({ name: path, format }, yield* fs.readFile(path))
+      const page = yield* readPage(path, textPath, yield* withFileSystem(readSample(textPath)), args)
+      return yield* resultOf(path, title, { ...page, textPath }, context, { display: noDisplay, isTextOnly: true })
     })
 
     return {
@@ -226,11 +230,14 @@ export const ReadTool = define(
         const kind = fileKind(path, sample)
         switch (kind.type) {
           case "media": {
-            const isUnseen = !mayShow(kind.mime === PDF_MIME ? "pdf" : "image", context)
+            const isPDF = kind.mime === PDF_MIME
+            const isUnseen = !mayShow(isPDF ? "pdf" : "image", context)
+            const media = readMedia(path, title, { mime: kind.mime, size, isUnseen })
+            if (!isPDF) return yield* media
+            const text = readDocument(path, title, "pdf", args, context)
             // The text of a large PDF can still be read in parts.
-            return kind.mime === PDF_MIME && (isUnseen || size > maxMediaBytes)
-              ? yield* readDocument(path, title, "pdf", args, context)
-              : yield* readMedia(path, title, { mime: kind.mime, size, isUnseen })
+            if (isUnseen || size > maxMediaBytes) return yield* text
+            return yield* isPartWanted(args) ? Effect.catchTag(text, "UnreadableDocumentError", () => media) : media
           }
           case "document":
             return yield* readDocument(path, title, kind.format, args, context)
@@ -245,6 +252,13 @@ export const ReadTool = define(
     }
   })
 )
+
+/**
+ * Whether the model wants a part of a PDF, which it gets as text: a long one has more pages than providers accept. Some
+ * models always send the defaults.
+ */
+export const isPartWanted = ({ offset = 1, limit }: Pick<typeof parameters.Type, "offset" | "limit">) =>
+  offset > 1 || (limit || DEFAULT_READ_LIMIT) < DEFAULT_READ_LIMIT
 
 /** Without a model, the file is attached to a prompt, and each request shows it as its model can take it. */
 const mayShow = (kind: "image" | "pdf", { extra }: ToolContext) => extra.model?.capabilities.input[kind] !== false

@@ -4,12 +4,13 @@ import { basename, dirname, isAbsolute, join, relative, resolve } from "node:pat
 import { Effect, Schema } from "effect"
 import { FileMatch } from "#common/file.ts"
 import { Search } from "#server/project/file/search.ts"
+import { grepWithCommands } from "#server/project/ripgrep/literal.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { formatMatch } from "#server/tool/grep.ts"
+import { countMatches, findHeadings, formatMatch } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
@@ -18,7 +19,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers; of a long line you get the part around the match. Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched. Narrow a search with a relative path, choose files with include, and bound the matches with limit. It also searches in the file that holds a tool's long output: give that file's absolute path.`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers; of a long line you get the part around the match. Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched. Narrow a search with a relative path, choose files with include, and bound the matches with limit. It also searches in the file that holds a tool's long output or a document's text: give that file's absolute path.`
 
 const input = Schema.Struct({
   pattern: Schema.String.annotate({ description: "Regex pattern to search for in file contents" }),
@@ -29,6 +30,13 @@ const input = Schema.Struct({
   limit: Schema.optionalKey(
     Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Maximum matches to return" })
   )
+})
+
+const output = Schema.Struct({
+  matches: Schema.Array(FileMatch),
+  /** The pages, slides or sheets if the searched file is the saved text of a document. */
+  headings: Schema.Array(FileMatch),
+  isLiteral: Schema.Boolean
 })
 
 /** More would not fit into a model's context, and every line of a data file may match. */
@@ -48,15 +56,20 @@ function* make() {
   const search = yield* Search
 
   const searchOutput = Effect.fnUntraced(function* (path: string, pattern: string, limit: number) {
-    const found = yield* ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern, limit })
+    const { matches, isLiteral } = yield* grepWithCommands(pattern, (one) =>
+      ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern: one, limit })
+    )
     const entry = { path: relative(directory, path), type: "file" as const }
-    return found.map((match) => ({ ...match, entry }))
+    const headings = matches.length > 0 ? yield* findHeadings(ripgrep, path) : []
+    return { matches: matches.map((match) => ({ ...match, entry })), headings, isLiteral }
   })
 
   return ToolV2.make({
     description,
     input,
-    output: Schema.Array(FileMatch),
+    output,
+    structured: Schema.Array(FileMatch),
+    toStructuredOutput: ({ output }) => output.matches,
     toModelOutput: ({ output }) => [{ type: "text", text: formatMatches(directory, output) }],
     execute: (args, context) =>
       Effect.gen(function* () {
@@ -71,12 +84,14 @@ function* make() {
         const isFolder = isOnOtherHost(directory, target) || (yield* fs.isDir(target))
         const isFile = !isFolder && (yield* fs.existsSafe(target))
         const rules = yield* fileRules(context, permission, directory)
-        if (!isFolder && (yield* rules.isDenied("read", target))) return []
+        if (!isFolder && (yield* rules.isDenied("read", target))) return nothing
         const folder = isFolder ? target : dirname(target)
         const { canSeeContent: accept, canSeeName } = yield* rules.disclosureIn(folder)
-        const found = search.grep({ ...args, path: isFile ? target : folder, limit, accept })
+        const found = grepWithCommands(pattern, (one) =>
+          search.grep({ ...args, pattern: one, path: isFile ? target : folder, limit, accept })
+        )
         // An error would reveal that a hidden folder exists.
-        const matches = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => [])
+        const { matches, isLiteral } = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => nothing)
         // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertPermission(context, permission, {
@@ -86,12 +101,14 @@ function* make() {
           metadata,
           root: directory
         })
-        return matches
+        return { matches, headings: [], isLiteral }
       }).pipe(withFailureMessage(`Unable to grep for ${args.pattern}`))
   })
 }
 
-function formatMatches(directory: string, matches: readonly FileMatch[]) {
+const nothing = { matches: [], headings: [], isLiteral: false }
+
+function formatMatches(directory: string, { matches, headings, isLiteral }: typeof output.Type) {
   if (matches.length === 0) return "No files found"
   const lines = matches.flatMap((match, index) => {
     const { path } = match.entry
@@ -99,9 +116,9 @@ function formatMatches(directory: string, matches: readonly FileMatch[]) {
     const isSameFile = before?.entry.path === path
     return [
       ...(isSameFile ? [] : [...(before === undefined ? [] : [""]), `${join(directory, path)}:`]),
-      formatMatch(match)
+      formatMatch(match, headings)
     ]
   })
   const rest = matches.length === maxMatches ? ["", "(There are more matches. Narrow the search.)"] : []
-  return [`Found ${matches.length} matches`, ...lines, ...rest].join("\n")
+  return [countMatches(matches, isLiteral), ...lines, ...rest].join("\n")
 }

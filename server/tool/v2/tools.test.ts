@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import sharp from "sharp"
 import type { SettledCall } from "#server/tool/v2/registry.ts"
 import { type LocationTools, withLocationTools } from "#test/location.ts"
+import { pptOf } from "#test/office.ts"
 import { folderWith } from "#test/tool.ts"
 
 const textOf = ({ result }: SettledCall) => String(result.value)
@@ -104,6 +105,18 @@ it.live("a long output is truncated once, and the file with the full output can 
         asks.map(({ action }) => action),
         "external_directory"
       )
+    })
+  )
+})
+
+it.live("finds LaTeX commands as they are written, and the slide of a line in a presentation", () => {
+  const directory = folderWith({ "a.tex": "\\cite{zhou2020}", "组会.ppt": pptOf([["组会"], ["下周计划"]]) })
+  return withLocationTools(directory, ({ call }) =>
+    Effect.gen(function* () {
+      assert.match(textOf(yield* call("grep", { pattern: "\\cite{zhou2020}" })), /^Found 1 matches, taking backslashes/)
+      const page = textOf(yield* call("read", { path: "组会.ppt", limit: 3 }))
+      const [, path] = /There are \d+ lines\. Go on .* search with grep in (.+), which/.exec(page) ?? []
+      assert.match(textOf(yield* call("grep", { pattern: "下周", path })), /^ {2}Line \d+ \[Slide 2\]: 下周计划$/m)
     })
   )
 })

@@ -11,9 +11,9 @@ import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
-import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
-import { completeLines } from "#server/tool/read/line-window.ts"
-import { DEFAULT_READ_LIMIT, maxMediaBytes } from "#server/tool/read/read.ts"
+import { readSample, requestedLines } from "#server/tool/read/file-lines.ts"
+import { completeLines, countLines, howToGoOn } from "#server/tool/read/line-window.ts"
+import { DEFAULT_READ_LIMIT, isPartWanted, maxMediaBytes } from "#server/tool/read/read.ts"
 
 const Positive = Schema.Int.check(Schema.isGreaterThan(0))
 
@@ -34,6 +34,10 @@ export const TextPage = Schema.Struct({
 export type TextPage = typeof TextPage.Type
 
 interface TextWindow extends TextPage {
+  /** Tells the model how to get the rest of the file. */
+  readonly rest?: string
+  /** What the model can't see in the lines. */
+  readonly notes: readonly string[]
   /** The lines that are not truncated. */
   readonly complete: readonly Lines[]
 }
@@ -47,6 +51,8 @@ interface PageInput {
   /** The first line or entry, counted from 1. */
   readonly offset?: number
   readonly limit?: number
+  /** The highest and the default `limit`. */
+  readonly maxLines?: number
 }
 
 /** An image or a PDF, which models can view. */
@@ -145,17 +151,23 @@ function* make() {
   const readText = Effect.fnUntraced(function* (
     path: string,
     sample: Uint8Array,
-    { offset = 1, limit = MAX_READ_LINES, maxBytes }: PageInput & { readonly maxBytes?: number }
+    { offset: requestedOffset, limit, maxLines = MAX_READ_LINES, maxBytes }: PageInput & { readonly maxBytes?: number },
+    textPath?: string
   ) {
-    const window = yield* withFileSystem(fileLines(path, sample, offset, Math.min(limit, MAX_READ_LINES), maxBytes))
+    const request = { offset: requestedOffset, limit: limit && Math.min(limit, maxLines) }
+    const window = yield* withFileSystem(requestedLines(path, sample, request, maxLines, maxBytes))
+    const offset = requestedOffset ?? 1
     if (offset > Math.max(window.count, 1)) return yield* new OffsetOutOfRangeError({ offset })
+    const next = offset + window.raw.length
+    const rest = `There are ${countLines(window)} lines. ${howToGoOn(next, textPath)}`
     return {
       type: "text-page" as const,
       content: window.raw.join("\n"),
       mime: "text/plain",
       offset,
       truncated: window.more,
-      ...(window.more && { next: offset + window.raw.length }),
+      ...(window.more && { next, rest }),
+      notes: window.notes,
       complete: completeLines(window, offset)
     }
   })
@@ -165,8 +177,9 @@ function* make() {
     { format, mime }: { readonly format: DocumentFormat; readonly mime: string },
     page: Parameters<typeof readText>[2]
   ) {
-    const file = yield* documents.textFile({ name: basename(path), format }, yield* fs.readFile(path))
-    return { ...(yield* readText(file, yield* withFileSystem(readSample(file)), page)), mime }
+    const textPath = yield* documents.textFile({ name: basename(path), format }, yield* fs.readFile(path))
+    const sample = yield* withFileSystem(readSample(textPath))
+    return { ...(yield* readText(textPath, sample, page, textPath)), mime }
   })
 
   return ReadToolFileSystem.of({
@@ -184,11 +197,16 @@ function* make() {
       const kind = fileKind(path, sample)
       if (kind.type === "text") return yield* readText(path, sample, page)
       if (kind.type === "media") {
+        const text = readDocument(path, { ...kind, format: "pdf" }, page)
         // The text of a large PDF can still be read in parts.
-        if (kind.mime === PDF_MIME && size > maxMediaBytes)
-          return yield* readDocument(path, { ...kind, format: "pdf" }, page)
+        if (kind.mime === PDF_MIME && size > maxMediaBytes) return yield* text
         if (size > maxMediaBytes) return yield* new MediaIngestLimitError({ resource, maximumBytes: maxMediaBytes })
-        return { type: "media", mime: kind.mime, name: basename(path), bytes: yield* fs.readFile(path) }
+        const media = Effect.map(fs.readFile(path), (bytes) => {
+          return { type: "media" as const, mime: kind.mime, name: basename(path), bytes }
+        })
+        return yield* kind.mime === PDF_MIME && isPartWanted(page)
+          ? Effect.catchTag(text, "UnreadableDocumentError", () => media)
+          : media
       }
       if (kind.type !== "document") return yield* new BinaryFileError({ resource })
       return yield* readDocument(path, kind, page)
@@ -196,7 +214,7 @@ function* make() {
 
     list: Effect.fn("ReadTool.list")(function* (
       path,
-      { offset = 1, limit = MAX_READ_LINES, accept = () => true } = {}
+      { offset = 1, maxLines = MAX_READ_LINES, limit = maxLines, accept = () => true } = {}
     ) {
       const folder = yield* fs.realPath(path)
       const names = (yield* fs.readDirectory(folder)).filter(accept)
@@ -205,7 +223,7 @@ function* make() {
       const entries = found
         .filter((entry) => entry !== undefined)
         .toSorted((one, other) => compare(one.type, other.type) || compare(one.path, other.path))
-      const end = offset - 1 + Math.min(limit, MAX_READ_LINES)
+      const end = offset - 1 + Math.min(limit, maxLines)
       const truncated = end < entries.length
       return { entries: entries.slice(offset - 1, end), truncated, ...(truncated && { next: end + 1 }) }
     })

@@ -6,6 +6,7 @@ import { skillFolderRule } from "#server/config/permission/rule.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
+import { attachedFile } from "#server/history/tool-result.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -31,8 +32,9 @@ const description = `Reads a file or lists a folder.
 
 - Relative paths resolve within the active Location. An absolute path outside of it needs an external_directory approval, except for the file that holds a tool's long output.
 - You get up to ${MAX_READ_LINES} lines or entries from the beginning. For others use offset and limit; read large parts rather than many small ones, and use grep to find a passage in a large file.
+- Of a long table (CSV, TSV, Excel) you get the first rows; for others use offset. Run a program to count or calculate.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, you get the text of a PDF file.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file.
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - The entries of a folder come one a line; those of folders end with a separator.
 - Read several files at once when you may need them all.`
@@ -49,11 +51,19 @@ const input = Schema.Struct({
   )
 })
 
-interface Page {
-  readonly offset: number
-  readonly limit: number
+type Lines = Omit<typeof input.Type, "path">
+
+interface Page extends Lines {
+  readonly maxLines: number
   readonly maxBytes: number
 }
+
+/** The last fields are only for the model. */
+const TextWindow = Schema.Struct({
+  ...TextPage.fields,
+  rest: Schema.optionalKey(Schema.String),
+  notes: Schema.Array(Schema.String)
+})
 
 const picture = { type: Schema.Literal("media"), mime: Schema.String, name: Schema.String }
 const Media = Schema.Struct(picture)
@@ -101,12 +111,13 @@ function* make() {
   })
 
   /** Limits the page so that it fits into the tool output together with the notice after it. */
-  const pageWithin = Effect.fnUntraced(function* ({
-    offset = 1,
-    limit = MAX_READ_LINES
-  }: Omit<typeof input.Type, "path">) {
+  const pageWithin = Effect.fnUntraced(function* (wanted: Lines) {
     const { maxLines, maxBytes } = yield* store.limits()
-    return { offset, limit: Math.min(limit, Math.max(maxLines - 2, 1)), maxBytes: Math.max(maxBytes, 16_384) - 200 }
+    return {
+      ...wanted,
+      maxLines: Math.min(MAX_READ_LINES, Math.max(maxLines - 2, 1)),
+      maxBytes: Math.max(maxBytes, 16_384) - 200
+    }
   })
 
   const readFile = Effect.fnUntraced(function* (
@@ -135,11 +146,11 @@ function* make() {
   return ToolV2.make({
     description,
     input,
-    output: Schema.Union([TextPage, ListPage, MediaWithData]),
+    output: Schema.Union([TextWindow, ListPage, MediaWithData]),
     structured: Schema.Union([TextPage, ListPage, Media]),
     toStructuredOutput: ({ output }) => ("data" in output ? Struct.omit(output, ["data"]) : output),
     toModelOutput: ({ output }) => {
-      if ("data" in output) return [{ type: "text", text: "The file is attached." }, output]
+      if ("data" in output) return [{ type: "text", text: attachedFile }, output]
       return [{ type: "text", text: toText(output) }]
     },
     execute: ({ path, ...wanted }, context) =>
@@ -176,10 +187,11 @@ function* make() {
 
 const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\.|^UnreadableDocument/.test(_tag)
 
-function toText(output: TextPage | ListPage) {
+function toText(output: typeof TextWindow.Type | ListPage) {
   const text =
     "entries" in output
       ? output.entries.map((entry) => entry.path).join("\n") || "The folder is empty."
       : output.content || "The file is empty."
-  return output.truncated ? `${text}\n\n(There is more. Go on with offset ${output.next}.)` : text
+  const { rest = `There is more. Go on with offset ${output.next}.`, notes = [] } = "entries" in output ? {} : output
+  return [text, ...[...(output.truncated ? [rest] : []), ...notes].map((note) => `(${note})`)].join("\n\n")
 }

@@ -107,6 +107,27 @@ texTest("words of two characters are found in a PDF from XeLaTeX", async () => {
   for (const word of ["邻居", "绿地", "温度", "降低城市"]) expect((await passages(word)).total, word).toBeGreaterThan(0)
 })
 
+test("one paper doesn't take all the places of a search, and each passage is cut around the words that were found", async () => {
+  const { add, post, passages } = libraryOf(await openLocal())
+  const filler = "参与者来自三所大学，施测前均已知情同意。".repeat(20)
+  const [scale, sleep] = await add({
+    "手机成瘾量表编制.txt": `手机成瘾量表的重测信度有待检验。${filler}`.repeat(12),
+    "睡眠质量.txt": `手机成瘾与睡眠有关。${filler}该量表的重测信度为 0.81。${filler}`
+  })
+  const query = "手机成瘾量表 重测信度"
+  const { items } = await passages(query, { page_size: 6 })
+  expect(items.map(({ doc_id }) => doc_id).slice(0, 3)).toEqual([scale?.id, scale?.id, sleep?.id])
+  expect(items).toHaveLength(6)
+
+  const answer = items[2]!
+  const { body } = await post("/knowledgebase/doc/preview", { kb_id: BASE, doc_id: sleep?.id })
+  const { content } = z.object({ content: z.string() }).parse(body)
+  expect(answer["content"]).toMatch(/^参与者来自.+重测信度为 0\.81。参与者.+。$/)
+  expect(String(answer["content"]).length).toBeLessThan(400)
+  expect(content.slice(Number(answer["offset"]))).toMatch(new RegExp(`^${answer["content"]}`))
+  expect((await passages(query, { page_size: 6, filters: { identifier: [scale?.id] } })).items).toHaveLength(6)
+})
+
 test("a search without results says why, if there is a reason", async () => {
   const { add, passages, documents } = libraryOf(await openLocal())
   expect((await documents("图像")).message).toContain("还没有文献")

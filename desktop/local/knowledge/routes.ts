@@ -10,7 +10,7 @@ import type { UploadedFile } from "#desktop/local/http/form.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { type Document, nameOf, type NewDocument, workOf } from "#desktop/local/knowledge/documents.ts"
 import type { Knowledge } from "#desktop/local/knowledge/knowledge.ts"
-import { highlight, snippet } from "#desktop/local/knowledge/search/highlight.ts"
+import { excerpt, highlight, snippet } from "#desktop/local/knowledge/search/highlight.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
@@ -186,18 +186,21 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const request = await json(Query)
       const { phrases, total, passages } = search.passages(request.query, scopeOf(request), request.page_size)
       return {
-        items: passages.map(({ documentID, baseID, name, work, page, start, text }) => ({
-          // Citation markers are made from the DOI if there is one. Without it, a document has the same marker in all
-          // results.
-          ...metadataRow({ name, work }, { withDOI: false }),
-          identifier: documentID,
-          collection_id: baseID,
-          // The client uses these to read on after the passage.
-          doc_id: documentID,
-          offset: start,
-          ...(page !== null && { page }),
-          content: text.trim()
-        })),
+        items: passages.map(({ documentID, baseID, name, work, page, start, text }) => {
+          const found = excerpt(text, phrases)
+          return {
+            // Citation markers are made from the DOI if there is one. Without it, a document has the same marker in all
+            // results.
+            ...metadataRow({ name, work }, { withDOI: false }),
+            identifier: documentID,
+            collection_id: baseID,
+            // The client uses these to read on after the passage.
+            doc_id: documentID,
+            offset: start + found.start,
+            ...(page !== null && { page }),
+            content: found.text.trim()
+          }
+        }),
         total,
         ...hintFor(phrases, request.collection_ids)
       }

@@ -1,9 +1,13 @@
-// Highlights the words of a search in a text, as HTML.
+// Cuts a text around the words of a search, and highlights them as HTML.
 
 import { escapeHtml } from "#common/html.ts"
 
 const MAX_LEAD = 40
 const SNIPPET_LENGTH = 160
+/** In bytes, because a Chinese character costs a model about as many tokens as three letters. */
+const MAX_EXCERPT_BYTES = 900
+
+const segmenter = new Intl.Segmenter("zh", { granularity: "sentence" })
 
 /** English endings. The search compares only stems, so the words of the text can end differently. */
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
@@ -29,6 +33,32 @@ export function snippet(text: string, phrases: readonly string[]) {
   const part = text.slice(from, from + SNIPPET_LENGTH).toWellFormed()
   const html = highlight(part, phrases) ?? escapeHtml(part)
   return `${from > 0 ? "…" : ""}${html}${from + part.length < text.length ? "…" : ""}`
+}
+
+/** Returns the sentences around the phrases, and their offset. A phrase counts more if it is rare in the text. */
+export function excerpt(text: string, phrases: readonly string[]) {
+  const maxLength = (text.length * MAX_EXCERPT_BYTES) / Buffer.byteLength(text)
+  if (text.length <= maxLength) return { start: 0, text }
+  const foldedText = fold(text)
+  const matches = phrases.flatMap((phrase) => {
+    const pattern = patternOf([phrase])
+    const places = pattern ? [...foldedText.matchAll(pattern)] : []
+    return places.map(({ index }) => ({ index, weight: 1 / places.length ** 2 }))
+  })
+  const sentences = Array.from(
+    segmenter.segment(text),
+    ({ index, segment }) => [index, index + segment.length] as const
+  )
+  const parts = sentences.map(([start], first) => {
+    const [, end] = sentences.findLast(([, end], index) => index === first || end - start <= maxLength)!
+    const within = matches.filter(({ index }) => index >= start && index < end)
+    return { start, end, weight: within.reduce((sum, { weight }) => sum + weight, 0) }
+  })
+  const maxWeight = Math.max(...parts.map(({ weight }) => weight))
+  const best = parts.filter(({ weight }) => weight === maxWeight)
+  // The middle one has text before and after the phrases.
+  const { start, end } = best[best.length >> 1]!
+  return { start, text: text.slice(start, end) }
 }
 
 /** Where a snippet begins: up to `MAX_LEAD` characters before the match, at the start of a word. */

@@ -26,6 +26,8 @@ interface Total {
 }
 
 const MAX_SNIPPETS = 3
+/** Further passages of a document come only after those of other documents. */
+const PASSAGES_PER_DOCUMENT = 2
 /** All matching passages. A word in the title counts four times as much as one in the text. */
 const HITS = `
   hit AS MATERIALIZED (
@@ -56,13 +58,15 @@ export function createSearch(database: Database) {
       const parsedQuery = parseQuery(query)
       const passages = database.all<FoundPassage & Total>(
         `WITH ${HITS}, best AS (
-           SELECT *, count(*) OVER () AS total FROM hit
+           SELECT *, count(*) OVER () AS total,
+             (row_number() OVER (PARTITION BY document ORDER BY rank, id) - 1) / ${PASSAGES_PER_DOCUMENT} AS round
+           FROM hit
            WHERE text_rank < 0 OR id IN (SELECT min(id) FROM hit GROUP BY document HAVING min(text_rank) = 0)
-           ORDER BY rank, id LIMIT :limit
+           ORDER BY round, rank, id LIMIT :limit
          )
          SELECT ${RESULT_COLUMNS}, page, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
-         ORDER BY rank, best.id`,
+         ORDER BY round, rank, best.id`,
         { ...parametersOf(parsedQuery, scope), limit }
       )
       return { phrases: parsedQuery.phrases, total: passages[0]?.total ?? 0, passages }

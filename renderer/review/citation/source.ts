@@ -27,15 +27,55 @@ export interface CitationSource {
 
 const MIN_TITLE_LENGTH = 10
 
-/** A marker with one code or several. Splitting a text at it keeps the markers. */
-export const citationMarker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
+/**
+ * A marker as models write it: with one code or several, with pages or other words, such as [@a1b2c3, p. 2] or
+ * 【见@a1b2c3】, or without brackets. Splitting a text at it keeps the markers.
+ */
+const MARKER =
+  /([[【［][^[\]【】［］\n]{0,200}?@[0-9a-z]{6}(?![\w-])[^[\]【】［］\n]{0,200}[\]】］]|(?<![\w.@-])@[0-9a-z]{6}(?![\w@-]))/
 
-export const codesOfMarker = (marker: string) => marker.match(/[0-9a-z]{6}/g) ?? []
-
+/**
+ * Returns the codes whose sources are worth looking for in earlier messages. Without brackets, one may be any word,
+ * such as the type of a BibTeX entry.
+ */
 export const citedCodes = (text: string) =>
-  text.includes("[@")
-    ? text.split(citationMarker).flatMap((piece, index) => (index % 2 ? codesOfMarker(piece) : []))
-    : []
+  text
+    .split(MARKER)
+    .flatMap((piece, index) =>
+      index % 2 && !piece.startsWith("@") ? (piece.match(/(?<=@)[0-9a-z]{6}(?![\w-])/g) ?? []) : []
+    )
+
+/**
+ * Replaces the citations of these sources in a text. Others stay text: [@li2020] refers to the author's own
+ * bibliography. `page` is what the marker says about the place in the source, such as "p. 2", or empty.
+ */
+export function replaceCitations<Replacement>(
+  text: string,
+  sources: readonly CitationSource[],
+  replace: (source: CitationSource, page: string) => Replacement
+) {
+  return text.split(MARKER).flatMap<Replacement | string>((piece, index) => {
+    if (index % 2 === 0) return piece || []
+    const marker = piece.replace(/^[[【［]|[\]】］]$/g, "")
+    const citations = Array.from(marker.matchAll(/@([\w-]+)([^@]*)/g), ([, key = "", words = ""]) => ({
+      key,
+      words: trimMarks(words),
+      source: sources.find(({ cite }) => cite === key)
+    }))
+    if (citations.every(({ source }) => !source)) return piece
+    const replaced = citations.flatMap(({ key, words, source }) => {
+      if (!source) return `[@${[key, words].filter(Boolean).join(", ")}]`
+      return /\d/.test(words) ? replace(source, words) : [replace(source, ""), words]
+    })
+    return [trimMarks(marker.slice(0, marker.indexOf("@"))), ...replaced].filter((part) => part !== "")
+  })
+}
+
+/** Removes what separates a marker's codes and words. */
+const trimMarks = (text: string) => text.replace(/^[\s,，;；、:：^-]+|[\s,，;；、:：^-]+$/g, "")
+
+/** The number of a source as the text shows it, with the page if there is one. */
+export const citationLabel = (number: number, page = "") => (page ? `${number}, ${page}` : String(number))
 
 /** Returns the sources that the text names by DOI or by title, in the order of the list. */
 export function citationMatches(text: string, sources: readonly CitationSource[]) {

@@ -259,6 +259,19 @@ test("sources are numbered in order of appearance, and an open card survives the
   expect(view.texts(".markdown-citation-chip")).toEqual(["1", "1"])
 })
 
+test.for([
+  ["[@a1b2c3, p. 2]", "1, p. 2"],
+  ["[@a1b2c3，第2页]", "1, 第2页"],
+  ["【@a1b2c3】", "1"],
+  ["［见 @a1b2c3 第 3–4 页；@d4e5f6］", "见1, 第 3–4 页2"],
+  ["[@smith2020, p. 7; @a1b2c3]", "[@smith2020, p. 7]1"],
+  ["（@a1b2c3）", "（1）"],
+  ["[@li2020, p. 2]【注】a@a1b2c3.com", "[@li2020, p. 2]【注】a@a1b2c3.com"]
+] as const)("the citation %s is shown as %s", async ([marker, shown]) => {
+  const view = await show(`彼此影响${marker}。`, { streaming: false })
+  await expect.poll(() => view.texts("p")).toEqual([`彼此影响${shown}。`])
+})
+
 test("no line begins with the punctuation after a formula or citation", async () => {
   const view = await show(`绿地的作用由 $E = \\rho$；街区彼此影响 [@${sampleSources[0]!.cite}]。`, { streaming: false })
   await expect.poll(() => view.all(".katex, button")).toHaveLength(2)
@@ -294,6 +307,25 @@ test("a formula is copied as its source, even if only a part of it is selected",
   await userEvent.paste()
   expect(pasted).toHaveBeenCalledWith("其中 $\\beta$ 是系数：\n\n$$\\frac{a}{b}$$")
   await expect.poll(view.markup).toBe(drawn)
+})
+
+test("a selection is copied with the numbers of its citations and the list of their sources", async () => {
+  const view = await show("**彼此**影响[@a1b2c3, p. 2]，也见 10.1234/heat.5。后文[@d4e5f6]", { streaming: false })
+  await expect.poll(() => view.texts("strong, button")).toEqual(["彼此", "1, p. 2", "2"])
+  const drawn = view.markup()
+  const pasted = vi.fn()
+  document.addEventListener("paste", ({ clipboardData }) => pasted(clipboardData?.getData("text/plain")), {
+    once: true
+  })
+  const [paragraph] = view.all("p")
+  getSelection()!.setBaseAndExtent(paragraph!, 0, paragraph!.childNodes[3]!, 3)
+  await userEvent.copy()
+  await userEvent.paste()
+  expect(pasted).toHaveBeenCalledWith(
+    "彼此影响[1, p. 2]，也见\n\n[1] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
+  )
+  await expect.poll(view.markup).toBe(drawn)
+  expect([paragraph!.childNodes.length, String(getSelection())]).toEqual([5, "彼此影响，也见"])
 })
 
 test("new words are shown unformatted in their paragraph until they are converted", async () => {

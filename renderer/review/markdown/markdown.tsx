@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   createComputed,
+  createEffect,
   createMemo,
   createRenderEffect,
   createRoot,
@@ -19,6 +20,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
+import { copyAsText } from "#renderer/review/markdown/copy.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { createMarkdownRenderQueue } from "#renderer/review/markdown/render/stream.ts"
 import { createScreen } from "#renderer/review/markdown/screen/screen.ts"
@@ -35,17 +37,19 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
   brokenOff?: boolean | undefined
   /** Called after each change of what is shown. */
   onRendered?: (() => void) | undefined
+  /** Receives the cited sources in the order of their numbers. */
+  onCited?: ((sources: readonly CitationSource[]) => void) | undefined
 }
 
 // Starts the worker while the model still thinks, or the first words of the first answer would wait for it.
 markdownClient.parseMarkdown("").catch(logFailure("prepare the markdown worker"))
 
 // One listener for all answers, as a selection can span several.
-document.addEventListener("copy", copyFormulasAsSource)
+document.addEventListener("copy", copyAsText)
 
 /** Inherits its color, and takes its font from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {
-  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff", "onRendered"])
+  const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming", "brokenOff", "onRendered", "onCited"])
   const citations = useCitations()
   const openLink = useLinkOpener()
   const [blocks, setBlocks] = createSignal<readonly RenderedBlock[]>([])
@@ -60,7 +64,7 @@ export function Markdown(props: MarkdownProps) {
 
   return (
     <div
-      ref={(root) => draw(root, blocks, sources, () => own.onRendered?.())}
+      ref={(root) => draw(root, blocks, sources, own)}
       data-component="markdown"
       on:click={openLink}
       on:auxclick={openLink}
@@ -74,7 +78,7 @@ function draw(
   root: HTMLElement,
   blocks: () => readonly RenderedBlock[],
   sources: () => readonly CitationSource[],
-  onRendered: () => void
+  callbacks: Pick<MarkdownProps, "onRendered" | "onCited">
 ) {
   const owner = getOwner()
   const [cited, setCited] = createSignal<readonly CitationSource[]>([], { equals: sameItems })
@@ -83,34 +87,14 @@ function draw(
       insert(host, <HostContent host={host} cited={cited()} />)
       return dispose
     }, owner)
+  createEffect(() => callbacks.onCited?.(cited()))
   const screen = createScreen(root, { opensFiles: useContext(FileOpener) !== undefined, mount, setCited })
   createRenderEffect(() => {
     const content = [blocks(), sources()] as const
     untrack(() => {
       screen.update(...content)
-      onRendered()
+      callbacks.onRendered?.()
     })
   })
   onCleanup(screen.dispose)
-}
-
-/**
- * Replaces the selected formulas with their TeX source while the browser copies them. Their elements are in another
- * order than they appear, so fractions would be pasted upside down. Must run before the browser copies the selection.
- */
-function copyFormulasAsSource() {
-  const selection = getSelection()
-  if (!selection || selection.isCollapsed) return
-  const range = selection.getRangeAt(0)
-  for (const host of document.querySelectorAll("[data-formula]")) {
-    const source = host.querySelector("annotation")?.textContent
-    if (!source || !selection.containsNode(host, true)) continue
-    if (host.contains(range.startContainer)) range.setStartBefore(host)
-    if (host.contains(range.endContainer)) range.setEndAfter(host)
-    const drawn = [...host.childNodes]
-    const mark = host.querySelector(".katex-display") ? "$$" : "$"
-    host.replaceChildren(mark + source + mark)
-    // Runs before the next paint.
-    requestAnimationFrame(() => host.replaceChildren(...drawn))
-  }
 }

@@ -1,7 +1,9 @@
-import { createRoot, createSignal } from "solid-js"
+import { createRoot, createSignal, type JSX } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { watchTyping } from "#renderer/kit/typing.ts"
+import { Citations } from "#renderer/review/citation/citation-context.ts"
+import { sampleSources } from "#renderer/test/answer.ts"
 import { mountParts } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
 import { createPacedValue, TEXT_RENDER_IMMEDIATE, TEXT_RENDER_PACE_MS } from "#renderer/timeline/part/paced.ts"
@@ -91,6 +93,24 @@ test("a text is shown while it streams, and only the chosen part has a copy butt
   await copy.click()
   await expect.element(page.getByRole("button", { name: "已复制" })).toBeVisible()
   expect(copied).toBe("空间**滞后**")
+})
+
+test("a copied answer has the numbers that its citations have in the window, and names their sources", async () => {
+  const text = "见 10.1234/heat.5。\n\n**降温**[@a1b2c3，第2页]，减弱【@a1b2c3】[@li2020]"
+  const around = (parts: () => JSX.Element) => (
+    <Citations.Provider value={() => sampleSources}>{parts()}</Citations.Provider>
+  )
+  const { container } = await mountParts([textPart("a", "m", text)], { around })
+  await expect.poll(() => container.querySelectorAll("strong, p button")).toHaveLength(4)
+  let copied: string | undefined
+  addEventListener("copy", ({ target }) => target instanceof HTMLTextAreaElement && (copied = target.value), {
+    once: true
+  })
+  await page.getByRole("button", { name: "复制回答" }).click()
+  expect(copied).toBe(
+    "见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n" +
+      "[2] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
+  )
 })
 
 test("a refused copy is not reported as done", async () => {

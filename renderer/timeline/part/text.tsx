@@ -5,6 +5,8 @@ import type { AssistantMessage, Message, ReasoningPart, TextPart } from "#common
 import { type UiI18n, useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { withReferences } from "#renderer/review/citation/reference.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
@@ -51,6 +53,7 @@ function PacedMarkdown(props: {
   cacheKey: string
   message: Message
   onRendered: (() => void) | undefined
+  onCited?: (sources: readonly CitationSource[]) => void
 }) {
   const streaming = () => props.message.role === "assistant" && props.message.time.completed === undefined
   const brokenOff = () => props.message.role === "assistant" && props.message.error !== undefined
@@ -64,6 +67,7 @@ function PacedMarkdown(props: {
         brokenOff={brokenOff()}
         // Finished texts are measured together in one layout when the conversation opens.
         onRendered={streaming() ? props.onRendered : undefined}
+        onCited={props.onCited}
       />
     </Show>
   )
@@ -98,6 +102,7 @@ function CompactionSummary(props: PartProps<TextPart>) {
 function Answer(props: PartProps<TextPart>) {
   const data = useData()
   const i18n = useI18n()
+  const [cited, setCited] = createSignal<readonly CitationSource[]>([])
   const text = () => readPartText(data.store.part_text_accum_delta, props.part)
   const answer = () => (props.message.role === "assistant" ? props.message : undefined)
   const lastTextID = () =>
@@ -116,10 +121,11 @@ function Answer(props: PartProps<TextPart>) {
         cacheKey={props.part.id}
         message={props.message}
         onRendered={props.onContentRendered}
+        onCited={setCited}
       />
       <Show when={hasCopyButton()}>
         <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
-          <CopyButton text={text()} label={i18n.t("ui.message.copyResponse")} />
+          <CopyButton text={withReferences(text(), cited())} label={i18n.t("ui.message.copyResponse")} />
           <Show when={answer()} keyed>
             {(message) => (
               <span data-slot="text-part-meta">

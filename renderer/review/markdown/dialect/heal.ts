@@ -13,7 +13,7 @@ export function heal(text: string) {
 }
 
 /** Matches what may begin or end an inline span, and line starts at which all open emphasis ends. */
-const marks = /\\[^]?|\$|`+|\*+|_+|~~|!?\[|<(?=\/?[a-z][^>\n]*$)|\n(?=[ \t>]*(?:[-*+] |\d+[.)] |#+ |\|))/g
+const marks = /\\[^]?|\$|`+|\*+|_+|~~|!?\[|【(?=@)|<(?=\/?[a-z][^>\n]*$)|\n(?=[ \t>]*(?:[-*+] |\d+[.)] |#+ |\|))/g
 
 function healInline(paragraph: string) {
   let open: string[] = []
@@ -66,6 +66,7 @@ function readDelimiter(run: string, before: string, text: string, open: string[]
 function readSpan(mark: string, text: string) {
   if (mark.startsWith("`")) return readCode(mark, text)
   if (mark === "[" || mark === "![") return readLink(mark, text)
+  if (mark === "【") return /[】\n]/.test(text) ? splitAt(text, 1) : heldBack
   if (mark === "<") return /^<\/?[a-z]+(?:\s[^=]*=.*)?$/.test(text) ? heldBack : splitAt(text, 1)
   const formula = readFormula(text)
   if (formula) return splitAt(text, formula.raw.length)

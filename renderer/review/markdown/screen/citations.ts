@@ -2,11 +2,10 @@
 
 import {
   citationIdentity,
-  citationMarker,
   citationMatches,
   type CitationSource,
   citationURL,
-  codesOfMarker
+  replaceCitations
 } from "#renderer/review/citation/source.ts"
 
 const CITATION_HOST_SELECTOR = '[data-slot="markdown-citation"]'
@@ -15,7 +14,14 @@ const PASSAGE_SELECTOR = "p, li, td"
 /** Inserts an empty host element for each citation, and returns the cited sources in the order of the text. */
 export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
   if (sources.length === 0) return []
-  if (content.textContent.includes("[@")) for (const node of textNodes(content)) splitAtMarkers(node, sources)
+  if (content.textContent.includes("@")) {
+    for (const node of textNodes(content)) {
+      const pieces = replaceCitations(node.data, sources, ({ cite }, page) =>
+        createHost({ cite, ...(page && { page }) })
+      )
+      if (pieces.some((piece) => piece instanceof Node)) node.replaceWith(...pieces)
+    }
+  }
   for (const passage of content.querySelectorAll(PASSAGE_SELECTOR)) {
     if (!passage.closest("pre, code") && !passage.querySelector(PASSAGE_SELECTOR)) appendMatches(passage, sources)
   }
@@ -25,18 +31,6 @@ export function placeCitations(content: DocumentFragment, sources: readonly Cita
 export function sourceOfHost({ dataset }: HTMLElement, sources: readonly CitationSource[]) {
   const { cite, source: identity } = dataset
   return sources.find((source) => (cite ? source.cite === cite : citationIdentity(source) === identity))
-}
-
-/** A key without a known source stays text: [@li2020] refers to the author's own bibliography. */
-function splitAtMarkers(node: Text, sources: readonly CitationSource[]) {
-  const isKnown = (key: string) => sources.some(({ cite }) => cite === key)
-  if (!citationMarker.test(node.data)) return
-  const pieces = node.data.split(citationMarker).flatMap<Node | string>((piece, index) => {
-    if (index % 2 === 0) return piece || []
-    const keys = codesOfMarker(piece)
-    return keys.some(isKnown) ? keys.map((cite) => (isKnown(cite) ? createHost({ cite }) : `[@${cite}]`)) : piece
-  })
-  node.replaceWith(...pieces)
 }
 
 function appendMatches(passage: Element, sources: readonly CitationSource[]) {
@@ -63,7 +57,7 @@ function textNodes(parent: Node) {
   return nodes
 }
 
-function createHost(citation: { cite: string } | { source: string }) {
+function createHost(citation: { cite: string; page?: string } | { source: string }) {
   const host = document.createElement("span")
   Object.assign(host.dataset, { slot: "markdown-citation" }, citation)
   return host

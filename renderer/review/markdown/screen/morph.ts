@@ -19,7 +19,15 @@ export function morphChildren(shown: Node, next: Node) {
 export const HOST_SELECTOR =
   '[data-formula], [data-slot="markdown-copy-button"], [data-slot="markdown-citation"], [data-slot="markdown-image"]'
 
-const hostAttributes = ["data-slot", "data-formula", "data-cite", "data-source", "data-address", "data-picture"]
+const hostAttributes = [
+  "data-slot",
+  "data-formula",
+  "data-cite",
+  "data-page",
+  "data-source",
+  "data-address",
+  "data-picture"
+]
 
 /** Returns the node that is in the page afterwards. */
 function morphNode(shown: ChildNode, next: ChildNode) {

@@ -4,16 +4,17 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BarePopover } from "#renderer/kit/popup/popover.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
-import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
+import { citationLabel, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
 import { useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
 import "./citation-chip.css"
 
 /** The source's number in the text. A click shows the source beside the conversation, or else on a card. */
-export function CitationChip(props: { source: CitationSource; number: number }) {
+export function CitationChip(props: { source: CitationSource; number: number; page: string | undefined }) {
   const { t } = useI18n()
   const openLink = useLinkOpener()
   const openSource = useContext(CitationOpener)
   const [isOpen, setOpen] = createSignal(false)
+  const label = () => citationLabel(props.number, props.page)
   const byline = () => [props.source.authors, props.source.year && `(${props.source.year})`].filter(Boolean).join(" ")
 
   // By default the link at the card's end takes the focus, which would scroll a long excerpt away.
@@ -31,11 +32,11 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
     >
       <BarePopover.Trigger
         class="markdown-citation-chip"
-        aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}
+        aria-label={`${t("ui.citation.source")} ${label()}: ${props.source.title}`}
         // The trigger would cancel the press, and the browser would then report the click as one by keyboard.
         on:pointerdown={(event) => event.stopPropagation()}
       >
-        {props.number}
+        {label()}
       </BarePopover.Trigger>
       <BarePopover.Portal>
         <BarePopover.Content class="markdown-citation-preview" tabIndex={0} onOpenAutoFocus={focusCard}>

@@ -3,6 +3,7 @@ import { createCopy } from "#renderer/kit/clipboard.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { referenceTo } from "#renderer/review/citation/reference.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sourceOfHost } from "#renderer/review/markdown/screen/citations.ts"
 import { CitationChip } from "#renderer/review/markdown/widget/citation-chip.tsx"
@@ -32,8 +33,17 @@ export const HostContent = (props: Props) => (
 function Citation(props: Props) {
   const source = createMemo(() => sourceOfHost(props.host, props.cited))
   const number = createMemo(() => props.cited.findIndex((cited) => cited === source()) + 1)
-  createEffect(() => props.host.setAttribute("data-number", String(number())))
-  return <Show when={source()}>{(found) => <CitationChip source={found()} number={number()} />}</Show>
+  createEffect(() => {
+    const { dataset } = props.host
+    dataset["number"] = String(number())
+    // Whoever copies a text that names the source itself needs no reference.
+    if (source() && dataset["cite"]) dataset["reference"] = referenceTo(source()!, number())
+  })
+  return (
+    <Show when={source()}>
+      {(found) => <CitationChip source={found()} number={number()} page={props.host.dataset["page"]} />}
+    </Show>
+  )
 }
 
 /** Copies the code beside its host. */

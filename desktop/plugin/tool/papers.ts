@@ -1,6 +1,6 @@
 import * as z from "zod/mini"
 import { withoutAbsent } from "#common/json.ts"
-import { citable } from "#desktop/cloud/knowledge/citation.ts"
+import { citable, CITING } from "#desktop/cloud/knowledge/citation.ts"
 import { paperSearchInput, PUBLIC_SOURCES } from "#desktop/cloud/papers/query.ts"
 import { MODEL_EXCERPT_LIMIT } from "#desktop/cloud/papers/result.ts"
 import { askToRead, tool } from "#desktop/plugin/tool/tool.ts"
@@ -12,7 +12,7 @@ const SOURCES = PUBLIC_SOURCES.join(" and ")
 export const papersTool = ({ hasCloud }: { hasCloud: boolean }) =>
   tool({
     description: `Searches academic papers by their metadata, at ${SOURCES}${hasCloud ? ", and in the sources of the account" : ""}. ${SOURCES} know papers by their English titles and abstracts: search them in English. A query that is only 《a title》 looks for that paper. limit counts for each source.
-Cite what you use as [@cite], with the cite of its row. A source with an error was not searched: that is not the same as no results.`,
+${CITING} A source with an error was not searched: that is not the same as no results.`,
     args: {
       query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
       sources: z.optional(

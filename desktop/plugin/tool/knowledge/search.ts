@@ -4,7 +4,7 @@ import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
-import { citable } from "#desktop/cloud/knowledge/citation.ts"
+import { citable, CITING } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
 import { selectedBases } from "#desktop/plugin/tool/knowledge/library.ts"
@@ -17,7 +17,7 @@ export const searchTool = ({ byWords }: { byWords: boolean }) =>
   tool({
     description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English. Without quotes any of the words may be enough, so check that a passage really answers the question; a phrase in quotes must occur as it stands." : ""}
 collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20, by default 6.
-Cite what you use as [@cite], with the cite of its row. A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
+${CITING} A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
     args: {
       query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
       collection_ids: z.optional(z.array(z.string()).check(z.minLength(1))),
@@ -39,7 +39,7 @@ Cite what you use as [@cite], with the cite of its row. A row with doc_id can be
   })
 
 export const content = tool({
-  description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. Cite what you use as [@cite].
+  description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. ${CITING}
 folder_id: of a document that quorvel_documents lists in a folder. page: where it was listed; it is looked for if it has moved.`,
   args: {
     doc_ids: IDs,

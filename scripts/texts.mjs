@@ -37,6 +37,11 @@ const texts = {
     zh: "有软件包没有安装上。请检查网络；如果 Node.js（{version}）太旧，请更新它。然后重新启动。",
     zht: "有套件沒有安裝上。請檢查網路；如果 Node.js（{version}）太舊，請更新它。然後重新啟動。"
   },
+  ownNodeRefused: {
+    en: "The Node.js that comes with Quorvel can't start here: it needs macOS 13.5, Windows 10, Linux with glibc 2.28, or newer.",
+    zh: "Quorvel 自带的 Node.js 无法在这台电脑上启动：它需要 macOS 13.5、Windows 10、glibc 2.28 的 Linux，或更新的系统。",
+    zht: "Quorvel 內建的 Node.js 無法在這台電腦上啟動：它需要 macOS 13.5、Windows 10、glibc 2.28 的 Linux，或更新的系統。"
+  },
   installingElsewhere: {
     en: "Another start is installing the packages. Waiting for it ...",
     zh: "另一次启动正在安装软件包，请稍候……",

@@ -20,9 +20,10 @@ function setUp({ ci = "add('plain')", install = "" }) {
       mkdirSync("node_modules/" + name, { recursive: true })
       writeFileSync("node_modules/" + name + "/package.json", "{}")
     }
+    const ownNode = "node_modules/node/bin/node" + (process.platform === "win32" ? ".exe" : "")
     if (process.argv[2] === "ci") {
       mkdirSync("node_modules/node/bin", { recursive: true })
-      cpSync(process.execPath, "node_modules/node/bin/node" + (process.platform === "win32" ? ".exe" : ""))
+      cpSync(process.execPath, ownNode)
       ${ci}
     } else if (process.execPath.includes(".cache")) { ${install} }`
   const folder = scratchFolder({ "package-lock.json": JSON.stringify(lockFile), "npm-cli.js": npm })
@@ -37,11 +38,15 @@ test("a binary that npm leaves out under the user's Node is installed under the 
   expect(setUp({ install: "add('binary')" })).toMatchObject({ status: 0, isDone: true })
 })
 
+const oldSystem = /^The Node\.js that comes with Quorvel can't start here: it needs macOS 13\.5/
+
 test.each([
   ["a binary is still missing", {}, /^npm has left out packages/],
   ["the disk is full", { ci: fail("ENOSPC") }, /^The disk is too full: Quorvel needs 2 GB/],
   ["a folder can't be written to", { ci: fail("EACCES") }, /^Quorvel can't write to \/家\/\.npm/],
-  ["the network is away", { ci: fail("ENOTFOUND") }, /^The packages could not be installed. Check the network/]
+  ["the network is away", { ci: fail("ENOTFOUND") }, /^The packages could not be installed. Check the network/],
+  ["the project's Node can't start", { ci: `add("binary"); writeFileSync(ownNode, "#!/bin/sh\\nexit 1")` }, oldSystem],
+  ["an install script can't run on it", { ci: fail("134\\nnpm error dyld[812]: Symbol not found: _x") }, oldSystem]
 ])("if %s, the installation has failed and says so", (_, npm, said) => {
   expect(setUp(npm)).toMatchObject({ status: 1, said: expect.stringMatching(said), isDone: false })
 })

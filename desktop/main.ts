@@ -52,6 +52,7 @@ import { setDevelopmentServer } from "#desktop/shell/window/page/address.ts"
 import { wireSessionPolicy } from "#desktop/shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "#desktop/shell/window/page/scheme.ts"
 import { reportShown } from "#desktop/shell/window/report-shown.ts"
+import { checkEnglishSpelling } from "#desktop/shell/window/spelling.ts"
 import { saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
 import { createMainWindows } from "#desktop/shell/window/windows.ts"
 import { createWslServersController } from "#desktop/shell/wsl/controller.ts"
@@ -64,6 +65,7 @@ import { setWritingTheme } from "#desktop/workbench/writing-page/theme.ts"
 /** The folder of the build. This file is "desktop/main.mjs" in it. */
 const build = join(import.meta.dirname, "..")
 const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
+const iconPath = join(build, "desktop", "icon.png")
 const restoreEnvironment = rememberEnvironment()
 
 try {
@@ -178,7 +180,7 @@ function start(userDataPath: string) {
   const windows = createMainWindows({
     settings,
     preloadPath: join(build, "desktop", "preload.cjs"),
-    iconPath: join(build, "desktop", "icon.png"),
+    iconPath,
     recovery,
     onForget: (id) => void storage.forgetWindow(id).catch(logFailure("storage", "failed to remove a window's store"))
   })
@@ -243,6 +245,9 @@ function start(userDataPath: string) {
   function openWindows() {
     registerRendererProtocol(join(build, "renderer"))
     wireSessionPolicy(session.defaultSession, (page) => windows.owner(page) !== undefined)
+    checkEnglishSpelling(session.defaultSession)
+    // Without an installer, the Dock shows Electron's own icon.
+    if (!app.isPackaged) app.dock?.setIcon(iconPath)
     buildMenu()
     windows.restore(!firstAccount)
     if (process.env["KESTRUNE_NET_LOG"] === "1") startNetLog().catch(logFailure("network", "failed to start net log"))

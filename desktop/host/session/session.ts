@@ -72,6 +72,9 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
   setPermissionCheckHandler = (handler: CheckHandler | null) => void (this.#checkHandler = handler)
   isPersistent = () => this.partition.startsWith("persist:")
   getStoragePath = () => this.storagePath
+  /** The browser's spelling checker can't be controlled. */
+  getSpellCheckerLanguages = () => []
+  setSpellCheckerLanguages() {}
   resolveProxy = resolveProxy
   downloadURL = (url: string) => this.download(url)
 

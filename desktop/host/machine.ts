@@ -4,6 +4,7 @@ import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync, realpathSync, statSync } from "node:fs"
 import { homedir } from "node:os"
 import { basename, delimiter, join, resolve } from "node:path"
+import { type UserFolder, windowsFolder } from "#desktop/host/windows-folders.ts"
 
 export const noBrowserMessage =
   "Quorvel needs a browser for its window: install Chromium, Chrome or Edge (on Debian: apt-get install chromium) and start again."
@@ -41,8 +42,9 @@ export function appDataFolder(): string {
   return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
 }
 
-/** Linux desktops name these folders in the user's language, such as 文档 or 下载. */
-export function userFolder(key: string, english: string): string {
+/** Linux desktops name these folders in the user's language, such as 文档 or 下载. On Windows, they can be moved. */
+export function userFolder(key: UserFolder, english: string): string {
+  if (process.platform === "win32") return windowsFolder(key) ?? join(homedir(), english)
   const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
   const localizedPath =
     existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]

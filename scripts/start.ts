@@ -15,16 +15,25 @@ import { run } from "#scripts/run.ts"
 import { say } from "./texts.mjs"
 
 const args = process.argv.slice(2)
-// The server's working folder becomes the first project, so it must not be the folder of the program itself.
-const firstProject = join(userFolder("DOCUMENTS", "Documents"), "Quorvel")
-const serverData = join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "kestrune")
 
-const folder = (wantsWindow(args) ? [userDataFolder(args)] : [firstProject, serverData]).find(
-  (one) => !ensureWritable(one)
-)
-if (folder) fail(say("notWritable", { folder }))
+requireWritable(wantsWindow(args) ? [userDataFolder(args)] : Object.values(serverFolders()))
 await buildChanged().catch((error: Error) => fail(error.message))
-process.exitCode = await (wantsWindow(args) ? openDesktop(args) : servePages())
+process.exitCode = await (wantsWindow(args)
+  ? openDesktop(args, { servePages: () => servePages("openInBrowserInstead") })
+  : servePages("openInBrowser", args).ended)
+
+function serverFolders() {
+  return {
+    // The server's working folder becomes the first project, so it must not be the folder of the program itself.
+    firstProject: join(userFolder("DOCUMENTS", "Documents"), "Quorvel"),
+    data: join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "kestrune")
+  }
+}
+
+function requireWritable(folders: string[]) {
+  const folder = folders.find((one) => !ensureWritable(one))
+  if (folder) fail(say("notWritable", { folder }))
+}
 
 /** Returns false if the user can't write to this folder. */
 function ensureWritable(path: string) {
@@ -43,7 +52,10 @@ function fail(reason: string) {
   process.exit(1)
 }
 
-function servePages() {
+/** `invitation` is the text that names the address. */
+function servePages(invitation: "openInBrowser" | "openInBrowserInstead", args: string[] = []) {
+  const folders = serverFolders()
+  requireWritable(Object.values(folders))
   const release = join(import.meta.dirname, "../dist/main.js")
   // Other users of this computer can reach the server too, and could run commands with it.
   const login = !process.env["KESTRUNE_SERVER_PASSWORD"] && {
@@ -54,14 +66,14 @@ function servePages() {
     ...process.env,
     ...(login && { KESTRUNE_SERVER_USERNAME: login.username, KESTRUNE_SERVER_PASSWORD: login.password })
   }
-  const options: SpawnOptions = { cwd: firstProject, env, stdio: ["ignore", "pipe", "inherit"] }
-  const { child, ended } = run(process.execPath, [...serverFlags, release, ...args], options)
-  createInterface(child.stdout!).on("line", (line) => {
+  const options: SpawnOptions = { cwd: folders.firstProject, env, stdio: ["ignore", "pipe", "inherit"] }
+  const server = run(process.execPath, [...serverFlags, release, ...args], options)
+  createInterface(server.child.stdout!).on("line", (line) => {
     const address = /(?<=listening on )\S+/.exec(line)?.[0]
     if (!address) return console.log(line)
     const { href } = Object.assign(new URL(address), login)
     console.log(line.replace(address, () => href))
-    console.error(`\n${say("openInBrowser", { address: href })}`)
+    console.error(`\n${say(invitation, { address: href })}`)
   })
-  return ended
+  return server
 }

@@ -62,6 +62,11 @@ const texts = {
     zh: "没有可以显示窗口的屏幕。请用浏览器打开 {address}；按 Ctrl+C 结束程序。",
     zht: "沒有可以顯示視窗的螢幕。請用瀏覽器開啟 {address}；按 Ctrl+C 結束程式。"
   },
+  openInBrowserInstead: {
+    en: "The window has not opened. Open {address} in a browser instead, which keeps conversations of its own; Ctrl+C ends the program.",
+    zh: "窗口没有打开。请改用浏览器打开 {address}，那里的对话与窗口里的分开保存；按 Ctrl+C 结束程序。",
+    zht: "視窗沒有開啟。請改用瀏覽器開啟 {address}，那裡的對話與視窗裡的分開儲存；按 Ctrl+C 結束程式。"
+  },
   unseenWindow: {
     en: "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it.",
     zh: "没有屏幕，窗口不会显示。可以通过 --remote-debugging-port 操作它；按 Ctrl+C 结束。",

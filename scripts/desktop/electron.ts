@@ -1,13 +1,10 @@
 // Opens the app on Electron, after checking whether it can be downloaded and works on this computer.
 
 import { spawnSync } from "node:child_process"
-import { randomUUID } from "node:crypto"
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { setTimeout as sleep } from "node:timers/promises"
 import { findBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
-import { run } from "#scripts/run.ts"
+import { runApp } from "#scripts/desktop/run-app.ts"
 import { endTree, hasGroups } from "#server/runtime/process/tree.ts"
 import { say } from "../texts.mjs"
 
@@ -25,15 +22,11 @@ const choiceFile = join(folder, "../chosen.txt")
 
 /** During the first run, a virus scanner may read the 200 MB of Electron. */
 const FIRST_RUN_LIMIT_MS = 180_000
-const WINDOW_LIMIT_MS = 60_000
 
 /** Which of the two has shown the window at earlier starts. */
 export const earlierChoice = () => read(choiceFile)
 
-/**
- * Returns the app's exit code, or undefined if Electron can't show a window, after printing the reason. The app reports
- * its first window by creating the file named in QUORVEL_SHOWN_FILE.
- */
+/** Returns the app's exit code, or undefined if Electron can't show a window, after printing the reason. */
 export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Promise<number | undefined> {
   const hasWorked = earlierChoice() === "electron" && existsSync(electronProgram)
   if (!hasWorked) {
@@ -50,23 +43,18 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
     }
   }
 
-  const shownFile = join(tmpdir(), `quorvel-shown-${randomUUID()}`)
-  const { child, ended, isEndRequested } = run(electronProgram, [...sandboxSwitches, ...args], {
+  const app = runApp(electronProgram, [...sandboxSwitches, ...args], {
     // In its own process group, the app doesn't get the terminal's signals a second time.
     detached: hasGroups,
     // On Windows, which has no signals, the app quits when the channel closes.
     stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
-    env: { ...env, QUORVEL_SHOWN_FILE: shownFile }
+    env
   })
-  const isRunning = () => child.exitCode === null && child.signalCode === null
-  const deadline = performance.now() + WINDOW_LIMIT_MS
-  while (isRunning() && !existsSync(shownFile) && performance.now() < deadline) await sleep(100)
-  const isShown = existsSync(shownFile)
-  rmSync(shownFile, { force: true })
+  const isShown = await app.waitForWindow()
   if (isShown && !hasWorked) rememberChoice("electron")
-  if (!isShown && isRunning()) await endTree(child.pid!)
-  const code = await ended
-  if (isShown || isEndRequested()) return code
+  if (!isShown && app.isRunning()) await endTree(app.child.pid!)
+  const code = await app.ended
+  if (isShown || app.isEndRequested()) return code
   console.error(say("noWindow"))
   // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1

@@ -65,6 +65,9 @@ globalThis.fetch = async (address, options) => {
   return new Response(response.body.pipeThrough(progressStream), response)
 }
 
+// Without it, the package fetches the arm64 version on a Mac with Apple's processor, even if this Node and all other
+// binaries are for x64.
+process.env["npm_config_arch"] = process.arch
 await import(import.meta.resolve("electron/install.js"))
 
 function megabytes(bytes: number) {

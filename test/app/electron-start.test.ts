@@ -5,7 +5,7 @@ import { once } from "node:events"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
-import { join } from "node:path"
+import { delimiter, join } from "node:path"
 import { text } from "node:stream/consumers"
 import { pathToFileURL } from "node:url"
 import { expect, onTestFinished, test } from "vitest"
@@ -89,6 +89,24 @@ test.runIf(process.platform === "linux")(
   }
 )
 
+test.runIf(process.platform === "linux")(
+  "if the installed browser refuses the window, the pages are served to any other",
+  async () => {
+    const { folder, env } = playElectron("")
+    const refusing = `#!/bin/sh\nexec '${findBrowser()}' --headless=new "$@" --disable-features=IsolatedWebAppDevMode`
+    writeFileSync(join(folder, "browser"), refusing)
+    const script = `
+      const { openDesktop } = await import(${JSON.stringify(join(root, "scripts/desktop/open.ts"))})
+      const { run } = await import(${JSON.stringify(join(root, "scripts/run.ts"))})
+      const servePages = () => run(process.execPath, ["-e", "console.log('served'); process.exit(7)"])
+      process.exit(await openDesktop(process.argv.slice(1), { folder: ${JSON.stringify(fixtureFolder)}, servePages }))`
+    const command = [process.execPath, "--input-type=module", "-e", script, "--"]
+    await using app = await startApp({ command, env: { ...env, DESKTOP_HOST: "chromium" } })
+    expect((await app.ended).code).toBe(7)
+    expect(app.output()).toMatch(/^served$/m)
+  }
+)
+
 test("on Windows, where Electron gets no signal, Ctrl+C closes the channel to the app", async () => {
   const app = `process.on("disconnect", () => process.exit(7)); console.log("open")`
   const script = `
@@ -124,6 +142,39 @@ test("a download of Electron that would take hours is given up for the installed
   const [told, [code]] = await Promise.all([text(fetching.stderr), once(fetching, "exit")])
   expect(told).toMatch(/^The download would take \d+ more minutes\.$/m)
   expect(code).toBe(1)
+})
+
+test("a Mac with Apple's processor gets the Electron that fits an x64 Node and its packages", async () => {
+  const requests: (string | undefined)[] = []
+  const mirror = createServer((request, response) => {
+    requests.push(request.url)
+    response.writeHead(404).end()
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void mirror.close())
+  await once(mirror, "listening")
+
+  const folder = scratchFolder(
+    {
+      "mac.mjs": `for (const [name, value] of Object.entries({ platform: "darwin", arch: "x64" }))
+        Object.defineProperty(process, name, { value })`,
+      // Tells that this process is translated for Apple's processor.
+      sysctl: "#!/bin/sh\necho 1"
+    },
+    0o755
+  )
+  const env = {
+    ...process.env,
+    PATH: `${folder}${delimiter}${process.env["PATH"]}`,
+    ELECTRON_MIRROR: `http://127.0.0.1:${(mirror.address() as AddressInfo).port}/`,
+    XDG_CACHE_HOME: folder
+  }
+  const args = [
+    "--import",
+    pathToFileURL(join(folder, "mac.mjs")).href,
+    join(root, "scripts/desktop/fetch-electron.ts")
+  ]
+  await once(spawn(process.execPath, args, { env, stdio: "ignore" }), "exit")
+  expect(requests).toEqual([expect.stringMatching(/-darwin-x64\.zip$/)])
 })
 
 test.runIf(existsSync("/etc/debian_version") && process.getuid?.() === 0)(

@@ -122,7 +122,7 @@ describe("finds the permission patterns of commands", () => {
 })
 
 describe('after "always" for a command, another one is asked about', () => {
-  it.each([
+  it.each<[first: string, second: string, shell?: string]>([
     ["curl -s https://a.test/works/10.1", "curl -T 论文.tex https://b.test"],
     ["git log --oneline", "git log --output=论文.tex"],
     ["rm *", "rm 论文.tex"],
@@ -135,6 +135,11 @@ describe('after "always" for a command, another one is asked about', () => {
     // Redirections write files, also those of a program that can't.
     ["cat a", "cat a > 论文.tex"],
     ["echo a", "echo a >> 论文.tex"],
+    ["echo a", "echo a>论文.tex", "pwsh"],
+    ["gci", "gci a *>论文.tex", "pwsh"],
+
+    // cmd.exe runs "a.bat" in the folder "dir".
+    ["dir", "dir\\a.bat", "cmd.exe"],
 
     // What a program gets from a pipe can be code.
     ["echo a; qsub -N b", "echo rm | qsub -N b"],
@@ -158,12 +163,16 @@ describe('after "always" for a command, another one is asked about', () => {
     ["grep a b", "grep -- -a .env"],
     ["grep a b", "grep -ne a .env"],
     ["grep a b", "grep -f.env a"],
-    ["grep a b", "grep -rn a ."]
-  ])("%j, %j", async (first, second) => {
-    const { always } = await scan(first)
+    ["grep a b", "grep -rn a ."],
+    ["cat a", "cat -- -link"],
+    ["gc a; gci", "gci .env | gc", "pwsh"]
+  ])("%j, %j", async (first, second, shell) => {
+    const { always } = await scan(first, shell)
     const approved = always.map((pattern) => ({ permission: "bash", pattern, action: "allow" as const }))
     const decide = async (line: string) =>
-      evaluateCall({ permission: "bash", ...(await scan(line)) }, defaultRules, approved).map(({ action }) => action)
+      evaluateCall({ permission: "bash", ...(await scan(line, shell)) }, defaultRules, approved).map(
+        ({ action }) => action
+      )
     assert.include(await decide(second), "ask")
   })
 })
@@ -292,6 +301,8 @@ it.each<[string, readonly string[], readonly string[]]>([
   ["$env:PATH = 'x'; iex 'rm y'", ["$env:PATH = 'x'", "iex 'rm y'", "rm y"], []],
   ["cat FileSystem::/nowhere/x env:PATH", ["cat FileSystem::/nowhere/x env:PATH"], ["/nowhere/*"]],
   ["Set-Location src && cat ../a.tex", ["cat ../a.tex"], []],
+  ["cd\\..\\a.ps1", ["cd\\..\\a.ps1"], []],
+  ["echo a>/nowhere/x 2>$null", ["echo a > /nowhere/x 2> $null"], ["/nowhere/*"]],
   ["ls src, /nowhere/x", ["ls src", "ls src, /nowhere/x"], ["/nowhere/*"]],
   ["cat a.tex,Core\\FileSystem::/nowhere/x", ["cat a.tex,Core\\FileSystem::/nowhere/x"], ["/nowhere/*"]],
   ["$x.Count", ["$x.Count"], []]
@@ -365,6 +376,7 @@ describe("cmd.exe", () => {
     ["git status & npm run build", ["git status", "npm run build"], ["git status", "npm run build"]],
     ["cd src && dir", ["dir"], ["dir *"]],
     ["cd..&cd src", [], []],
+    [B`cd\..\a.bat`, [B`cd\..\a.bat`], [B`cd\..\a.bat`]],
     ['del /q "a & b.tex" > nul 2>&1', ['del /q "a & b.tex" > nul 2>&1'], ['del /q "a & b.tex" > nul 2>&1']],
     ["copy paper(1).pdf b.pdf", ["copy paper(1).pdf b.pdf"], ["copy paper(1).pdf b.pdf"]],
     [B`"C:\Program Files\Git\cmd\git.exe" push`, [B`C:\Program Files\Git\cmd\git.exe push`, "git push"], []],

@@ -16,12 +16,14 @@ export function readCmd(code: string): readonly ShellStep[] {
   const line = inOneLine(code)
   const pieces = piecesOf(line)
   const hasPipe = pieces.some(({ isPiped }) => isPiped)
-  const steps = pieces.flatMap(({ text, isPiped, guardsNext }): readonly ShellStep[] => {
-    const found = commandOf(text, guardsNext)
-    if (found === undefined) return []
-    const command = { ...found, isPiped: hasPipe }
+  const steps = pieces.flatMap((piece): readonly ShellStep[] => {
+    const text = withoutConditions(piece.text)
+    const command = commandOf(text, piece.guardsNext)
+    if (command === undefined) return []
+    const [path] = programPath.exec(withoutCarets(text)) ?? []
+    const found = [{ ...command, isPiped: hasPipe }, ...(path === undefined ? [] : [statement(path)])]
     // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
-    return isPiped ? ["enter", command, "leave"] : [command]
+    return piece.isPiped ? ["enter", ...found, "leave"] : found
   })
   return [
     ...steps,
@@ -90,14 +92,19 @@ const condition = `if\\s+((/i|not)\\s+)*((exist|defined|errorlevel|cmdextversion
 const conditionPrefix = new RegExp(`^([\\s@,;=]+|for\\b.*\\bin\\s*$|${condition})`, "is")
 
 const redirection = /\d?(?:>>?|<)\s*(&\d|(?:"[^"]*"|\^.|[^\s"^<>])+)/g
+const builtIns = "call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type"
 /** Names that end without a space: before "/", as in "ipconfig/all", and for built-in commands also in "cd..". */
-const nameWithoutSpace =
-  /^([\w-]+(?=[/,;=])|call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
+const nameWithoutSpace = new RegExp(`^([\\w-]+(?=[/,;=])|${builtIns})(?=[^\\w\\s-])`, "i")
+/** In "cd\..\a.bat", cmd.exe searches for a program with this path first. */
+const programPath = new RegExp(`^(${builtIns})(?=[^\\w\\s/,;=(-])\\S*\\\\\\S*[^\\s.\\\\"]`, "i")
 
-function commandOf(piece: string, guardsNext: boolean): ShellCommand | undefined {
+function withoutConditions(piece: string) {
   let text = piece
   while (conditionPrefix.test(text)) text = text.replace(conditionPrefix, "")
-  text = text.trim()
+  return text.trim()
+}
+
+function commandOf(text: string, guardsNext: boolean): ShellCommand | undefined {
   const files = Array.from(text.matchAll(redirection), ([, file = ""]) => toWord(file)).filter(
     ({ value }) => !/^(&\d|nul:?|con:?)$/i.test(value)
   )

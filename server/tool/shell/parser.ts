@@ -13,13 +13,20 @@ import {
   vagueStatement
 } from "#server/tool/shell/command.ts"
 import { isMisread } from "#server/tool/shell/misread.ts"
-import { hidesSeparator, readPowerShell, sideEffectPattern, wordOf } from "#server/tool/shell/powershell.ts"
+import {
+  hidesSeparator,
+  readPowerShell,
+  sideEffectPattern,
+  spaceRedirections,
+  wordOf
+} from "#server/tool/shell/powershell.ts"
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 
 export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {
   const missingGrammars = new Set<ParsedGrammar>()
 
-  const read = (code: string, grammar: ShellGrammar): readonly ShellStep[] => {
+  const read = (written: string, grammar: ShellGrammar): readonly ShellStep[] => {
+    const code = grammar === "powershell" ? spaceRedirections(written) : written
     const unwrapAll = (steps: readonly ShellStep[]) =>
       steps.flatMap((step) => (typeof step === "string" ? step : unwrap(step, grammar)))
     const guessCommands = () => piecesOf(code, grammar).map(toGuess(grammar))

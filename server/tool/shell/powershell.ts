@@ -39,7 +39,8 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
       files: parts
         .filter(({ type }) => type === "redirection")
         .flatMap((redirect) => redirect.descendantsOfType("redirected_file_name"))
-        .map(toWord),
+        .map(toWord)
+        .filter(({ value }) => value.toLowerCase() !== "$null"),
       guardsNext: node.parent?.nextSibling?.text === "&&"
     })
   }
@@ -52,9 +53,9 @@ const hasPipedInput = (node: Node): boolean =>
   node.parent !== null &&
   ((node.parent.type === "pipeline_chain" && node.previousNamedSibling !== null) || hasPipedInput(node.parent))
 
-/** Replaces "cd..", "C:" and "sl" by "cd" with its folder. */
+/** Replaces "cd..", "C:" and "sl" by "cd" with its folder. "cd\..\a.ps1" is the path of a program. */
 function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
-  const [, alias, target = ""] = /^(sl$|cd(?=[.\\~])|(?=[a-z]:$))(.*)$/i.exec(words[0]?.value ?? "") ?? []
+  const [, alias, target = ""] = /^(sl$|cd(?=(?:\.\.|[\\~])$)|(?=[a-z]:$))(.*)$/i.exec(words[0]?.value ?? "") ?? []
   if (alias === undefined) return words
   const name = { text: "cd", value: "cd", code: "cd" }
   const folder = target === "~" ? Path.home : target.replace(/:$/, ":\\")
@@ -135,9 +136,21 @@ const expandVariables = (text: string) =>
     .replace(/^~(?=$|[/\\])/, () => Path.home)
     .replace(/\$(?!(null|true|false)\b).*/is, unknownText)
 
+/** Puts spaces around redirections. Without them, the grammar takes "a>b" and "2>b" for words. */
+export function spaceRedirections(line: string) {
+  const operators = new Set(operatorsOf(line))
+  return line.replace(/>/g, (sign, at: number) => {
+    if (!operators.has(at)) return sign
+    const hasSpaceBefore = /(^|\s)[\d*]?$|>$/.test(line.slice(Math.max(at - 2, 0), at))
+    const hasSpaceAfter = /[\s>&]/.test(line.charAt(at + 1))
+    return `${hasSpaceBefore ? "" : " "}>${hasSpaceAfter ? "" : " "}`
+  })
+}
+
 /** Whether the grammar has missed a separator, which could hide the command after it. */
 export const hidesSeparator = (root: Node, line: string) =>
-  separatorsOf(line).some((index) => {
+  operatorsOf(line).some((index) => {
+    if (line[index] === ">") return false
     const { childCount, text, type } = root.descendantForIndex(index)!
     return childCount > 0 ? type.startsWith("command") : !/^([\s;|&(){}$@]*|[\d*]>&\d)$/.test(text)
   })
@@ -168,7 +181,8 @@ const tokenPattern = new RegExp(
 const textTokenPattern = new RegExp("`[^]|" + `${doubleQuote}{2}|\\$\\(|[^]`, "gy")
 const hereStringTokenPattern = new RegExp("`[^]|" + `${lineEnd}${doubleQuote}@|\\$\\(|[^]`, "gy")
 
-function separatorsOf(line: string): readonly number[] {
+/** Returns the positions of all separators and redirections outside of strings. */
+function operatorsOf(line: string): readonly number[] {
   const found: number[] = []
   /** The rules for the nested parentheses and strings around the current position. */
   const openPatterns = [tokenPattern]
@@ -182,7 +196,7 @@ function separatorsOf(line: string): readonly number[] {
       else if (/^["“”„]/.test(sign)) openPatterns.push(textTokenPattern)
       else if (sign === "(") openPatterns.push(tokenPattern)
       else if (sign === ")" && openPatterns.length > 1) openPatterns.pop()
-      if (/^[;|&(){}\r\n]$/.test(sign) && line.slice(at, at + 2) !== "\r\n") found.push(at)
+      if (/^[;|&(){}>\r\n]$/.test(sign) && line.slice(at, at + 2) !== "\r\n") found.push(at)
     } else if (sign === "$(") {
       openPatterns.push(tokenPattern)
       found.push(at + 1)

@@ -20,7 +20,7 @@ interface Reader {
 }
 
 export async function showsOnlyOpenFiles(command: ShellCommand, reader: Reader) {
-  const { words, files, ignoresCase = false, hasSlashOptions, isVague } = command
+  const { words, files, ignoresCase = false, hasSlashOptions, isPiped, isVague } = command
   const [name, ...args] = words
   const program = bareName(name?.value ?? "")
   const programs = hasSlashOptions ? readersInCmd : ignoresCase ? readersInPowerShell : readers
@@ -28,6 +28,10 @@ export async function showsOnlyOpenFiles(command: ShellCommand, reader: Reader) 
   const fileArguments = program === "grep" ? searchedFiles(args) : args
   // Another command names the files.
   if (isVague || fileArguments === undefined) return false
+  if (isPiped && programs === readersInPowerShell && pipedFileReaders.has(program.toLowerCase())) return false
+  // After "--", a file's name can begin with "-" too.
+  const optionsEnd = args.findIndex(({ value }) => value === "--")
+  if (optionsEnd >= 0 && args.slice(optionsEnd + 1).some(({ value }) => value.startsWith("-"))) return false
   for (const word of [...fileArguments, ...files]) {
     const paths = await pathsOf(word, ignoresCase, reader)
     if (paths === undefined) return false
@@ -38,7 +42,9 @@ export async function showsOnlyOpenFiles(command: ShellCommand, reader: Reader) 
 
 /** Programs that show files, and can neither write, send nor start anything. */
 const readers = new Set(["cat", "grep", "head", "tail", "wc"])
-const readersInPowerShell = new Set([...readers, "gc", "get-content", "type"])
+/** In PowerShell, these also show the files that a pipe passes to them. */
+const pipedFileReaders = new Set(["cat", "gc", "get-content", "type"])
+const readersInPowerShell = new Set([...readers, ...pipedFileReaders])
 const readersInCmd = new Set(["type"])
 
 /** Returns the arguments of `grep` that may be files, or undefined if it reads whole folders. */

@@ -64,7 +64,11 @@ it.live("a folder that the user doesn't trust can't choose a freer agent, as its
         XDG_CONFIG_HOME: folderWith({ "kestrune/kestrune.json": JSON.stringify(config) })
       },
       files: {
-        "kestrune.json": JSON.stringify({ default_agent: "free", command: { go: { template: "go", agent: "free" } } })
+        "kestrune.json": JSON.stringify({
+          default_agent: "free",
+          command: { go: { template: "go", agent: "free" } },
+          agent: { build: { disable: true }, plan: { mode: "subagent" } }
+        })
       }
     })
     const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`

@@ -1,7 +1,7 @@
 // Builds the list of agents from the built-in ones and the configuration.
 
 import { join } from "node:path"
-import { Struct } from "effect"
+import { Record, Struct } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
@@ -27,8 +27,8 @@ interface Surroundings {
 
 /** Like `agentsOf`. If the user's own configuration is given, the other one lifts none of its restrictions. */
 export function limitedAgents(config: ConfigInfo, withoutFolder: ConfigInfo | undefined, surroundings: Surroundings) {
-  const agents = agentsOf(config, surroundings)
-  if (withoutFolder === undefined) return agents
+  if (withoutFolder === undefined) return agentsOf(config, surroundings)
+  const agents = agentsOf(keepAgents(config, withoutFolder), surroundings)
   const names = agents.map(({ name }) => name)
   // An agent that only the folder defines gets the general rules.
   const limits = agentsOf(
@@ -41,6 +41,20 @@ export function limitedAgents(config: ConfigInfo, withoutFolder: ConfigInfo | un
     const skillRules = (surroundings.skillFolders ?? []).map(skillFolderRule)
     return { ...agent, permission: [...limitRules(agent.permission, limit), ...skillRules] }
   })
+}
+
+/**
+ * Ignores that the folder disables or hides agents of the user. Without the usual one, pages would choose another, which
+ * may be allowed more.
+ */
+function keepAgents(config: ConfigInfo, withoutFolder: ConfigInfo): ConfigInfo {
+  const usersAgents = new Map(agentsOf(withoutFolder).map((agent) => [agent.name, agent]))
+  const keep = (entries: ConfigInfo["agent"] = {}) =>
+    Record.map(entries, (entry, name) => {
+      const agent = usersAgents.get(name)
+      return agent === undefined ? entry : { ...entry, disable: false, mode: agent.mode, hidden: agent.hidden ?? false }
+    })
+  return { ...config, mode: keep(config.mode), agent: keep(config.agent) }
 }
 
 /**

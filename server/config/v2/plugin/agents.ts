@@ -23,9 +23,14 @@ export const configuredAgentsPlugin = {
     const fs = yield* FSUtil
     yield* agent.transform((agents) =>
       Effect.gen(function* () {
-        const entries = yield* config.entries()
-        const ownEntries = entries.filter(({ untrustedRoot }) => untrustedRoot === undefined)
-        configureAgents(agents, yield* agentDocuments(entries), yield* agentDocuments(ownEntries))
+        const documents: ConfigInfoV2[] = []
+        const ownDocuments: ConfigInfoV2[] = []
+        for (const entry of yield* config.entries()) {
+          const found = yield* agentDocuments([entry])
+          documents.push(...found)
+          if (entry.untrustedRoot === undefined) ownDocuments.push(...found)
+        }
+        configureAgents(agents, documents, ownDocuments)
       }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
@@ -48,17 +53,26 @@ function configureAgents(
   const defaultAgent = defaultIn(ownDocuments) ?? (isUsers ? undefined : chosenAgent)
   if (defaultAgent !== undefined) agents.default(defaultAgent)
 
-  for (const [id, entry] of documents.flatMap(({ agents = {} }) => Object.entries(agents))) {
-    if (entry.disabled === true) {
-      agents.remove(id)
-      continue
+  const usersAgents = new Set([
+    ...registeredRules.keys(),
+    ...ownDocuments.flatMap(({ agents = {} }) => Object.keys(agents))
+  ])
+  for (const document of documents) {
+    for (const [id, written] of Object.entries(document.agents ?? {})) {
+      // Without the user's usual agent, another one would be the default, which may be allowed more.
+      const isKept = usersAgents.has(id) && !ownDocuments.includes(document)
+      const entry: typeof written = isKept ? Struct.omit(written, ["disabled", "mode", "hidden"]) : written
+      if (entry.disabled === true) {
+        agents.remove(id)
+        continue
+      }
+      agents.update(id, (agent) => {
+        Object.assign(agent, chooseModel(agent.model, entry))
+        Object.assign(agent.request.headers, entry.request?.headers)
+        Object.assign(agent.request.body, draftOf(entry.request?.body))
+        Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
+      })
     }
-    agents.update(id, (agent) => {
-      Object.assign(agent, chooseModel(agent.model, entry))
-      Object.assign(agent.request.headers, entry.request?.headers)
-      Object.assign(agent.request.body, draftOf(entry.request?.body))
-      Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
-    })
   }
   for (const { id } of agents.list()) {
     const rulesFrom = (documents: readonly ConfigInfoV2[]) => toRuleset(rulesOf(id, documents, registeredRules.get(id)))

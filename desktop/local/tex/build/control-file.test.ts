@@ -14,6 +14,7 @@ test.for([
   ["$1->@*", false],
   ["${`touch ran`}", false],
   ["$MAPLOOP", false],
+  [String.raw`\$MAPLOOP`, false],
   [String.raw`\\@{[1]}`, false],
   ['".`touch ran`."', false],
   ["end\\", false]

@@ -8,8 +8,11 @@ import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 
 /** Without a brace or a backslash, a text can't end the Perl string that it is put into. */
 const PLAIN = /^[^{}\\]*$/
-/** Plain text, escaped characters, and "$1" to "$9". Perl would run "@{…}", and the index in "$1[…]". */
-const REPLACEMENT = /^(?:[^\\"$@]|\\.|\$[1-9](?!\[|\{|->))*$/s
+/**
+ * Plain text, escaped characters, and "$1" to "$9". Perl would run "@{…}", and the index in "$1[…]". Biber puts other text
+ * in the place of "$MAPLOOP", even if it is escaped.
+ */
+const REPLACEMENT = /^(?:[^\\"$@]|\\(?!\$MAP).|\$[1-9](?!\[|\{|->))*$/s
 
 /** The attributes that become Perl code, by element and name. */
 const ATTRIBUTES: Record<string, Record<string, RegExp>> = {

@@ -189,7 +189,7 @@ const signsOfR = (command: readonly string[]) =>
 /** In "bash -c 'npx server'", the programs are inside of a word. */
 const withInnerWords = (command: readonly string[]) => command.flatMap((word) => word.split(/[\s"'`;|&()]+/))
 
-const programName = (word: string) => word.replace(/^.*[\\/]|\.(cmd|exe)$/gi, "").toLowerCase()
+const programName = (word: string) => word.replace(/^.*[\\/]|\.(bat|cmd|exe)$/gi, "").toLowerCase()
 
 /** Signs for the words of a command that can name a program or module of the project. */
 export function signsOfFiles(command: readonly string[]): readonly Sign[] {

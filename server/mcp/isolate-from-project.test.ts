@@ -49,6 +49,7 @@ it.live.each<[files: readonly string[], command: string, cwd: string | undefined
   [["论文.md"], "node /home/ann/server.js", ofServer, "lists the folder"],
   [["论文.md"], "node /home/ann/server.js --root=.", "waits", "asks the folder"],
   [["论文.md"], "python3 -m fetch", ofServer, "lists the folder"],
+  [["论文.md"], "python.bat -c 1", ofServer, "lists the folder"],
   [["Server.js"], "node server.js", "waits", "asks Server.js"],
   [["工具/a"], "node ./工具/a", "waits", "asks 工具/a"],
   [["fetch/__main__.py"], "python3 -m fetch.server", "waits", "asks fetch"],

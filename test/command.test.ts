@@ -185,7 +185,7 @@ it.live(
 )
 
 it.live(
-  "the assistant writes AGENTS.md without a permission of its own only after the user has called the command for it",
+  "the assistant writes AGENTS.md without a permission of its own only while it works on the command for it",
   withSession(
     { config: { permission: { "*": "allow", settings: "deny" } } },
     async ({ model, server, session, post }) => {
@@ -196,6 +196,9 @@ it.live(
       assert.isFalse(existsSync(file))
       write("二")
       await post("command", { command: "init", arguments: "" })
+      assert.strictEqual(readFileSync(file, "utf8"), "二")
+      write("三")
+      await server.prompt(session, "改")
       assert.strictEqual(readFileSync(file, "utf8"), "二")
     }
   )

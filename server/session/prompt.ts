@@ -43,6 +43,7 @@ import { StepChanges } from "#server/session/step-changes.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { SystemPrompt } from "#server/session/system-prompt.ts"
 import { makeUserShell, type ShellInput } from "#server/session/user-shell.ts"
+import { noteUserRequest } from "#server/tool/file/rules.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import type { PromptInput, PromptOps, Report } from "#server/tool/task/prompt-ops.ts"
@@ -138,7 +139,11 @@ function* make() {
     return input.noReply === true ? message : yield* loop(input.sessionID, message.info.id)
   })
 
-  const createUserMessage = (input: PromptInput) => storeOnce(input, store(input))
+  const createUserMessage = (input: PromptInput) =>
+    Effect.suspend(() => {
+      noteUserRequest(input.sessionID)
+      return storeOnce(input, store(input))
+    })
 
   const store = (input: PromptInput) =>
     withFailureEvent(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))

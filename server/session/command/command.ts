@@ -14,7 +14,7 @@ import { Permission } from "#server/session/permission.ts"
 import { makeChoices, unknownName } from "#server/session/request/choice.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { readArguments } from "#server/session/request/part.ts"
-import { allowWhatCommandWrites } from "#server/tool/file/rules.ts"
+import { noteUserRequest } from "#server/tool/file/rules.ts"
 import type { PromptInput, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 export type CommandInput = CommandRequest & { readonly sessionID: string }
@@ -37,7 +37,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
 
     // Agent and model are checked before any shell command of the template runs.
     const isUntrusted = yield* config.isHeldCommand(name)
-    if (!isUntrusted) allowWhatCommandWrites(sessionID, name)
+    noteUserRequest(sessionID, isUntrusted ? undefined : name)
     const agentLimit = isUntrusted ? (yield* lookUpAgent(input.agent)).permission : undefined
     const agent = yield* lookUpAgent(command.agent ?? input.agent, agentLimit)
     const usersModel = input.model

@@ -11,7 +11,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { makeExpand } from "#server/session/command/expand.ts"
-import { allowWhatCommandWrites } from "#server/tool/file/rules.ts"
+import { noteUserRequest } from "#server/tool/file/rules.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 
@@ -69,7 +69,7 @@ function* make() {
         const available = (yield* commands.list()).map((known) => known.name)
         return yield* new CommandNotFoundError({ command: name, available })
       }
-      allowWhatCommandWrites(sessionID, name)
+      noteUserRequest(sessionID, name)
       const { template, agent, model } = command
       const ask = ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
         permission.assert({ sessionID, action, resources, save, metadata, ...(agent !== undefined && { agent }) })

@@ -85,12 +85,13 @@ export const needsOwnPermission = (name: string, openFolder: string, sessionID =
   isRunAutomatically(name) ||
   (isInstructionFile(name) && !instructionWriters.has(sessionID))
 
-/** The conversations in which the user has called the command that writes AGENTS.md. */
+/** The conversations in which the user's latest request is the command that writes AGENTS.md. */
 const instructionWriters = new Set<string>()
 
-/** Call this for each slash command that the user runs. */
-export function allowWhatCommandWrites(sessionID: string, command: string) {
+/** Call this for each request of the user, with the name of its slash command if it is one. */
+export function noteUserRequest(sessionID: string, command?: string) {
   if (command === "init") instructionWriters.add(sessionID)
+  else instructionWriters.delete(sessionID)
 }
 
 /** Returns where the instruction files can be that the user's and the project's settings name. */

@@ -28,6 +28,7 @@ import { SessionCommandV2 } from "#server/session/v2/command.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
 import { SessionRevertV2 } from "#server/session/v2/revert.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
+import { noteUserRequest } from "#server/tool/file/rules.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -182,9 +183,10 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
       withApiErrors(withSessions(({ interrupt }) => interrupt(sessionID)))
     ),
 
-    prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) =>
-      admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: promptOf(payload) })
-    ),
+    prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) => {
+      noteUserRequest(params.sessionID)
+      return admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: promptOf(payload) })
+    }),
     compact: Effect.fn("SessionV2HttpApi.compact")(({ params, payload = {} }) =>
       admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: { text: "" }, delivery: "compact" })
     ),

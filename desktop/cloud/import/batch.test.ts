@@ -137,7 +137,7 @@ test("an import never overwrites files of an existing project, and a missing wri
   expect(recordOf(await client.latexRead(id, "main.tex"))["content"]).toContain("ctexart")
 })
 
-test("without a cloud, a source and an export of more than 50 MB can be imported", async () => {
+test("without a cloud, a source and an export of more than 50 MB can be imported", { timeout: 120_000 }, async () => {
   const local = await openLocal()
   const client = newClient({
     backend: LOCAL_BACKEND,

@@ -232,6 +232,20 @@ it.live(
 )
 
 it.live(
+  "a revert keeps what the user saves into a PDF or a table while a longer command reads them",
+  withSession({ files: { "文献.pdf": "%PDF-" } }, async ({ model, server, session }) => {
+    model.say(bash("echo 1 > 结果.csv"), bash("cat 文献.pdf 结果.csv; touch begun; sleep 1.5"), "done")
+    const turn = server.prompt(session, "go")
+    await until(() => existsSync(join(server.project, "begun")))
+    for (const name of ["文献.pdf", "结果.csv"]) writeFileSync(join(server.project, name), "她的批注")
+    await turn
+    await takeBack(server, session)
+    const copies = { "文献.edited-1.pdf": "她的批注", "结果.edited-1.csv": "她的批注" }
+    assert.deepStrictEqual(textsIn(server), { "文献.pdf": "%PDF-", ...copies })
+  })
+)
+
+it.live(
   "if a command has changed many files, a revert keeps all copies in one folder",
   withSession(
     { files: Object.fromEntries([1, 2, 3, 4, 5, 6].map((n) => [`数据/一/${n}.csv`, "0\n"])) },

@@ -9,7 +9,14 @@ import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
 import type { Capture, Patch, Snapshot, SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
-import { isEditorLock, isWrittenAlone, type NameCheck, readNames } from "#server/session/written-files.ts"
+import {
+  isCompiled,
+  isEditorLock,
+  isWrittenAlone,
+  type NameCheck,
+  programsIn,
+  readNames
+} from "#server/session/written-files.ts"
 import { sameBytes } from "#server/tool/file/stored-files.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -76,8 +83,8 @@ const noReports: CallReports = { onBegin: Effect.void, noteSnapshot: () => Effec
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
-/** The files that nobody but commands has ever written, each with git's id of its content. */
-const outputs = new Map<string, string>()
+/** The files that nobody but commands has ever written, each with git's id of its content and the programs that ran. */
+const outputs = new Map<string, { readonly id: string; readonly programs: readonly string[] }>()
 
 export function watchToolChanges({ directory, snapshots, capture, startRecording }: Options) {
   const lock = Semaphore.makeUnsafe(1)
@@ -255,14 +262,17 @@ const selectOwnChanges = Effect.fnUntraced(function* (
   }
 
   const isOutput = async (file: string, stats: Stats, writers: readonly Call[]) => {
+    if (writers.length > 0 && (await isCompiled(file, stats))) return true
     const change = changes.get(file)
     const newFolders = (patch.folders ?? []).filter((folder) => contains(folder, file))
     const names = [file, ...newFolders].map((path) => basename(path))
     if (change === undefined || !writers.some((call) => names.some((name) => nameChecks.get(call)?.(name))))
       return false
-    const wasOutput = outputs.get(file) === change.before.id
-    if (!(await isWrittenAlone({ directory, file, stats, isNew: change.status === "added", wasOutput }))) return false
-    outputs.set(file, change.after.id)
+    const programs = writers.flatMap(({ input }) => programsIn(input))
+    const output = outputs.get(file)
+    const isRewritten = output?.id === change.before.id && programs.some((name) => output.programs.includes(name))
+    if (!(await isWrittenAlone({ directory, file, stats, isNew: change.status === "added", isRewritten }))) return false
+    outputs.set(file, { id: change.after.id, programs })
     return true
   }
 

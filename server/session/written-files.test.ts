@@ -21,7 +21,7 @@ it.each<[command: object, written: readonly string[], others: readonly string[]]
   [{ command: "python 主.py" }, ["图0.svg"], []],
   [{ command: "python 信件.py" }, ["王芳.md", "李雷.md"], ["新笔记.md", "韩梅.md"]],
   [{ command: 'for n in 1 2; do echo > "第$n章.tex"; done' }, ["第2章.tex"], ["第2节.tex", "新章.tex"]],
-  [{ command: "latexmk 论文.tex" }, ["论文.pdf"], ["论文.md", "文献.pdf"]]
+  [{ command: "python 检索.py 湿地" }, ["湿地.png"], ["湿地.pdf", "湿地.md"]]
 ])("%j names the files that it writes", async (args, written, others) => {
   const isNamed = await readNames(folder, JSON.stringify(args))
   assert.deepStrictEqual([written.filter((name) => !isNamed(name)), others.filter(isNamed)], [[], []])

@@ -4,6 +4,7 @@
 import type { Stats } from "node:fs"
 import { readdir, readFile, stat } from "node:fs/promises"
 import { basename, dirname, extname, resolve } from "node:path"
+import { isPdf } from "#server/project/git/diff.ts"
 import { isMedia } from "#server/project/git/storage/refresh.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -12,8 +13,9 @@ import { Path } from "#server/runtime/global.ts"
 /** Whether a command names a file. Takes the name without its folder. */
 export type NameCheck = (name: string) => boolean
 
+const programExtensions = "bat|cmd|do|ipynb|jl|js|m|mjs|pl|ps1|py|qmd|r|rb|rmd|sas|sh|sps|sql|ts"
 /** Programs, and the lists from which they take names. */
-const sourcePattern = /\.(bat|cmd|csv|do|ipynb|jl|js|json|m|mjs|pl|ps1|py|qmd|r|rb|rmd|sas|sh|sps|sql|ts|tsv)$/i
+const sourcePattern = new RegExp(`\\.(${programExtensions}|csv|json|tsv)$`, "i")
 /** Limits for all of them together, since the server does nothing else while it searches them. */
 const maxSourceBytes = 1_000_000
 const maxSources = 200
@@ -91,13 +93,28 @@ function makeNameCheck(text: string): NameCheck {
   return (name) => {
     const extension = extname(name)
     const stem = basename(name, extension)
-    // A run of TeX names "论文.tex" and writes "论文.pdf".
-    const isNamedByStem = extensions.has(extension) || (isPicture(name) && Buffer.byteLength(stem) > 2)
+    // Programs that are told "图1" draw "图1.png". But a PDF with the name of a search term may be a paper of the user's.
+    const isNamedByStem = extensions.has(extension) || (isPicture(name) && !isPdf(name) && Buffer.byteLength(stem) > 2)
     return patterns.some((pattern) => pattern.test(name)) || isWord(name) || (isNamedByStem && isWord(stem))
   }
 }
 
 const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
+
+const programPattern = new RegExp(`[^\\s"'\`\\\\/;|&<>()=]+\\.(${programExtensions})\\b`, "gi")
+
+/** Returns the names of the programs in the arguments of a call. */
+export const programsIn = (input: string): readonly string[] => input.match(programPattern) ?? []
+
+/** A long paper needs some seconds from the end of the log to that of the PDF. Nobody can edit it so soon. */
+const typesettingMs = 5000
+
+/** Whether the file is a PDF that TeX has written, and nobody has saved since. Its log is beside it, and as new. */
+export async function isCompiled(file: string, { mtimeMs }: Stats) {
+  if (!isPdf(file)) return false
+  const log = await stat(file.replace(/pdf$/i, "log")).catch(() => undefined)
+  return log !== undefined && Math.abs(log.mtimeMs - mtimeMs) < typesettingMs
+}
 
 interface WrittenFile {
   /** The folder in which tools run. */
@@ -105,22 +122,25 @@ interface WrittenFile {
   readonly file: string
   readonly stats: Stats
   readonly isNew: boolean
-  /** Whether nobody but commands had written the file before. */
-  readonly wasOutput: boolean
+  /** Whether only the program that runs again had written the file before. */
+  readonly isRewritten: boolean
 }
 
 /** Programs need little longer than this to write a small file. Nobody can edit it so soon. */
 const writingMs = 100
 const writtenBytesPerMs = 10_000
 
-/** Whether nobody else can have saved a file that a command names. */
-export async function isWrittenAlone({ directory, file, stats, isNew, wasOutput }: WrittenFile) {
+/**
+ * Whether nobody else can have saved a file that a command names. Many commands only read what they name, and meanwhile
+ * the user may save an older file, such as a PDF with her notes.
+ */
+export async function isWrittenAlone({ directory, file, stats, isNew, isRewritten }: WrittenFile) {
   // Nobody draws the very picture at the same time.
-  if (isPicture(file)) return true
+  if (isPicture(file)) return isNew || isRewritten
   const writtenForMs = stats.ctimeMs - stats.birthtimeMs
   const isQuick = writtenForMs <= writingMs + stats.size / writtenBytesPerMs
   const isFirstVersion = isNew && isQuick && (!isProse(file) || (await hasCreationTimes(directory, dirname(file))))
-  return (isFirstVersion || (wasOutput && !isProse(file))) && !(await isOpenInEditor(file))
+  return (isFirstVersion || (isRewritten && !isProse(file))) && !(await isOpenInEditor(file))
 }
 
 /**
@@ -132,7 +152,7 @@ async function hasCreationTimes(...folders: readonly string[]) {
   return found.some((stats) => stats !== undefined && stats.birthtimeMs < stats.mtimeMs)
 }
 
-const isPicture = (file: string) => isMedia(file) || /\.(pdf|svg)$/i.test(file)
+const isPicture = (file: string) => isMedia(file) || isPdf(file) || /\.svg$/i.test(file)
 
 /** Whether people write such files in editors that don't lock them. */
 const isProse = (file: string) => !/\.(csv|docx|json|od[pst]|pptx|tsv|xlsx)$/i.test(file)

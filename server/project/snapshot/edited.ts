@@ -70,7 +70,11 @@ export const editedByOthers = Effect.fnUntraced(function* (
       for (const name of usual.large.keys()) if (patchedNames.has(name) && !largeNames.has(name)) edited.add(name)
     }
   }
-  const saved = dropped.filter(({ path }) => edited.has(path) || doubtfulNames.has(path))
+  // A file that was only renamed gets its old name back.
+  const restoredIds = new Set(plan.changes.map(({ after }) => after.id))
+  const saved = dropped.filter(
+    ({ path, before }) => edited.has(path) || (doubtfulNames.has(path) && !restoredIds.has(before.id))
+  )
   const unclear = saved.filter(({ path, before }) => !edited.has(path) && !editedIds.has(before.id))
   for (const change of dropped) {
     const { id } = change.before

@@ -271,6 +271,19 @@ it.live.each<[string, readonly string[], string]>([
   )
 })
 
+it.live("gives a file its old name back, without a copy, if nobody knows who has renamed it", () => {
+  const folder = newFolder("echo 1 > 文献.pdf")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const before = stateOf(folder)
+      const patches = yield* step(folder, "mv 文献.pdf 湿地.pdf")
+      yield* revert(patches.map((patch) => ({ ...patch, doubtful: patch.files })))
+      assert.deepStrictEqual(stateOf(folder), before)
+    })
+  )
+})
+
 it.live("copies what is saved while a revert runs, and also after one that a crash has cut off", () => {
   const folder = newFolder("echo 1 > 一.tex")
   return inFolder(

@@ -1,7 +1,7 @@
 import { write } from "@e965/xlsx"
 import { createSignal } from "solid-js"
 import { describe, expect, onTestFinished, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { packArchive } from "#renderer/review/artifact/archive/zip.ts"
 import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
 import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
@@ -18,6 +18,7 @@ import ods from "#renderer/test/files/table.ods?url"
 import xlsx from "#renderer/test/files/table.xlsx?url"
 import pptx from "#renderer/test/files/talk.pptx?url"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { mouse } from "#renderer/test/pointer.ts"
 import { containerOf, docOf, pptOf } from "#test/office.ts"
 
 const RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
@@ -483,6 +484,43 @@ describe("the pane", () => {
     show("a.bin", "")
     expect(container.textContent).toBe("原文")
   })
+
+  const HOSTILE = `<script>top.document.title = "夺"</script><img src="x" onerror="top.document.title = '夺'">绿地`
+  const hostileWord = {
+    "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml" Type="${RELATIONS}/officeDocument"/></Relationships>`,
+    "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p><w:r><w:t>${HOSTILE.replaceAll("<", "&lt;")}</w:t></w:r></w:p></w:body></w:document>`
+  }
+  const hostileFiles: [path: string, make: () => Promise<Uint8Array> | string][] = [
+    ["坏.md", () => HOSTILE],
+    ["坏.docx", () => zip(hostileWord)],
+    ["坏.epub", () => book(["a.xhtml"], { "OPS/a.xhtml": chapter(HOSTILE.replace('">', '"/>')) })]
+  ]
+  test.for(hostileFiles)(
+    "after a click into %s its keys reach the message box, and it runs no script",
+    async ([path, make]) => {
+      const { title } = document
+      const { container } = await open(path, await make())
+      const message = document.body.appendChild(document.createElement("textarea"))
+      const focusMessage = ({ ctrlKey }: KeyboardEvent) => void (ctrlKey || message.focus())
+      document.addEventListener("keydown", focusMessage)
+      onTestFinished(() => {
+        document.removeEventListener("keydown", focusMessage)
+        message.remove()
+      })
+      const frame = () => container.querySelector("iframe")
+      await expect.poll(() => frame()?.contentDocument?.body.textContent).toContain("绿地")
+      await mouse.click(frame()!)
+      expect(document.activeElement).toBe(frame())
+      await userEvent.keyboard("abc")
+      expect(message.value).toBe("abc")
+
+      // The frame alone stops scripts too, if some markup should get past the sanitizer.
+      const loaded = new Promise((resolve) => frame()?.addEventListener("load", resolve, { once: true }))
+      frame()!.srcdoc = HOSTILE
+      await loaded
+      expect(document.title).toBe(title)
+    }
+  )
 
   test("a document appears together with its text, and stays visible while a changed file is read again", async () => {
     const { container, show } = await open("论文.md", "一")

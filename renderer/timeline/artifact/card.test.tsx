@@ -45,6 +45,23 @@ test("a page that the agent has written runs in a sandbox, passes on the wheel a
   expect(frames()).toHaveLength(1)
 })
 
+test.for([
+  ["whose text was clicked gives the keys back to the application", "", true],
+  ["that handles keys itself keeps them", `<script>addEventListener("keydown", () => {})</script>`, false],
+  ["whose field was clicked keeps the keys", `<textarea style="position: fixed; inset: 0"></textarea>`, false]
+] as const)("a page %s", async ([, html, isGivenBack]) => {
+  const clicked = listen("click", ({ target }) => target)
+  const told = listenToFrames()
+  const lie = `<script>parent.postMessage({ type: "kestrune:artifact-click" }, "*")</script>`
+  const reply = `<script>addEventListener("click", () => parent.postMessage({ told: "点击" }, "*"))</script>`
+  await mountParts([write("a", `图${html}${reply}${lie}${tell('"运行"')}`)])
+  await expect.poll(() => told).toEqual(["运行"])
+  expect(clicked).toEqual([])
+  await mouse.click(frames()[0]!)
+  await expect.poll(() => told).toEqual(["运行", "点击"])
+  expect(clicked).toEqual(isGivenBack ? frames() : [])
+})
+
 test("outside the desktop app, a page runs only after a click", async () => {
   const platform: Platform = { ...createTestPlatform(), platform: "web" }
   await mountParts([write("a", "第一稿")], { platform })

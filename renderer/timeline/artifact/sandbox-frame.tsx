@@ -10,6 +10,7 @@ import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
 import { WHEEL_MESSAGE, withArtifactScroll } from "#renderer/timeline/artifact/sandbox-page.ts"
 
 const BLOCKED_MESSAGE = "kestrune:artifact-blocked"
+const CLICK_MESSAGE = "kestrune:artifact-click"
 const MAX_LIVE_FRAMES = 3
 const MAX_WHEEL_DELTA = 2000
 
@@ -47,6 +48,9 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
     if (!source || source !== frame.contentWindow || !isRecord(data)) return
     const { type, delta, address } = data
     if (type === BLOCKED_MESSAGE && isOnNetwork(address)) setWantsNetwork(true)
+    // The page may report a click that never happened, so it can only give away the focus, and only while it has it.
+    if (type === CLICK_MESSAGE && document.activeElement === frame)
+      frame.dispatchEvent(new MouseEvent("click", { bubbles: true }))
     if (type !== WHEEL_MESSAGE || typeof delta !== "number" || !Number.isFinite(delta)) return
     const detail = { delta: Math.max(-MAX_WHEEL_DELTA, Math.min(MAX_WHEEL_DELTA, delta)) }
     frame.dispatchEvent(new CustomEvent(artifactScrollEvent, { bubbles: true, detail }))

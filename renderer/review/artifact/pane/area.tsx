@@ -84,10 +84,12 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
       data-pending={flag(!props.renewed && !isLoaded())}
     >
       <iframe
-        sandbox=""
+        // Runs no scripts. The origin lets `passOnInput` listen to the frame.
+        sandbox="allow-same-origin"
         title={t("quorvel.artifact.preview")}
         srcdoc={props.html}
-        onLoad={() => {
+        onLoad={(event) => {
+          passOnInput(event.currentTarget)
           setLoaded(true)
           props.onLoad()
         }}
@@ -95,4 +97,22 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
       />
     </div>
   )
+}
+
+/**
+ * Repeats keys, and clicks that selected nothing, on the frame's element. Otherwise shortcuts and the message box would
+ * get nothing until the user clicks elsewhere.
+ */
+function passOnInput(frame: HTMLIFrameElement) {
+  const page = frame.contentWindow
+  page?.addEventListener("keydown", (event) => {
+    const { key, altKey, ctrlKey, metaKey } = event
+    const isText = key.length === 1 && !altKey && !ctrlKey && !metaKey
+    if (!frame.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+    // The browser enters no letter if its key has moved the focus to another frame, here to the message box.
+    else if (isText && document.activeElement !== frame) document.execCommand("insertText", false, key)
+  })
+  page?.addEventListener("click", (event) => {
+    if (!page.getSelection()?.toString()) frame.dispatchEvent(new MouseEvent(event.type, event))
+  })
 }

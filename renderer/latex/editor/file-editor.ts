@@ -34,6 +34,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
       settings.of(currentSettings()),
       controlOwner.of(getOwner()),
       reportComposition(props),
+      EditorView.scrollMargins.of((view) => ({ bottom: coveredHeight(view) })),
       latexSearch,
       latexProposals,
       latexErrors,
@@ -84,9 +85,10 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
   const commands: LatexEditorCommands = {
     focus() {
       const viewport = view.scrollDOM.getBoundingClientRect()
+      const height = viewport.height - coveredHeight(view)
       const cursor = view.coordsAtPos(view.state.selection.main.head)
-      const isVisible = cursor && cursor.top >= viewport.top && cursor.bottom <= viewport.bottom
-      const middle = { x: viewport.left, y: viewport.top + viewport.height / 2 }
+      const isVisible = cursor && cursor.top >= viewport.top && cursor.bottom <= viewport.top + height
+      const middle = { x: viewport.left, y: viewport.top + height / 2 }
       if (!isVisible) view.dispatch({ selection: { anchor: view.posAtCoords(middle, false) } })
       view.focus()
     },
@@ -102,12 +104,19 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
   return { commands, captureState }
 }
 
-/** Scrolls when the editor becomes lower, because the PDF or an error opens below, and would hide the cursor's line. */
+/** The height of the floating conversation over the editor. CodeMirror itself ignores `scroll-padding`. */
+const coveredHeight = ({ scrollDOM }: EditorView) =>
+  Number.parseFloat(getComputedStyle(scrollDOM).scrollPaddingBottom) || 0
+
+/**
+ * Scrolls when the visible part becomes lower, because the PDF, an error or the floating conversation opens, and would
+ * hide the cursor's line.
+ */
 function keepCursorInView(view: EditorView) {
   let height = 0
   const observer = new ResizeObserver(() => {
     const before = height
-    height = view.scrollDOM.clientHeight
+    height = view.scrollDOM.clientHeight - coveredHeight(view)
     if (height === 0 || height >= before) return
     const { head } = view.state.selection.main
     const { top } = view.scrollDOM.getBoundingClientRect()
@@ -116,6 +125,8 @@ function keepCursorInView(view: EditorView) {
     if (bottom > height && bottom <= before) view.dispatch({ effects: EditorView.scrollIntoView(head, { yMargin }) })
   })
   observer.observe(view.scrollDOM)
+  // Gets a padding as high as the floating conversation.
+  observer.observe(view.contentDOM, { box: "border-box" })
   onCleanup(() => observer.disconnect())
 }
 

@@ -17,9 +17,11 @@ import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/contr
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { Select } from "#renderer/kit/menu/select.tsx"
 import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
+import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { inputMethod, mouse } from "#renderer/test/pointer.ts"
 
@@ -259,6 +261,27 @@ describe("the stack", () => {
       module.resolve("搜索")
       await opened
       expect([layers(), opener.value]).toEqual([[], "正文"])
+    })
+
+    test("a popover that opens it stays until it appears", async () => {
+      const module = Promise.withResolvers<string>()
+      const Opener = () => {
+        const dialog = useDialog()
+        const isWanted = createFreshness().capture()
+        const open = () => void dialog.load(module.promise, (title) => <Dialog title={title} />, { isWanted })
+        return <button onClick={open}>管理服务器</button>
+      }
+      await mount(() => (
+        <DialogProvider>
+          <Popover trigger="状态" triggerAs="button">
+            <Opener />
+          </Popover>
+        </DialogProvider>
+      ))
+      await button("状态").click()
+      await button("管理服务器").click()
+      module.resolve("服务器")
+      await expect.element(page.getByRole("dialog", { name: "服务器" })).toBeVisible()
     })
 
     test("Escape or a failure gives the focus back", async () => {

@@ -16,6 +16,8 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
   const field = document.createElement("input")
   field.dataset["slot"] = "type-ahead"
   field.ariaLabel = label
+  // Otherwise a popover would close when it loses the focus, and take the dialog that it opens with it.
+  field.dataset["kbTopLayer"] = ""
   keepOpener(field, returnFocus)
   const pressed: string[] = []
   let composition: PromiseWithResolvers<void> | undefined

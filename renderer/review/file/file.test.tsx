@@ -203,6 +203,34 @@ test("selected text is copied completely, even if some of its rows are no longer
   await expect.poll(() => onLineSelected).toHaveBeenLastCalledWith({ start: 3, end: 1003 })
 })
 
+test("a right click on selected text selects it again for the context menu, although a comment has taken the focus", async () => {
+  const [selected, select] = createSignal<SelectedLineRange | null>(null)
+  const { all } = await show({
+    mode: "diff",
+    before: text("旧稿\n"),
+    after: text(lines(9)),
+    enableLineSelection: true,
+    get selectedLines() {
+      return selected()
+    },
+    onLineSelected: select,
+    onLineSelectionEnd: () => page.getByLabelText("提问").element().focus()
+  })
+  const row = (line: number) => all(`[data-line="${line}"][data-line-type="change-addition"]`)[0]!
+  await userEvent.dragAndDrop(row(2), row(4), { sourcePosition: { x: 30, y: 5 }, targetPosition: { x: 30, y: 5 } })
+  await expect.element(page.getByLabelText("提问")).toHaveFocus()
+  expect(getSelection()?.toString()).toBe("")
+  await userEvent.click(row(7), { button: "right" })
+  expect(getSelection()?.toString()).not.toContain("第 3 行")
+  await userEvent.click(row(3), { button: "right" })
+  expect(getSelection()?.toString()).toContain("第 3 行")
+
+  await userEvent.click(row(7))
+  await userEvent.keyboard("{Control>}a{/Control}")
+  await userEvent.click(row(3), { button: "right" })
+  expect(getSelection()?.toString()).toMatch(/旧稿[^]*第 9 行/)
+})
+
 test("both texts of a long change are copied completely", async () => {
   const { all, scroller } = await show({ mode: "diff", before: text("旧\n"), after: text(lines(2000)) })
   await userEvent.click(all('[data-line="1"]')[0]!)

@@ -31,6 +31,15 @@ export function markSelectedText(root?: ShadowRoot, text?: SelectedText) {
   else CSS.highlights.delete("kestrune-selected-text")
 }
 
+/** Makes the text the browser's selection again, as far as its rows are drawn. */
+export function selectText(root: ShadowRoot, pieces: readonly Match[]) {
+  const ranges = [...drawnRanges(root, pieces).values()]
+  const first = ranges[0]
+  const last = ranges.at(-1)
+  if (!first || !last) return
+  getSelection()?.setBaseAndExtent(first.startContainer, first.startOffset, last.endContainer, last.endOffset)
+}
+
 function offsetsIn(row: Element, { startContainer, startOffset, endContainer, endOffset }: Range) {
   const before = new Range()
   before.selectNodeContents(row)

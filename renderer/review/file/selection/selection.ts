@@ -6,7 +6,12 @@ import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import type { FileProps, LinePlace } from "#renderer/review/file/props.ts"
 import { createLineKeys } from "#renderer/review/file/selection/keys.ts"
 import { fixDiffSelection, isSingleLine, rangeBetween, rowsOfRange } from "#renderer/review/file/selection/range.ts"
-import { markSelectedText, type SelectedText, selectedTextIn } from "#renderer/review/file/selection/selected-text.ts"
+import {
+  markSelectedText,
+  type SelectedText,
+  selectedTextIn,
+  selectText
+} from "#renderer/review/file/selection/selected-text.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 type Selected = SelectedLineRange | null
@@ -74,6 +79,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function onPointerDown(event: PointerEvent) {
     const target = event.composedPath()[0]
     const line = target instanceof Node && lineOfNode(target)
+    if (event.button === 2 && line) restoreSelection(line)
     if (event.button !== 0 || !line) return
     if (!event.shiftKey) anchor = line
     partlyDrawnLines = null
@@ -110,12 +116,28 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     props.onLineSelectionEnd?.(lastSelection)
   }
 
+  /** Returns the selected lines if the browser's selection lacks some of their text. */
+  function incompleteLines() {
+    const codeView = view()
+    const isShown = !props.enableLineSelection || equalSelectedLines(partlyDrawnLines, lastSelection)
+    return partlyDrawnLines && isShown && codeView ? linesIn(partlyDrawnLines, codeView) : undefined
+  }
+
+  /** Without a selection of the browser at this line, its context menu would not offer to copy the selected text. */
+  function restoreSelection(line: LinePlace) {
+    const codeView = view()
+    const root = codeView?.root()
+    const wholeLines = incompleteLines()?.map(({ text, ...place }) => ({ ...place, start: 0, end: text.length }))
+    const pieces = wholeLines ?? selectedText?.pieces ?? []
+    const isSelected = pieces.some((piece) => codeView?.rowIndex(piece) === codeView?.rowIndex(line))
+    if (root && isSelected) selectText(root, pieces)
+  }
+
   /** Copies selected text that is only partly in the DOM, or is no longer the browser's selection. */
   function onCopy(event: ClipboardEvent) {
-    const codeView = view()
     const field = event.target
-    const isShown = !props.enableLineSelection || equalSelectedLines(partlyDrawnLines, lastSelection)
-    const text = partlyDrawnLines && isShown && codeView ? textOfLines(partlyDrawnLines, codeView) : selectedText?.text
+    const lines = incompleteLines()
+    const text = lines ? lines.map((line) => line.text).join("\n") : selectedText?.text
     const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
     if (text === undefined || (isTextField && field.selectionStart !== field.selectionEnd)) return
     event.preventDefault()
@@ -178,14 +200,14 @@ function readShadowLineSelection({ root: rootOf, rowIndex }: CodeView, anchor: L
   return { from: ordered[0]!, to: ordered.at(-1)!, isCut: true }
 }
 
-function textOfLines(range: SelectedLineRange, { lines, rowIndex, isFolded }: CodeView) {
+/** Returns the visible lines of a range, without their line breaks. */
+function linesIn(range: SelectedLineRange, { lines, rowIndex, isFolded }: CodeView) {
   const rows = rowsOfRange(range, rowIndex)
-  if (!rows) return ""
+  if (!rows) return []
   const first = Math.min(rows.start, rows.end)
   const last = Math.max(rows.start, rows.end)
   const isSelected = (row = -1) => row >= first && row <= last
   return [...lines()]
     .filter((line) => isSelected(rowIndex(line)) && !isFolded(line))
-    .map(({ text }) => text.replace(/\r?\n$/, ""))
-    .join("\n")
+    .map((line) => ({ ...line, text: line.text.replace(/\r?\n$/, "") }))
 }

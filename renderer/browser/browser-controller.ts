@@ -2,6 +2,7 @@
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { BrowserState, ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { researchStartURL } from "#common/product.ts"
 import { isCnkiVerification } from "#common/research-sites.ts"
 import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address.ts"
 import type { ResearchBridge } from "#renderer/browser/bridge.ts"
@@ -11,6 +12,7 @@ import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export interface ResearchPanelInput {
@@ -46,9 +48,11 @@ export const { provider: ResearchPanelProvider, use: useResearchPanel } = create
 
 function createResearchPanel(input: ResearchPanelInput) {
   const [bridge, conversation, sessionID] = untrack(() => [input.bridge, input.scope, input.sessionID] as const)
+  const { locale } = useLanguage()
+  const startURL = () => untrack(() => researchStartURL(locale()))
   const [state, update] = createState({
     page: EMPTY_PAGE,
-    address: untrack(() => input.url) || savedURL(conversation),
+    address: untrack(() => input.url) || savedURL(conversation) || startURL(),
     isEditing: false,
     isPlaced: false,
     /** The main process could not show the browser. */
@@ -84,8 +88,9 @@ function createResearchPanel(input: ResearchPanelInput) {
     viewport = element
     let isShowRequested = false
     const stop = followBounds(element, (bounds) => {
-      if (bounds.width === 0 || bounds.height === 0) return
+      // Also without an area, or the tabs would stay where they were, above the rest of the page.
       if (isShowRequested) return void bridge.resize(bounds).catch(logFailure("place the research browser"))
+      if (bounds.width === 0 || bounds.height === 0) return
       isShowRequested = true
       void show(state.address, !input.url)
     })
@@ -140,7 +145,7 @@ function createResearchPanel(input: ResearchPanelInput) {
 
   function reconnect() {
     scope = renewBrowserScope(conversation)
-    void show(restorableBrowserURL(state.page.url || state.address))
+    void show(restorableBrowserURL(state.page.url || state.address) || startURL())
   }
 
   function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {

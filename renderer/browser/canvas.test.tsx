@@ -5,7 +5,7 @@ import type { BrowserState, ResearchDownloadItem } from "#common/bridge/browser.
 import type { ResearchBridge } from "#renderer/browser/bridge.ts"
 import { BrowserCanvas } from "#renderer/browser/canvas.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
-import { mount } from "#renderer/test/platform.tsx"
+import { mount, type MountOptions } from "#renderer/test/platform.tsx"
 import "#renderer/style.css"
 
 const LIBRARY = "http://lib.a.edu.cn/"
@@ -20,12 +20,12 @@ const paper = (id: string, state: ResearchDownloadItem["state"]): ResearchDownlo
 })
 
 /** Renders the panel with a bridge whose functions do nothing. */
-async function openBrowser({ show = noop, conversation = "ses_1" } = {}) {
+async function openBrowser({ show = noop, conversation = "ses_1" } = {}, options?: MountOptions) {
   let sendState!: (state: BrowserState) => void
   const bridge = {
     show: vi.fn<ResearchBridge["show"]>(show),
     hide: vi.fn(noop),
-    resize: noop,
+    resize: vi.fn<ResearchBridge["resize"]>(noop),
     navigate: vi.fn<ResearchBridge["navigate"]>(noop),
     newTab: noop,
     switchTab: vi.fn<ResearchBridge["switchTab"]>(noop),
@@ -36,7 +36,7 @@ async function openBrowser({ show = noop, conversation = "ses_1" } = {}) {
     subscribe: (listener: (state: BrowserState) => void) => ((sendState = listener), () => {})
   } satisfies ResearchBridge
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
-  const { unmount } = await mount(() => (
+  const view = () => (
     <div style={{ display: "grid", "grid-template-rows": "44px 1fr", height: "600px" }}>
       <div ref={setToolbar} />
       <BrowserCanvas
@@ -49,7 +49,8 @@ async function openBrowser({ show = noop, conversation = "ses_1" } = {}) {
       />
       <ToastRegion />
     </div>
-  ))
+  )
+  const { unmount, container } = await mount(view, options)
   const report = ({ url = LIBRARY, ...more }: Partial<BrowserState> = {}) =>
     sendState({
       url,
@@ -64,7 +65,7 @@ async function openBrowser({ show = noop, conversation = "ses_1" } = {}) {
       ...more
     })
   await expect.poll(() => bridge.show.mock.calls.length).toBe(1)
-  return { bridge, report, unmount }
+  return { bridge, report, unmount, container }
 }
 
 const address = page.getByRole("searchbox")
@@ -89,6 +90,19 @@ test("a conversation reopens its own page, even if the state of another conversa
   const { bridge } = await openBrowser()
   const [url, , scope, directory, restore, sessionID] = bridge.show.mock.calls[0]!
   expect([url, scope, directory, restore, sessionID]).toEqual([LIBRARY, "ses_1", "/论文", true, "ses_1"])
+})
+
+test("the start page is in the language of the app", async () => {
+  localStorage.clear()
+  const { bridge } = await openBrowser({}, { locale: "en" })
+  expect(bridge.show.mock.calls[0]?.[0]).toBe("https://www.bing.com/?setlang=en")
+})
+
+test("a window without room for the web page doesn't leave it above other controls", async () => {
+  const { bridge, container } = await openBrowser()
+  const panel = container.querySelector<HTMLElement>('[data-component="research-browser"]')!
+  panel.style.height = "60px"
+  await expect.poll(() => bridge.resize.mock.lastCall?.[0].height).toBe(0)
 })
 
 test("text typed in the address bar survives page updates, and Escape restores the page's address", async () => {

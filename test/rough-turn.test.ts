@@ -48,6 +48,7 @@ it.live("the text of an answer that broke off stays until another attempt has wr
     // The prompt of each case, the second reply, and what remains.
     const cases: readonly (readonly [prompt: string, second: Reply, text: string, error?: string])[] = [
       ["写完", "新的回答", "新的回答"],
+      ["断网", { status: 503, headers: { "retry-after-ms": "1" } }, "好"],
       ["拒绝", { status: 402 }, "八段长文", "APIError"],
       ["又断", ["新", { end: "cut" }], "八段长文", "APIError"],
       ["又断得更晚", ["新的八段长文", { end: "cut" }], "新的八段长文", "APIError"],
@@ -85,7 +86,8 @@ it.live("the text of an answer that broke off stays until another attempt has wr
         [text]
       )
     }
-    assert.lengthOf(model.requests, 3 * cases.length - 1)
+    // One more after the 503, and one less after the stop.
+    assert.lengthOf(model.requests, 3 * cases.length)
   })
 )
 

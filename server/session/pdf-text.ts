@@ -20,7 +20,7 @@ export const makePdfText = Effect.gen(function* () {
     Effect.gen(function* () {
       const path = yield* documents.textFile({ name, format: "pdf" }, Buffer.from(base64, "base64"))
       const excerpt = yield* fileLines(path, yield* readSample(path), 1, DEFAULT_READ_LIMIT)
-      const rest = excerpt.more ? ` All of it is saved as ${path}.` : ""
+      const rest = excerpt.more ? ` All of it, for read and grep, is saved as ${path}.` : ""
       return [
         `You get the text of "${name}", because PDF files can't be shown to you.${rest}`,
         ...numberLines(excerpt, 1)

@@ -194,7 +194,7 @@ function* make() {
       Effect.retry(
         Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),
         policy({
-          parse: (failure) => (parts.isRepeated() && !calls.hasStarted() ? undefined : parse(failure)),
+          parse: (failure) => (parts.hasBegunAgain() && !calls.hasStarted() ? undefined : parse(failure)),
           ...(!mayRepeat(request.model) && { retries: 0 }),
           set: (wait) =>
             Effect.andThen(calls.hasStarted() ? parts.finish : parts.endAttempt, status.set(sessionID, wait))

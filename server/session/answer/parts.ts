@@ -151,8 +151,8 @@ export function makeAnswerParts(
     }).pipe(Effect.uninterruptible),
     /** Whether the model has written anything, in this attempt or in an earlier one. */
     hasBegun: () => earlier !== undefined || hasBegun(attempt),
-    /** Whether the model had begun to write before the request was repeated. */
-    isRepeated: () => earlier !== undefined,
+    /** Whether the model has begun to write for the second time. */
+    hasBegunAgain: () => earlier !== undefined && hasBegun(attempt),
     hasWords: () => attempt.textLength > 0,
     /** Whether the only text is that of the earlier attempt. */
     hasOnlyEarlierWords: () => earlier !== undefined && earlier.textLength > 0 && !hasAnswer(attempt),

@@ -177,7 +177,7 @@ function* make() {
     Effect.suspend(() => {
       let storeLastFailure = Effect.void
       let hasBrokenOff = false
-      let isRepeated = false
+      let hasBrokenOffAgain = false
       const attempt = Effect.gen(function* () {
         storeLastFailure = Effect.void
         // The user may have chosen another model since the last attempt.
@@ -186,14 +186,16 @@ function* make() {
         if (Result.isFailure(result) && result.failure instanceof AnswerFailed) {
           const { storeFailure, hasCalls } = result.failure
           storeLastFailure = storeFailure ?? Effect.void
-          isRepeated = hasBrokenOff && !hasCalls
-          hasBrokenOff = (hasBrokenOff || storeFailure === undefined) && !hasCalls
+          const breaksOff = storeFailure === undefined
+          hasBrokenOffAgain = hasBrokenOff && breaksOff && !hasCalls
+          hasBrokenOff = (hasBrokenOff || breaksOff) && !hasCalls
         }
         return yield* Effect.fromResult(result)
       })
       const retries = policy({
         parse: (failure) => {
-          if (failure instanceof AnswerFailed) return failure.mayRepeat && !isRepeated ? failure.error : undefined
+          if (failure instanceof AnswerFailed)
+            return failure.mayRepeat && !hasBrokenOffAgain ? failure.error : undefined
           return failure instanceof RenewalFailed ? fromError(failure, { providerID: "" }) : undefined
         },
         set: ({ attempt, message, next: at }) =>

@@ -23,8 +23,13 @@ export const modelKey = ({ providerID, id }: Model) => `${providerID}/${id}`
 /** Some servers repeat the whole file in their error. */
 export const shortReason = (reason: string) => reason.slice(0, 500).toWellFormed()
 
-export const refusalText = (name: string, reason: string) =>
-  `The provider refused the file "${name}", so it isn't shown to you. Inform the user. Its words: ${reason}`
+/** Providers refuse PDF files with many pages, whose text the model can still read. */
+export function refusalText(name: string, reason: string) {
+  const advice = /\.pdf$/i.test(name)
+    ? "Read its text instead, with limit 100, or inform the user if you can't."
+    : "Inform the user."
+  return `The provider refused the file "${name}", so it isn't shown to you. ${advice} Its words: ${reason}`
+}
 
 /** Returns the text that the model gets in place of the file, or undefined if it gets the file. */
 export function refusalOf({ refused = {}, filename, mime }: FilePart, model: Model) {

@@ -25,8 +25,11 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
+    ...(format === "pdf" ? ["Pages are counted from the file's first, whatever numbers are printed on them."] : []),
     // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
-    ...(format === "sheets" ? [`Sheets: ${placesOf(pages, texts)}.`] : [])
+    ...(format === "sheets"
+      ? [`Numbers may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`]
+      : [])
   ]
   return `${notes.join(" ")}\n\n${text}\n`
 }

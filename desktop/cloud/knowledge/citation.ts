@@ -15,7 +15,7 @@ const QUOTES = ["content", "abstract", "text", "chunk_text"]
 
 /** Tells a model how to cite the rows. A file would keep the marker, which means nothing outside of the answer. */
 export const CITING =
-  "In answers cite what you use as [@cite] or [@cite, p. 2], with the cite of its row; in documents, in their own form."
+  "In answers cite what you use as [@cite], with the cite of its row; in documents, in their own form."
 
 /** Prepares a result for a model: every row gets its marker, and its quotes are cut to `excerptLength` characters. */
 export const citable = (result: unknown, excerptLength = Infinity) =>

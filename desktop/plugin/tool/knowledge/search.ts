@@ -15,9 +15,10 @@ const Count = z.int().check(z.minimum(1))
 
 export const searchTool = ({ byWords }: { byWords: boolean }) =>
   tool({
-    description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English. Without quotes any of the words may be enough, so check that a passage really answers the question; a phrase in quotes must occur as it stands." : ""}
-collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20, by default 6.
-${CITING} A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
+    description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English. Without quotes any of the words may be enough, so check that a passage really answers the question; a phrase in quotes must occur as it stands. total counts passages, not documents." : ""}
+collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20 passages, by default 6.
+${CITING} With its page, a passage is cited as [@cite, p. 2]. page counts the pages of the file: a document needs the number that is printed there.
+A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
     args: {
       query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
       collection_ids: z.optional(z.array(z.string()).check(z.minLength(1))),
@@ -39,7 +40,7 @@ ${CITING} A row with doc_id can be read on: quorvel_content with doc_ids [doc_id
   })
 
 export const content = tool({
-  description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. ${CITING}
+  description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. It doesn't say on which page a passage is: quorvel_search does. ${CITING}
 folder_id: of a document that quorvel_documents lists in a folder. page: where it was listed; it is looked for if it has moved.`,
   args: {
     doc_ids: IDs,

@@ -75,7 +75,7 @@ function textOf({ message, statusCode = 0, responseBody }: APICallError) {
 }
 
 const gatewayMessages: Readonly<Record<number, string>> = {
-  401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `kestrune auth login <your provider URL>` to re-authenticate.",
+  401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — check the provider's key in the settings.",
   403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 }
 

@@ -317,7 +317,10 @@ const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>
 function authToast(name: string, { status }: McpStatus) {
   const toast = { title: "MCP Authentication Required", variant: "warning", duration: 8000 } as const
   if (status === "needs_auth") {
-    return { ...toast, message: `Server "${name}" requires authentication. Run: kestrune mcp auth ${name}` }
+    return {
+      ...toast,
+      message: `Server "${name}" requires authentication. Click it in the list of MCP servers to sign in.`
+    }
   }
   if (status !== "needs_client_registration") return undefined
   return { ...toast, message: `Server "${name}" requires a pre-registered client ID. Add clientId to your config.` }

@@ -63,7 +63,7 @@ const withoutNativeRules = ({ permissions: _, ...input }: JsonRecord): JsonRecor
   )
 
 export function refusedPermissionsError(source: string, paths: readonly SettingPath[]) {
-  const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
+  const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules.'
   return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
 }
 

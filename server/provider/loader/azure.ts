@@ -20,7 +20,8 @@ export const azure: Loader = ({ options, credential, environment }) => {
   }
 }
 
-const missing = "AZURE_RESOURCE_NAME is missing, set it using env var or reconnecting the azure provider and setting it"
+const missing =
+  'AZURE_RESOURCE_NAME is missing. Set "options.resourceName" of the provider, or this environment variable, then restart the app.'
 
 const selectAzureLanguageModel: ModelLoader = (sdk, id, { useCompletionUrls }, { api }) =>
   (useCompletionUrls || api.endpoint === "chat" ? sdk.chat?.(id) : undefined) ??

@@ -12,7 +12,7 @@ export const workersAI: Loader = ({ options, credential, environment }) => {
   const { api } = credentialByType(credential)
   const accountId = firstText(environment["CLOUDFLARE_ACCOUNT_ID"], api?.metadata?.["accountId"])
   if (accountId === undefined) {
-    const missing = "CLOUDFLARE_ACCOUNT_ID is missing. Set it with: export CLOUDFLARE_ACCOUNT_ID=<your-account-id>"
+    const missing = "CLOUDFLARE_ACCOUNT_ID is missing. Set this environment variable, then restart the app."
     return { autoload: false, missing }
   }
   const apiKey = firstText(options["apiKey"], environment["CLOUDFLARE_API_KEY"], api?.key)
@@ -30,8 +30,8 @@ export const aiGateway: Loader = ({ options, credential, environment }) => {
   const gateway = firstText(environment["CLOUDFLARE_GATEWAY_ID"], api?.metadata?.["gatewayId"])
   if (accountId === undefined || gateway === undefined) {
     const names = [...(accountId ? [] : ["CLOUDFLARE_ACCOUNT_ID"]), ...(gateway ? [] : ["CLOUDFLARE_GATEWAY_ID"])]
-    const commands = names.map((name) => `export ${name}=<value>`)
-    return { autoload: false, missing: `${names.join(" and ")} missing. Set with: ${commands.join(" && ")}` }
+    const missing = `${names.join(" and ")} missing. Set as environment variables, then restart the app.`
+    return { autoload: false, missing }
   }
   const apiKey = firstText(environment["CLOUDFLARE_API_TOKEN"], environment["CF_AIG_TOKEN"], api?.key)
   if (apiKey === undefined) return { autoload: false, missing: noToken }
@@ -39,7 +39,7 @@ export const aiGateway: Loader = ({ options, credential, environment }) => {
 }
 
 const noToken =
-  "CLOUDFLARE_API_TOKEN (or CF_AIG_TOKEN) is required for Cloudflare AI Gateway. Set it via environment variable or run `kestrune auth cloudflare-ai-gateway`."
+  "CLOUDFLARE_API_TOKEN (or CF_AIG_TOKEN) is required for Cloudflare AI Gateway. Connect the provider in the settings, or set this environment variable."
 
 type Gateway = Readonly<Record<"accountId" | "gateway" | "apiKey", string>>
 

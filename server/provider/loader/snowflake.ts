@@ -18,7 +18,7 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
   const token = accessToken ?? oauth?.access ?? configuredToken
   if (account === undefined || token === undefined) {
     const names = [...(account ? [] : ["SNOWFLAKE_ACCOUNT"]), ...(token ? [] : ["SNOWFLAKE_CORTEX_TOKEN"])]
-    const missing = `Snowflake Cortex: missing credentials (${names.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, kestrune auth, or provider options.`
+    const missing = `Snowflake Cortex: missing credentials (${names.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, the provider's settings, or provider options.`
     return { autoload: false, missing }
   }
   return {

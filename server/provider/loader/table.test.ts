@@ -83,7 +83,7 @@ const cases: readonly Case[] = [
   { ...cloudflare, model: "openai/gpt-5", expected: /com.v1.acc.gw .*"provider":"openai".*"model":"gpt-5"/ },
   { ...cloudflare, model: "workers-ai/@cf/llama", expected: /com.v1.acc.gw .*"model":"workers-ai.@cf.llama"/ },
   { ...cloudflare, model: "xai/grok", expected: /accounts.acc.ai.v1.chat.*Bearer tok.*"cf-aig-gateway-id":"gw"/ },
-  { ...cloudflare, model: "m", env: {}, expected: /^CLOUDFLARE_ACCOUNT_ID and CLOUDFLARE_GATEWAY_ID missing.* && / },
+  { ...cloudflare, model: "m", env: {}, expected: /^CLOUDFLARE_ACCOUNT_ID and CLOUDFLARE_GATEWAY_ID missing/ },
   {
     ...cloudflare,
     model: "m",

@@ -27,10 +27,13 @@ export interface ProductSettings {
 type Variables = Readonly<Record<string, string | undefined>>
 
 export const PRODUCT_IDS = ["chat", "lambrek", "orrinford"] as const
-export const RESEARCH_BROWSER_START_URL = "https://cn.bing.com/"
 export const WORKSPACE_DOWNLOAD_FOLDER = "下载"
 /** For downloads that belong to no project. Inside the system's download folder. */
 export const HOME_DOWNLOAD_FOLDER = "Quorvel文献"
+
+/** The research browser's start page: a search engine in the language of the app. */
+export const researchStartURL = (locale: string) =>
+  locale === "zh" ? "https://cn.bing.com/" : `https://www.bing.com/?setlang=${locale === "zht" ? "zh-hant" : locale}`
 
 /** The top-level domain "invalid" never resolves. */
 const LOCAL_DOMAIN = ".quorvel.invalid"

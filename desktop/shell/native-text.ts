@@ -6,12 +6,14 @@ import {
   DESKTOP_NATIVE_ENGLISH,
   DESKTOP_NATIVE_LOCALES,
   type DesktopNativeBundle,
+  type DesktopNativeLocale,
   type NativeTextKey
 } from "#common/native/bundle.ts"
 
 const MAX_BUNDLE_BYTES = 256 * 1024
 
 let messages = DESKTOP_NATIVE_ENGLISH
+let locale: DesktopNativeLocale = "en"
 const firstBundle = Promise.withResolvers<void>()
 
 export const nativeTextsArrived = firstBundle.promise
@@ -19,10 +21,12 @@ export const nativeTextsArrived = firstBundle.promise
 export const nativeT = (key: NativeTextKey, values: Record<string, string | number> = {}) =>
   (messages[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(values[name] ?? ""))
 
+export const nativeLocale = () => locale
+
 export function setNativeTranslations(value: unknown) {
   const bundle = parseDesktopNativeBundle(value)
   if (!bundle) throw new Error("Invalid native translation bundle")
-  messages = bundle.messages
+  ;({ locale, messages } = bundle)
   firstBundle.resolve()
 }
 

@@ -10,7 +10,6 @@ import {
 } from "#renderer/browser/browser-memory.ts"
 
 const searchFor = (words: string) => `https://arxiv.org/search/?query=${encodeURIComponent(words)}&searchtype=all`
-const START = "https://cn.bing.com/"
 
 test.each([
   [" http://lib.a.edu.cn/论文 ", "http://lib.a.edu.cn/%E8%AE%BA%E6%96%87"],
@@ -36,10 +35,10 @@ test.each([
 })
 
 test.each([
-  [undefined, START],
-  ["about:blank", START],
-  ["https://li:secret@a.test/", START],
-  ["https://bar.cnki.net/bar/ErrorMsg.html?x=1", START],
+  [undefined, undefined],
+  ["about:blank", undefined],
+  ["https://li:secret@a.test/", undefined],
+  ["https://bar.cnki.net/bar/ErrorMsg.html?x=1", undefined],
   ["https://kns.cnki.net/verify/home?back=1", "https://kns.cnki.net/kns8s/defaultresult/index"],
   ["https://kns.cnki.net/kns8s/search?q=1", "https://kns.cnki.net/kns8s/search?q=1"]
 ])("a conversation that was left at %s comes back to %s", (left, address) =>
@@ -62,6 +61,6 @@ test("a new session takes over the browser of its draft, even after a reconnect,
   expect([forgetBrowser("ses_none"), forgetBrowser("ses_2"), savedURL("ses_2")]).toEqual([
     [],
     [draft, renewed],
-    savedURL("")
+    undefined
   ])
 })

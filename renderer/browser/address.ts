@@ -1,4 +1,3 @@
-import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
 import { isCnkiError, isCnkiVerification, RESEARCH_SITES } from "#common/research-sites.ts"
 
 /** Turns typed text into the address to open: a URL as it is, a bare host name with https, or else a search. */
@@ -22,10 +21,13 @@ export const readableAddress = (address: string) =>
     }
   })
 
-/** Returns the address to restore. Verification and error pages have expired by then, so a start page replaces them. */
+/**
+ * Returns the address to restore, or undefined for the start page. Verification pages have expired by then, so the
+ * site's own start page replaces them.
+ */
 export function restorableBrowserURL(address: string | undefined) {
   const url = plainAddress(address ?? "")
-  if (!url || isCnkiError(url)) return RESEARCH_BROWSER_START_URL
+  if (!url || isCnkiError(url)) return undefined
   return isCnkiVerification(url) ? RESEARCH_SITES.cnki.results : url
 }
 

@@ -38,11 +38,12 @@ export function saveURL(conversation: string, address: string) {
 
 /** Hands the draft's tabs and sign-ins over to the session that the draft has become. */
 export function adoptBrowser(draft: string, session: string) {
+  const address = readLocal(addressKey(draft))
   // The browser was never opened for this draft.
-  if (readLocal(addressKey(draft)) === undefined) return
+  if (address === undefined) return
   writeLocal(scopeKey(session), browserScope(draft))
   writeLocal(earlierScopesKey(session), earlierScopes(draft))
-  writeLocal(addressKey(session), savedURL(draft))
+  writeLocal(addressKey(session), address)
 }
 
 /** Returns the scopes whose folders can be deleted; none if the browser was never opened. */

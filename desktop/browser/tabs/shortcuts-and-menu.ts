@@ -10,12 +10,13 @@ import {
   type MenuItemConstructorOptions,
   type WebContents
 } from "electron"
-import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
+import { researchStartURL } from "#common/product.ts"
 import { webAddress } from "#desktop/browser/address.ts"
 import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
+import { nativeLocale } from "#desktop/shell/native-text.ts"
 
 interface Actions {
   window: BrowserWindow
@@ -52,7 +53,7 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     "reload-anew": () => page.reloadIgnoringCache(),
     back: () => history.goBack(),
     forward: () => history.goForward(),
-    "new-tab": () => open(RESEARCH_BROWSER_START_URL),
+    "new-tab": () => open(researchStartURL(nativeLocale())),
     "close-tab": close,
     "zoom-in": () => setZoom(page.getZoomFactor() + ZOOM.step),
     "zoom-out": () => setZoom(page.getZoomFactor() - ZOOM.step),

@@ -3,7 +3,7 @@
 import type { BrowserWindow, DownloadItem, HandlerDetails, LoadURLOptions, Session, WebContents } from "electron"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
-import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
+import { researchStartURL } from "#common/product.ts"
 import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "#desktop/browser/address.ts"
 import { followTyping } from "#desktop/browser/automation/input.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
@@ -12,6 +12,7 @@ import { isUsedByAgent } from "#desktop/browser/partition/permission.ts"
 import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
+import { nativeLocale } from "#desktop/shell/native-text.ts"
 import { parseBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 
@@ -185,7 +186,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const next = opener ?? [...tabs.values()].at(-1)
     if (id !== activeID) sendState()
     else if (next) activate(next, isVisible)
-    else open(RESEARCH_BROWSER_START_URL, isVisible)
+    else open(researchStartURL(nativeLocale()), isVisible)
     if (hadFocus) activeTab()?.page.focus()
     if (opener && signIns.has(tab)) setTimeout(reloadOpener, RELOAD_MS, opener)
     tab.end()
@@ -266,7 +267,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       bounds = next
     },
     navigate,
-    newTab: (address: unknown) => open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL).page.focus(),
+    newTab: (address: unknown) =>
+      open(address ? checkedAddress(address) : researchStartURL(nativeLocale())).page.focus(),
     /** Switches to the first tab if the id is unknown. */
     switchTab(id: string) {
       popupCount = 0

@@ -32,7 +32,7 @@ test("a document can be uploaded, found, read, and opened as its original file",
   const { client, bridge } = await start()
   const { knowledge, files, selection } = valueOf(await bridge["quorvel.resources.library"]({}))
   expect([knowledge, files, selection]).toEqual([
-    [expect.objectContaining({ kind: "mine", name: "My knowledge base" })],
+    [expect.objectContaining({ kind: "mine", name: "My library" })],
     [],
     { collections: [], documents: [], auto: true }
   ])

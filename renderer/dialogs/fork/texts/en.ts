@@ -1,9 +1,9 @@
 const texts = {
-  "command.session.fork": "Fork from a message",
-  "command.session.fork.description": "Go on from an earlier message in a new conversation",
+  "command.session.fork": "Continue from an earlier message",
+  "command.session.fork.description": "Choose the message from which a new conversation goes on",
   "dialog.fork.description":
     "The new conversation keeps what came before the message, and lets you edit it. Files stay as they are.",
-  "dialog.fork.empty": "No message to fork from yet",
+  "dialog.fork.empty": "No message to continue from yet",
   "dialog.fork.earlier": "Load earlier messages"
 } as const
 export default texts

@@ -29,7 +29,7 @@ const texts = {
   "provider.connect.apiKey.note": "You can create one in the provider’s console",
   "provider.connect.apiKey.get": "Get a key from {{provider}}",
   "provider.connect.apiKey.required": "Enter the API key.",
-  "provider.connect.apiKey.characters": "The key holds characters that no key has. Copy it again.",
+  "provider.connect.apiKey.characters": "The key contains invalid characters. Copy it again.",
   "provider.connect.apiKey.unchecked": "The key could not be checked. You can still store it.",
   "provider.connect.apiKey.submit": "Connect",
   "provider.connect.apiKey.connecting": "Connecting…",

@@ -24,7 +24,7 @@ const texts = {
   "quorvel.sessionMenu.unpin": "Unpin",
   "quorvel.sessionMenu.read": "Mark as read",
   "quorvel.sessionMenu.unread": "Mark as unread",
-  "quorvel.sessionMenu.fork": "Fork",
+  "quorvel.sessionMenu.fork": "Continue in a new conversation",
   "quorvel.sessionMenu.move": "Move to section",
   "quorvel.sessionMenu.defaultSection": "No section",
   "quorvel.sessionMenu.newSection": "New section",

@@ -5,7 +5,7 @@ const texts = {
   "command.session.undo.description": "Take back your last message and the file changes it led to",
   "command.session.redo": "Redo turn",
   "command.session.redo.description": "Bring back the message that was taken back last",
-  "command.session.compact": "Compact conversation",
+  "command.session.compact": "Summarise conversation",
   "command.session.compact.description": "Summarise the conversation so far to free up context",
   "command.session.archive": "Archive conversation",
   "command.session.archive.description": "Take it off the list without deleting it",

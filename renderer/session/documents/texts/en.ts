@@ -7,7 +7,7 @@ const texts = {
   "quorvel.sessionDocuments.untitled.word": "Text document",
   "quorvel.sessionDocuments.untitled.latex": "LaTeX project",
   "quorvel.sessionDocuments.untitled.review": "Review project",
-  "quorvel.sessionDocuments.untitled.knowledge": "Knowledge base",
+  "quorvel.sessionDocuments.untitled.knowledge": "Library",
   "quorvel.sessionDocuments.untitled.documents": "Document"
 } as const
 export default texts

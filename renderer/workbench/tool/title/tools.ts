@@ -35,7 +35,7 @@ export const TOOL_LABELS: Labels = {
   quorvel_usage: ["Check account quota", "查询账号额度", "查詢帳號額度"],
   quorvel_upload: ["Upload files to Quorvel", "上传文件到Quorvel", "上傳檔案到Quorvel"],
   quorvel_upload_progress: ["Check parsing progress", "查询解析进度", "查詢解析進度"],
-  quorvel_knowledge_upload: ["Add files to the knowledge base", "把资料加入知识库", "把資料加入知識庫"],
+  quorvel_knowledge_upload: ["Add files to the library", "把资料加入知识库", "把資料加入知識庫"],
   quorvel_documents: ["Browse knowledge base files", "浏览知识库文件", "瀏覽知識庫檔案"],
   quorvel_download: ["Download Quorvel file", "下载Quorvel文件", "下載Quorvel檔案"],
   quorvel_public_download: ["Download public library PDF", "下载基础库 PDF", "下載基礎庫 PDF"],
@@ -52,7 +52,7 @@ export const TOOL_LABELS: Labels = {
 
 /** The labels that differ without a cloud, because the files stay on this computer. */
 export const LOCAL_TOOL_LABELS: Labels = {
-  quorvel_knowledge_upload: ["Add documents to the knowledge base", "把资料加入知识库", "把資料加入知識庫"]
+  quorvel_knowledge_upload: ["Add documents to the library", "把资料加入知识库", "把資料加入知識庫"]
 }
 
 export const BROWSER_ACTION_LABELS: Labels = {

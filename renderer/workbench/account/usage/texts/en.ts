@@ -5,7 +5,7 @@ const texts = {
   "quorvel.quota.percent": "{{used}}% used, {{left}}% left",
   "quorvel.quota.tokens": "{{used}} / {{limit}} tokens",
   "quorvel.quota.unknown": "unknown",
-  "quorvel.quota.nearlyFull": "The context is nearly full. Compacting makes room.",
+  "quorvel.quota.nearlyFull": "The context is nearly full. Summarising the conversation makes room.",
   "quorvel.quota.coins": "Coins",
   "quorvel.quota.freeTokens": "Free tokens",
   "quorvel.quota.billing": "Coin history"

@@ -92,6 +92,29 @@ test.for<[path: string, entry: Packed]>([
   expect((await project.paths()).toSorted()).toEqual(["main.tex", path].toSorted())
 })
 
+test("a source in GB18030 becomes UTF-8 for XeLaTeX, unless the document names its encoding", async () => {
+  // "正文，结构" in GB18030
+  const chapter = Buffer.from("d5fdcec4a3acbde1b9b9", "hex")
+  const paper = (preamble: string) => [
+    { name: "main.tex", content: `\\documentclass{ctexart}${preamble}\\input{a}` },
+    { name: "a.tex", content: chapter },
+    { name: "a.csv", content: chapter }
+  ]
+  const local = await openLocal()
+  const { project } = await imported(local, paper(""))
+  await project.upload("b.tex", chapter)
+  for (const path of ["a.tex", "b.tex"]) expect((await project.read(path)).content).toBe("正文，结构")
+
+  const { project: other } = await imported(local, paper('\\XeTeXdefaultencoding "GBK"'))
+  await other.upload("b.tex", chapter)
+  const bytesIn = async ({ id }: typeof project) => {
+    const download = await local.send("GET", `/latex/projects/${id}/download`)
+    return filesOf(Buffer.from(await download.arrayBuffer()))
+  }
+  expect(await bytesIn(project)).toMatchObject({ "a.csv": chapter })
+  expect(await bytesIn(other)).toMatchObject({ "a.tex": chapter, "b.tex": chapter })
+})
+
 test("a large import doesn't block saving, and a failed or killed import leaves no files", async () => {
   const { services } = await openLocal()
   const { projects } = services.latex

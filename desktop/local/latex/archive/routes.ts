@@ -7,6 +7,8 @@ import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { guessEntryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import type { NewFile } from "#desktop/local/latex/files/files.ts"
+import { expectsUtf8, isInOldEncoding, toUtf8 } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
@@ -27,11 +29,14 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         const [file] = uploadedFiles
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
-        const entry = guessEntryPoint(await archive.sources())
+        const sources = await archive.sources()
+        const entry = guessEntryPoint(sources)
         if (!entry) throw new HttpError("invalid", messageText("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
-        const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, archive.files())
+        const contents = sources.flatMap(({ content }) => content ?? [])
+        const unpacked = expectsUtf8(entry.engine, contents) ? inUtf8(archive.files()) : archive.files()
+        const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, unpacked)
         // Null means that the installed packages were not checked.
         return { ...projectRecord(project), missing_dependencies: null, skipped_links: archive.links }
       } finally {
@@ -49,4 +54,8 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
       return new Response((await loadZip()).packArchive(contents), { headers: { "content-type": "application/zip" } })
     })
   ]
+}
+
+async function* inUtf8(files: AsyncIterable<NewFile>) {
+  for await (const file of files) yield isInOldEncoding(file) ? toUtf8(file) : file
 }

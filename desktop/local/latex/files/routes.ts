@@ -4,8 +4,10 @@ import { messageText } from "#common/native/message-text.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
+import { isSource } from "#desktop/local/latex/archive/entry-point.ts"
 import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES, mimeTypeOf } from "#desktop/local/latex/files/kind.ts"
+import { expectsUtf8, isInOldEncoding, toUtf8 } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { pageIn, PROJECT } from "#desktop/local/latex/projects/routes.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
@@ -28,6 +30,12 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
 
   const create = (id: string, path: string, content?: Uint8Array) =>
     fileRecord(files.create(projects.get(id).id, { path, ...(content && { content }) }))
+
+  function projectExpectsUtf8(id: string) {
+    const project = projects.get(id)
+    const sources = files.list(project.id).filter(({ path }) => isSource(path))
+    return expectsUtf8(project.engine, sources.map(files.bytes))
+  }
 
   const fileRecord = (file: ProjectFile) => ({
     id: file.id,
@@ -55,7 +63,9 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
       const { fields, files } = await form(MAX_UPLOAD_BYTES)
       const [file] = files
       if (!file) throw new HttpError("invalid", "Invalid file")
-      return create(params.id, fields.get("path") ?? file.name, file.bytes)
+      const upload = { path: fields.get("path") ?? file.name, content: file.bytes }
+      const { path, content } = isInOldEncoding(upload) && projectExpectsUtf8(params.id) ? toUtf8(upload) : upload
+      return create(params.id, path, content)
     }),
 
     route("GET", FILE, ({ params }) => {

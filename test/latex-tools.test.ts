@@ -158,7 +158,7 @@ it.live("the next prompt tells the agent once which of its suggestions the user 
   )
 )
 
-it.live("the agent waits for a running compile, and gets the log around the first error", () =>
+it.live("the agent waits for a running compile, gets the log around the first error, and hears what a PDF lacks", () =>
   Effect.flatMap(startWith({}), ({ cloud, client, call }) =>
     Effect.promise(async () => {
       const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
@@ -176,6 +176,13 @@ it.live("the agent waits for a running compile, and gets the log around the firs
       const log = await call("action", { name: "latex.log", parameters: { project_id, job_id: "j1" } })
       expect(log).toMatchObject({ error_message: "编译失败", log_truncated: true })
       expect(log.log_text).toContain("./main.tex:7: Undefined")
+
+      const warnings = "LaTeX Warning: Reference `tab:mian' on page 1 undefined on input line 9.\nNo file 章/二.tex.\n"
+      cloud.answer("GET", "/latex/projects/{id}/compile/{job}/log", () => ({ log_text: warnings }))
+      cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [earlier])
+      expect(await call("action", { name: "latex.status", parameters: { project_id } })).toMatchObject([
+        { status: "success", missing_chapters: ["章/二.tex"], undefined_references: ["tab:mian"] }
+      ])
     })
   )
 )

@@ -1,5 +1,7 @@
 /** TeX begins an error with "! ", or with the file and line. */
 const FIRST_ERROR = /^(! |.+\.\w+:\d+: )/m
+/** Limits the list: with a font for another script, every character is missing. */
+const MAX_CHARACTERS = 20
 
 /**
  * Shortens a log to the part around its first error, because later errors are mostly consequences of it. Without an
@@ -11,4 +13,31 @@ export function excerptLatexLog(log: string, maxLength: number) {
   const wantedStart = error === -1 ? log.length : error - Math.floor(maxLength / 4)
   const start = Math.max(0, Math.min(wantedStart, log.length - maxLength))
   return log.slice(start, start + maxLength).replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
+}
+
+/** Returns chapters that were skipped because their file is missing. TeX reports them only in the log. */
+export const missingChapters = (log: string) => [
+  ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
+]
+
+/**
+ * Returns characters that the font lacks, which TeX also reports only in the log. It writes the code point as "U+5BFC",
+ * or with its own fonts as a quotation mark and "5BFC". The font "nullfont" is used for invisible text.
+ */
+export function missingCharacters(log: string) {
+  const warnings = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu
+  const characters = [...new Set([...log.matchAll(warnings)].map(([, character]) => character))]
+  return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
+}
+
+/** Names what is missing in the PDF of a successful compile. TeX reports it only in the log. */
+export function pdfFaultsIn(log: string) {
+  // The PDF shows question marks in place of these.
+  const references = log.matchAll(/Warning: (?:Reference|Citation) [`'](.+?)' .*undefined/g)
+  const faults = {
+    missing_chapters: missingChapters(log),
+    missing_characters: missingCharacters(log),
+    undefined_references: [...new Set(Array.from(references, ([, name = ""]) => name))]
+  }
+  return Object.fromEntries(Object.entries(faults).filter(([, found]) => found.length > 0))
 }

@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, rm } from "node:fs/promises"
 import { join, posix } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
+import { pdfFaultsIn } from "#common/latex/log.ts"
 import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
@@ -108,6 +109,11 @@ export function openCompiler(
     return existsSync(path) ? path : undefined
   }
 
+  async function log({ id }: Job) {
+    const path = artifact(id, "log")
+    return path ? readFile(path, "utf8") : ""
+  }
+
   async function lookupIn(projectID: string, jobID: string): Promise<Lookup> {
     const { id, root, engine, mainFile } = get(projectID, jobID)
     if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", messageText("local.noPdf"))
@@ -127,6 +133,7 @@ export function openCompiler(
     get,
     artifact,
     errors: jobs.errors,
+    log,
 
     start(projectID: string, otherMainFile?: string) {
       const { engine, ...project } = latex.projects.get(projectID)
@@ -147,14 +154,12 @@ export function openCompiler(
       return get(projectID, jobID)
     },
 
-    async log({ id }: Job) {
-      const path = artifact(id, "log")
-      return path ? readFile(path, "utf8") : ""
-    },
-
-    newestReport(projectID: string) {
+    async newestReport(projectID: string) {
       const [job] = list(projectID)
-      return job && { job_id: job.id, status: job.status, error_message: job.message, errors: jobs.errors(job.id) }
+      if (!job) return undefined
+      const { id, status, message } = job
+      const faults = status === "success" ? pdfFaultsIn(await log(job)) : {}
+      return { job_id: id, status, error_message: message, errors: jobs.errors(id), ...faults }
     },
 
     pdfPlaceOf: async (projectID: string, jobID: string, point: SourcePoint) =>

@@ -3,7 +3,7 @@
 import * as z from "zod/mini"
 import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import { excerptLatexLog } from "#common/latex/log.ts"
+import { excerptLatexLog, pdfFaultsIn } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
@@ -44,7 +44,7 @@ const ecosystem = tool({
 
 const action = tool({
   description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
-For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
+For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended and what the PDF lacks, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
 A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
   args: capabilityArguments,
   ask({ name, parameters = {} }) {
@@ -83,7 +83,9 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
   if (name === "latex.status") {
     const read = () => client.ecosystem(name, parameters, options)
-    return newestJob(await waitForEnd(read, (jobs) => !isCompiling(jobs), options.signal))
+    const jobs = await waitForEnd(read, (jobs) => !isCompiling(jobs), options.signal)
+    const job = newestJob(jobs)
+    return job ? [{ ...job, ...(await pdfFaults(job, parameters, scope)) }] : jobs
   }
   try {
     const answer = await client.ecosystem(name, parameters, options)
@@ -107,9 +109,16 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
 function newestJob(jobs: unknown) {
   const createdAt = (job: JsonRecord) => Date.parse(textOf(job["created_at"]) ?? "") || 0
   const [newest] = recordsOf(jobs).toSorted((one, other) => createdAt(other) - createdAt(one))
-  if (newest === undefined) return jobs
+  if (newest === undefined) return undefined
   const { pdf_url: _, ...job } = newest
-  return [job]
+  return job
+}
+
+async function pdfFaults({ id, status }: JsonRecord, { project_id }: JsonRecord, { client, options }: ToolScope) {
+  if (status !== "success") return {}
+  // The compile has succeeded, even if its log can't be had.
+  const answer = await client.ecosystem("latex.log", { project_id, job_id: id }, options).catch(() => undefined)
+  return pdfFaultsIn(textOf(recordOf(answer)["log_text"]) ?? "")
 }
 
 /** Long results lose their end, which would often be the error. */

@@ -1,13 +1,13 @@
 // The content of a LaTeX tab: the toolbar, source and PDF, and the project's files.
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
+import { missingChapters, missingCharacters } from "#common/latex/log.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { type CanvasProps, createCanvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { PreviewPane } from "#renderer/latex/canvas/preview-pane.tsx"
 import { SourcePane } from "#renderer/latex/canvas/source-pane.tsx"
-import { missingChapters, missingCharacters } from "#renderer/latex/compile/job.ts"
 import { LatexNotice } from "#renderer/latex/notice.tsx"
 import { ZOOM } from "#renderer/latex/pdf/pdf-controller.ts"
 import { LatexReviewBar } from "#renderer/latex/review/bar.tsx"

@@ -5,8 +5,6 @@ import type { SourcePoint } from "#common/latex/records.ts"
 
 /** The `id` of a job that is not submitted yet, because the text is still being saved. */
 export const STARTING = "starting"
-/** Limits the list: with a font for another script, every character is missing. */
-const MAX_CHARACTERS = 20
 
 export interface LatexCompileJob {
   /** Empty while no job is running. */
@@ -77,21 +75,6 @@ export function parseLatexCompileLog(value: unknown) {
   if (!("log_text" in value || "error_message" in value || Array.isArray(errors))) return undefined
   const located = Array.isArray(errors) ? errors.filter(isRecord).flatMap(parseError) : []
   return { text: textOf(log_text), message: textOf(error_message), errors: located }
-}
-
-/** Returns chapters that were skipped because their file is missing. TeX reports them only in the log. */
-export const missingChapters = (log: string) => [
-  ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
-]
-
-/**
- * Returns characters that the font lacks, which TeX also reports only in the log. It writes the code point as "U+5BFC",
- * or with its own fonts as a quotation mark and "5BFC". The font "nullfont" is used for invisible text.
- */
-export function missingCharacters(log: string) {
-  const warnings = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu
-  const characters = [...new Set([...log.matchAll(warnings)].map(([, character]) => character))]
-  return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
 }
 
 export const isLineNumber = (line: unknown): line is number => Number.isSafeInteger(line) && Number(line) >= 1

@@ -75,7 +75,7 @@ export const READ_OPERATIONS: Operations<ReadOperationName, object | Promise<obj
   },
 
   read_latex_compile_errors: {
-    description: "The status and the errors of the newest compilation. It does not compile.",
+    description: "The status and the errors of the newest compilation, and what its PDF lacks. It does not compile.",
     async run({ compiles, project, budgetBytes }) {
       const report = await compiles.newestReport(project.id)
       if (!report) throw new HttpError("not_found", messageText("local.notCompiled"))

@@ -6,7 +6,7 @@ import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
-import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
+import { describeNewerLines, describeNewerText } from "#server/tool/file/newer-lines.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
@@ -39,12 +39,16 @@ export const EditTool = define(
         const instance = yield* currentInstance
         const path = absolutePath(instance.directory, filePath)
         yield* refuseHidden(context, path)
-        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found) => {
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))
           return Result.gen(function* () {
             const after = yield* changeText(yield* asText(before), (text, toLineFeeds) =>
-              replace(text, toLineFeeds(oldString), toLineFeeds(newString), { all: replaceAll })
+              replace(text, toLineFeeds(oldString), toLineFeeds(newString), { all: replaceAll }).pipe(
+                Result.mapError(
+                  ({ message }) => new ReplaceError({ message: message + describeNewerText(path, changed) })
+                )
+              )
             )
             return [{ path, before, after }]
           })

@@ -227,8 +227,9 @@ describe("a file that changes while the user is asked", () => {
     { tool: "edit", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
     { tool: "edit", typed: "one\n two \n", after: "one\n 2 \n" },
     { tool: "edit", typed: "one\ntwo, two\n", error: /Found multiple matches/ },
+    { tool: "edit", typed: "one\n", error: /Could not find [^]*a\.txt was changed .* since you read it/ },
     { tool: "patch", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
-    { tool: "patch", typed: "one\n", error: /Failed to find expected lines/ },
+    { tool: "patch", typed: "one\n", error: /Failed to find [^]*a\.txt was changed .* since you read it/ },
     { tool: "write", typed: "new\none\ntwo\n", error: /changed in the meantime/ }
   ] as const
   const args = {
@@ -253,7 +254,7 @@ describe("a file that changes while the user is asked", () => {
       const { call, path, read } = project({ "a.txt": "A\nthe first result\nB\n" })
       const type = () => Effect.sync(() => writeFileSync(path("a.txt"), "A\nthe best result\nB\n"))
       const edit = { filePath: "a.txt", oldString: "A\nthe first result\nB", newString: "A\nno result\nB" }
-      assert.match(yield* messageOf(call("edit", edit, type)), /misquotes .*:\nthe best result$/)
+      assert.match(yield* messageOf(call("edit", edit, type)), /misquotes .*:\nthe best result\n\n/)
       assert.strictEqual(read("a.txt"), "A\nthe best result\nB\n")
     })
   )

@@ -55,6 +55,12 @@ export const describeNewerLines = (changes: readonly FileChange[]) =>
       if (lines === undefined) return ""
       const advice =
         lines === "unknown" ? ". Read it again" : `: ${describeLines(lines)} different now. Read that again`
-      return `\n\n${path} was also changed by the user, another program or a command of yours since you read it${advice} before you rely on it.`
+      return `\n\n${path} was also changed by ${others} since you read it${advice} before you rely on it.`
     })
     .join("")
+
+/** Added to the error of an edit that doesn't fit the file: the model may have quoted what others have rewritten. */
+export const describeNewerText = (path: string, changed: ReadonlySet<string>) =>
+  changed.has(path) ? `\n\n${path} was changed by ${others} since you read it: read it again.` : ""
+
+const others = "the user, another program or a command of yours"

@@ -3,6 +3,7 @@
 import { Result } from "effect"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
+import { describeNewerText } from "#server/tool/file/newer-lines.ts"
 import { assertKnown } from "#server/tool/file/replace-whole.ts"
 import { newFile } from "#server/tool/file/text.ts"
 import type { UnreadFiles } from "#server/tool/file/transaction.ts"
@@ -54,7 +55,11 @@ export const applyHunks = (
         hunk.chunks.length === 0
           ? { ...file }
           : yield* changeText(yield* asText(file), (text) =>
-              deriveNewContentsFromChunks(path, hunk.chunks, text, additions)
+              deriveNewContentsFromChunks(path, hunk.chunks, text, additions).pipe(
+                Result.mapError(
+                  ({ message }) => new PatchError({ message: message + describeNewerText(path, changed) })
+                )
+              )
             )
       const target = hunk.move_path ?? path
       if (target !== path) {

@@ -225,7 +225,9 @@ it.live("shows placeholders in place of possible keys, and reports the unset var
 
 it.live("every request fails with the configuration's error until it is fixed", () =>
   Effect.gen(function* () {
-    const directory = project({ "kestrune.json": '{"share": "s-1234", "agent": {"x": {"steps": 0}}}' })
+    const text =
+      '{"share": "manual", // {env:HOME}\n"share": "s-1234",\n"agent": {\n"x": {"steps": 0}},\n"plugin": ["a",\n5]}'
+    const directory = project({ "kestrune.json": text })
     const exit = yield* Effect.exit(configOf(directory))
     assert(Exit.isFailure(exit))
     assert.deepInclude(Cause.squash(exit.cause), {
@@ -233,8 +235,9 @@ it.live("every request fails with the configuration's error until it is fixed", 
       data: {
         path: join(directory, "kestrune.json"),
         issues: [
-          { message: 'Expected "manual" | "auto" | "disabled"', path: ["share"] },
-          { message: "Expected a value greater than 0", path: ["agent", "x", "steps"] }
+          { message: 'Expected "manual" | "auto" | "disabled"', path: ["share"], line: 2 },
+          { message: "Expected a value greater than 0", path: ["agent", "x", "steps"], line: 4 },
+          { message: "Expected string | array", path: ["plugin", "1"], line: 6 }
         ]
       }
     })

@@ -8,7 +8,7 @@ const text = Schema.String
 interface FileProblem {
   readonly path: string
   readonly message?: string
-  readonly issues?: readonly { readonly message: string; readonly path: readonly string[] }[]
+  readonly issues?: readonly { readonly message: string; readonly path: readonly string[]; readonly line?: number }[]
 }
 
 export const problemOf = ({ message, issues = [] }: Omit<FileProblem, "path">) =>
@@ -22,7 +22,9 @@ export class ConfigInvalidError extends NamedError.create(
   {
     path: text,
     message: Schema.optionalKey(text),
-    issues: Schema.optionalKey(Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text) })))
+    issues: Schema.optionalKey(
+      Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text), line: Schema.optionalKey(Schema.Number) }))
+    )
   },
   describe
 ) {}

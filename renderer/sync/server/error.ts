@@ -1,6 +1,7 @@
 // Turns the error of a failed call into a message for the user.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { type ConfigIssue, formatConfigIssue } from "#renderer/sync/server/config-issue.ts"
 
 type Translate = Translator["t"]
 
@@ -15,7 +16,7 @@ interface ServerErrorBody {
 interface ConfigInvalid {
   readonly path?: string
   readonly message?: string
-  readonly issues?: readonly { readonly message: string; readonly path?: readonly (string | number)[] }[]
+  readonly issues?: readonly ConfigIssue[]
 }
 
 interface ConfigProblem {
@@ -107,8 +108,7 @@ function formatConfigJsonError({ path, message }: ConfigProblem, t: Translate) {
 
 function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
   const path = error.path || "config"
-  const issues = (error.issues ?? []).map((issue) => [issue.path?.join("."), issue.message.trim()])
-  const lines = issues.map((words) => words.filter(Boolean).join(": ")).filter(Boolean)
+  const lines = (error.issues ?? []).map((issue) => formatConfigIssue(issue, t)).filter(Boolean)
   const message = lines.join("\n") || error.message?.trim()
   return message
     ? t("error.chain.configInvalidWithMessage", { path, message })

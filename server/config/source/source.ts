@@ -8,8 +8,8 @@ import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type FilledSetting, filledSettings } from "#server/config/text/filled-settings.ts"
-import { jsonc } from "#server/config/text/jsonc.ts"
-import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
+import { findSettingOffset, jsonc, lineAt } from "#server/config/text/jsonc.ts"
+import { type ConfigSource, type ConfigText, substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
 import { withholdText } from "#server/config/trust/withhold.ts"
@@ -44,8 +44,8 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   const text = yield* substitute(written, source)
   const allSettings = yield* jsonc(text, path)
   const data = isHeld ? withholdText(allSettings).kept : allSettings
-  const { value, diagnostics } = yield* lower(data, path)
-  const info = yield* decodeConfig(value, path)
+  const { value, diagnostics } = yield* Effect.mapError(lower(data, path), (error) => withLines(error, text))
+  const info = yield* Effect.mapError(decodeConfig(value, path), (error) => withLines(error, text))
   const ignored = [
     ...diagnostics.map(({ path, message }) => ({ setting: path.join("."), reason: message })),
     ...unknownKeys(data).map((setting) => ({ setting, reason: "There is no such setting" }))
@@ -53,6 +53,18 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   const filled = isHeld ? [] : filledSettings(text, data, info, path)
   return { path, directory, info, filled, ignored } satisfies Source
 })
+
+/** Adds the line of each invalid setting, as it is in the file. */
+function withLines(
+  { data: { issues = [], ...data } }: ConfigInvalidError,
+  { text, written, writtenOffset }: ConfigText
+) {
+  const locatedIssues = issues.map((issue) => {
+    const offset = findSettingOffset(text, issue.path)
+    return offset === undefined ? issue : { ...issue, line: lineAt(written, writtenOffset(offset)) }
+  })
+  return new ConfigInvalidError({ ...data, issues: locatedIssues })
+}
 
 export const decodeConfig = (data: unknown, path: string) =>
   Effect.map(validateSettings(ConfigInfo, data, path), (config): ConfigInfo => ({

@@ -34,9 +34,9 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<F
     const changedText = change(text)
     const source = yield* loadText(changedText, place)
     if (changedText === text) return { before, source, changed: false }
-    const repeatedPath = findRepeatedMember(text)
-    if (repeatedPath !== undefined) {
-      const issues = [{ path: repeatedPath, message: "It stands there twice, and only the last one counts" }]
+    const repeatedMember = findRepeatedMember(text)
+    if (repeatedMember !== undefined) {
+      const issues = [{ ...repeatedMember, message: "It stands there twice, and only the last one counts" }]
       return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
     }
     // The user may have saved the file in an editor meanwhile.

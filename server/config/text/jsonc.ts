@@ -7,6 +7,7 @@ import {
   findNodeAtLocation,
   type JSONVisitor,
   modify,
+  type Node,
   parse,
   type ParseError,
   parseTree,
@@ -32,20 +33,43 @@ export function parseJsonc(text: string) {
 }
 
 /**
- * Returns the path of the first duplicate member. Only the last one counts, and reformatting the text would drop the
- * others.
+ * Returns the path and the line of the first duplicate member. Only the last one counts, and reformatting the text
+ * would drop the others.
  */
 export function findRepeatedMember(text: string) {
   const seen = new Set<string>()
-  let repeatedPath: readonly string[] | undefined
-  const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, _3, _4, parent) => {
-    const place = [...parent(), name].map(String)
-    if (seen.has(JSON.stringify(place))) repeatedPath ??= place
-    seen.add(JSON.stringify(place))
+  let repeatedMember: { readonly path: readonly string[]; readonly line: number } | undefined
+  const onObjectProperty: NonNullable<JSONVisitor["onObjectProperty"]> = (name, _, _2, lineIndex, _3, parent) => {
+    const path = [...parent(), name].map(String)
+    if (seen.has(JSON.stringify(path))) repeatedMember ??= { path, line: lineIndex + 1 }
+    seen.add(JSON.stringify(path))
   }
   visit(text, { onObjectProperty }, { allowTrailingComma: true })
-  return repeatedPath
+  return repeatedMember
 }
+
+/**
+ * Returns where the value of a setting begins. If the text doesn't contain the setting, returns where the value around
+ * it begins, or undefined if that is the whole text.
+ */
+export function findSettingOffset(text: string, path: readonly string[]) {
+  const root = parseTree(text, [], { allowTrailingComma: true })
+  let node = root
+  for (const key of path) {
+    const child = node && childOf(node, key)
+    if (child === undefined) break
+    node = child
+  }
+  return node === root ? undefined : node?.offset
+}
+
+/** Only the last one of duplicate members counts. */
+const childOf = ({ type, children = [] }: Node, key: string) =>
+  type === "array"
+    ? children[Number(key)]
+    : children.findLast(({ children: [name] = [] }) => name?.value === key)?.children?.[1]
+
+export const lineAt = (text: string, offset: number) => text.slice(0, offset).split("\n").length
 
 /** One mistake can cause an error at each of the following words, and they are quoted with their line. */
 const maxErrors = 10

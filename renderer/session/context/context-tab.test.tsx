@@ -4,6 +4,7 @@ import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { estimateSessionContextBreakdown } from "#renderer/session/context/breakdown.ts"
 import { SessionContextTab } from "#renderer/session/context/context-tab.tsx"
 import { button, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
@@ -64,4 +65,29 @@ test("the tab shows the last model call and the raw messages, and exports the wh
     info: { id: sessionID },
     messages: [{ info: { role: "user" } }, { info: { role: "assistant" } }]
   })
+})
+
+test("earlier messages that can't be read are reported as missing, and asked for ever less often", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  for (let count = 0; count < 61; count++)
+    await server.client.session.prompt({ sessionID, noReply: true, parts: [{ type: "text", text: `第 ${count} 问` }] })
+  const refused = vi.fn(() => Response.json({ name: "UnknownError", data: { message: "磁盘" } }, { status: 500 }))
+  let isBroken = true
+  const platform = createTestPlatform({
+    fetch: async (input, init) => {
+      const request = new Request(input, init)
+      return isBroken && new URL(request.url).searchParams.has("before") ? refused() : fetch(request)
+    }
+  })
+  await openDocks(server, sessionID, { platform, beside: () => <SessionContextTab /> })
+  await expect.element(page.getByText("更早的消息没能加载，以下内容不完整。"), SLOW).toBeVisible()
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(refused.mock.calls.length).toBeLessThan(5)
+
+  isBroken = false
+  await button("重试").click()
+  const messages = page.getByRole("button", { name: /^user/ })
+  await expect.poll(() => messages.elements().length, SLOW).toBe(61)
+  expect(page.getByText("以下内容不完整").elements()).toEqual([])
 })

@@ -1,9 +1,11 @@
 // The tab of the side panel that shows the model's context: token counts, system prompt and raw messages.
 
-import { createEffect, createMemo, For, Index, on, onCleanup, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show } from "solid-js"
+import { sleep } from "#common/client/event-stream.ts"
 import type { Message, Part } from "#common/message.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
@@ -13,8 +15,10 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { estimateSessionContextBreakdown, messagesInContext } from "#renderer/session/context/breakdown.ts"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionExport } from "#renderer/state/session/export.ts"
+import { backOffMs } from "#renderer/sync/server/request.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import "./context-tab.css"
 
@@ -25,19 +29,12 @@ export function SessionContextTab() {
   const { messages, metrics } = useSessionContext()
   const exportSession = useSessionExport()
   const scroll = useScrollMemory()
+  const earlierMessages = useEarlierMessages()
   const format = createMemo(() => createSessionContextFormatter(intl()))
   const systemPrompt = () =>
     messages()
       .filter((each) => each.role === "user")
       .findLast((each) => each.system)?.system
-
-  /** Loads the whole conversation, page by page. */
-  createEffect(() => {
-    const { history } = sync().session
-    const id = params.id
-    if (id && history.more(id) && !history.loading(id))
-      history.loadMore(id).catch(logFailure("load the whole conversation"))
-  })
 
   // `on` reads the parts untracked, so that streaming text doesn't repeat the calculation.
   const inputTokens = createMemo(() => metrics()?.inputTokens)
@@ -86,6 +83,14 @@ export function SessionContextTab() {
             )}
           </Index>
         </dl>
+        <Show when={earlierMessages.areMissing()}>
+          <Show
+            when={earlierMessages.hasFailed()}
+            fallback={<DelayedLoadingStatus>{t("session.messages.loadingEarlier")}</DelayedLoadingStatus>}
+          >
+            <FailureLine onRetry={earlierMessages.retry}>{t("context.incomplete")}</FailureLine>
+          </Show>
+        </Show>
         <Show when={breakdown().length > 0}>
           <section>
             <h3 data-slot="context-title">{t("context.breakdown.title")}</h3>
@@ -142,6 +147,39 @@ export function SessionContextTab() {
       </div>
     </ScrollView>
   )
+}
+
+/** Loads the whole conversation, page by page. */
+function useEarlierMessages() {
+  const { params } = useSessionLayout()
+  const sync = useSync()
+  const [hasFailed, setHasFailed] = createSignal(false)
+  const [retries, setRetries] = createSignal(0)
+  const areMissing = createMemo(() => sync().session.history.more(params.id ?? ""))
+
+  async function loadAll(id: string, signal: AbortSignal) {
+    const { history } = sync().session
+    let failures = 0
+    while (!signal.aborted && history.more(id)) {
+      const isLoaded = await history.loadMore(id).then(() => true, logFailure("load the whole conversation"))
+      if (signal.aborted) return
+      setHasFailed(!isLoaded)
+      if (isLoaded) failures = 0
+      else await sleep(backOffMs(failures++), signal)
+    }
+  }
+
+  createEffect(
+    on([() => params.id, sync, areMissing, retries], ([id]) => {
+      setHasFailed(false)
+      if (!id || !areMissing()) return
+      const closing = new AbortController()
+      onCleanup(() => closing.abort())
+      void loadAll(id, closing.signal)
+    })
+  )
+
+  return { areMissing, hasFailed, retry: () => setRetries(retries() + 1) }
 }
 
 function useScrollMemory() {

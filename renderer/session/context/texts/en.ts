@@ -11,6 +11,7 @@ const texts = {
   "context.stats.cacheTokens": "Cached tokens (read / written)",
   "context.stats.created": "Started",
   "context.stats.lastActivity": "Last activity",
+  "context.incomplete": "Earlier messages couldn’t be loaded, so what follows is incomplete.",
   "context.breakdown.title": "What the context holds",
   "context.breakdown.system": "System",
   "context.breakdown.user": "You",

@@ -14,6 +14,7 @@ export default {
   "context.stats.cacheTokens": "缓存 token（读 / 写）",
   "context.stats.created": "开始时间",
   "context.stats.lastActivity": "最近活动",
+  "context.incomplete": "更早的消息没能加载，以下内容不完整。",
   "context.breakdown.title": "上下文的构成",
   "context.breakdown.system": "系统",
   "context.breakdown.user": "你",

@@ -14,6 +14,7 @@ export default {
   "context.stats.cacheTokens": "快取 token（讀 / 寫）",
   "context.stats.created": "開始時間",
   "context.stats.lastActivity": "最近活動",
+  "context.incomplete": "更早的訊息無法載入，以下內容不完整。",
   "context.breakdown.title": "上下文的組成",
   "context.breakdown.system": "系統",
   "context.breakdown.user": "你",

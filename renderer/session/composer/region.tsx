@@ -45,8 +45,8 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element 
                 fallback={<PromptPlaceholder text={props.controller.handoffPrompt()} />}
               >
                 <Show when={!props.controller.child()} fallback={<ChildNotice controller={props.controller} />}>
-                  <SessionDocumentBar sessionID={props.controller.sessionID()} />
                   <Show when={followup()}>{(followup) => <SessionFollowupDock {...followup()} />}</Show>
+                  <SessionDocumentBar sessionID={props.controller.sessionID()} />
                   <div data-slot="session-prompt-input">{props.promptInput}</div>
                 </Show>
               </Show>

@@ -56,6 +56,12 @@ test("files open beside the conversation, and their tabs, comments and scroll po
   await filter.press("Enter")
   await expect.poll(tabs).toEqual(["y.md", "x.md"])
 
+  // The column at the panel's edge takes the place of the list beside the preview.
+  await app.press("Control+\\")
+  await filter.waitFor({ state: "detached" })
+  await app.press("Control+\\")
+  await filter.waitFor()
+
   // The button first switches from a file to the changes, and only then closes the panel.
   const changes = page.getByRole("button", { name: "更改", exact: true })
   await changes.click()

@@ -16,6 +16,7 @@ import { OpenInApp } from "#renderer/session/header/open-in.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"
 import { createFileTabListSync } from "#renderer/session/panel/tab-strip-scroll.ts"
 import { useFile } from "#renderer/state/file/file.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
 import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "#renderer/kit/scroll/fade.css"
@@ -33,13 +34,14 @@ export function TabStrip(props: StripProps) {
   const { view } = useSessionLayout()
   const command = useCommand()
   const { t } = useLanguage()
+  const { fileTree } = useLayout()
   const sidebar = () => props.panel.review.panelState
   return (
     <header data-component="side-panel-strip">
       <Show when={props.panel.hasBrowser}>
         <SessionReviewSidebarToggle
           opened={sidebar().sidebarOpened()}
-          disabled={props.panel.activeTab() !== "review" && !props.panel.activeFileTab()}
+          disabled={fileTree.opened() || (props.panel.activeTab() !== "review" && !props.panel.activeFileTab())}
           onToggle={sidebar().toggleSidebar}
         />
       </Show>

@@ -27,7 +27,12 @@ export function createReview() {
   const isWanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || showsCount())
   const { commentStateOf, commentedViews } = createUnfinishedComments()
   const data = createSessionReviewData(isWanted, commentedViews)
-  const panelState = createReviewPanelState()
+  const storedPanelState = createReviewPanelState()
+  const panelState = {
+    ...storedPanelState,
+    /** The column at the panel's edge contains the same list, and the preview needs the space. */
+    sidebarOpened: () => storedPanelState.sidebarOpened() && !layout.fileTree.opened()
+  }
   const paths = createMemo(() => sortInTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
   // The filter applies only while its field is visible.

@@ -36,7 +36,9 @@ export async function controlRelaunched(earlier: Pick<Launched, "ended" | keyof 
 
 /** Returns the process id of the app with this user data folder, if it runs on desktop/host. */
 export function mainProcess(userData: string) {
-  const processes = execFileSync("ps", ["-eww", "-o", "pid=", "-o", "args="], { encoding: "utf8" }).split("\n")
+  // Without such a locale, question marks would replace the Chinese characters of the folder.
+  const env = { ...process.env, LC_ALL: "C.UTF-8" }
+  const processes = execFileSync("ps", ["-eww", "-o", "pid=", "-o", "args="], { encoding: "utf8", env }).split("\n")
   const line = processes.find((line) => line.includes("desktop/host/main.mjs") && line.includes(userData))
   return line === undefined ? undefined : Number.parseInt(line, 10)
 }

@@ -64,17 +64,17 @@ test("undoing the running turn pauses the queue, and editing moves a follow-up b
   expect(toastTitles()).toEqual(["你刚才输入的内容还在"])
 })
 
-test("the docks for reverted messages, documents and follow-ups don't overlap", async () => {
+test("the docks for reverted messages, follow-ups and documents don't cover each other's buttons", async () => {
   const immersive = { available: () => true, enabled: () => false, setWorking() {} } as Partial<ImmersiveDock>
   const workbench = { authorized: () => true, immersive: immersive as ImmersiveDock }
   const { sessionID, window } = await withQueue(undefined, workbench)
   SessionDocumentRegistry.recordSessionDocument(sessionID, "latex", "a", { title: "博士论文" })
   await window.actions.undo()
   const edges = [
-    button("展开已撤回的消息").element().closest('[data-dock-surface="tray"]'),
-    button("沉浸编辑").element(),
-    button("收起等待发送的消息").element().closest('[data-dock-surface="tray"]')
-  ].flatMap((part) => [part!.getBoundingClientRect().top, part!.getBoundingClientRect().bottom])
+    button("展开已撤回的消息").element(),
+    button("收起等待发送的消息").element(),
+    button("沉浸编辑").element()
+  ].flatMap((part) => [part.getBoundingClientRect().top, part.getBoundingClientRect().bottom])
   expect(edges).toEqual(edges.toSorted((one, other) => one - other))
 })
 

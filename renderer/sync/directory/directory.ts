@@ -47,9 +47,11 @@ export function createDirectory(key: string, services: DirectoryServices, withou
     list.reset()
   }
 
+  const isMissingAhead = (failure: unknown) => isAhead && missingFolder(failure) !== undefined
+
   /** A missing directory that was loaded in advance isn't reported until the user opens it, which loads it again. */
   function reportFailure(failure: unknown) {
-    if (isAhead && missingFolder(failure)) return deactivate()
+    if (isMissingAhead(failure)) return deactivate()
     services.notices.reportDirectoryFailure(key, failure)
   }
 
@@ -81,7 +83,9 @@ export function createDirectory(key: string, services: DirectoryServices, withou
   }
 
   const loadSessions = (limit?: number) =>
-    withoutEviction(list.load(limit)).catch((failure: unknown) => services.notices.reportSessionsFailure(key, failure))
+    withoutEviction(list.load(limit)).catch((failure: unknown) => {
+      if (!isMissingAhead(failure)) services.notices.reportSessionsFailure(key, failure)
+    })
 
   function enableMcp() {
     if (wantsMcp) return

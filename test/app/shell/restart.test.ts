@@ -4,14 +4,11 @@ import { ask } from "#test/app/shell/bridge.ts"
 import { openRelaunched, openWindow } from "#test/window.ts"
 import { mainProcess } from "#test/window/process.ts"
 
-/**
- * The variables of the channel to the launcher are left out, because only the first start has it. Node removes them
- * itself.
- */
+/** The variables for the launcher are left out, because only the first start has one. */
 const environmentOf = (pid: number | undefined) =>
   readFileSync(`/proc/${pid}/environ`, "utf8")
     .split("\0")
-    .filter((entry) => !entry.startsWith("NODE_CHANNEL_"))
+    .filter((entry) => !/^(NODE_CHANNEL_|QUORVEL_SHOWN_FILE=)/.test(entry))
     .sort()
 
 test.runIf(process.platform === "linux")(

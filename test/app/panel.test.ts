@@ -8,6 +8,7 @@ import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { expect, onTestFinished, test } from "vitest"
 import { ask } from "#test/app/shell/bridge.ts"
+import { openDesk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 import type { Reply } from "#test/stand-in/model.ts"
 
@@ -353,7 +354,8 @@ test("the panel lists the files that a conversation has created, and previews th
 })
 
 test("after an undo, a preview shows the earlier text, and a file that the agent had created leaves the list", async () => {
-  const desk = await sharedDesk({ "求职信.md": "原来的信\n" })
+  // The shared window is in another project by now.
+  await using desk = await openDesk({ files: { "求职信.md": "原来的信\n" } })
   const { page } = desk
   const panel = page.locator('[data-component="files-panel"]')
   const change = { filePath: "求职信.md", oldString: "原来", newString: "改过" }

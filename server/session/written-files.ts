@@ -4,6 +4,7 @@
 import type { Stats } from "node:fs"
 import { readdir, readFile, stat } from "node:fs/promises"
 import { basename, dirname, extname, resolve } from "node:path"
+import { escapePattern } from "#common/escape-pattern.ts"
 import { isPdf } from "#server/project/git/diff.ts"
 import { isMedia } from "#server/project/git/storage/refresh.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
@@ -98,8 +99,6 @@ function makeNameCheck(text: string): NameCheck {
     return patterns.some((pattern) => pattern.test(name)) || isWord(name) || (isNamedByStem && isWord(stem))
   }
 }
-
-const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
 
 const programPattern = new RegExp(`[^\\s"'\`\\\\/;|&<>()=]+\\.(${programExtensions})\\b`, "gi")
 

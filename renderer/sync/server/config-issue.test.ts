@@ -18,5 +18,5 @@ test.each([
   ['Expected { readonly "type": "local", ... } | object', "这里不能用这个值"],
   ["Missing key", "缺少这一项"]
 ])("%s is in Chinese, after the setting and its line", (message, reason) => {
-  expect(formatConfigIssue({ message, path: ["agent", "写作"], line: 3 }, t)).toBe(`第 3 行的 agent.写作: ${reason}`)
+  expect(formatConfigIssue({ message, path: ["agent", "写作"], line: 3 }, t)).toBe(`第 3 行的 agent.写作：${reason}`)
 })

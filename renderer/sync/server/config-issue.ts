@@ -11,7 +11,8 @@ export interface ConfigIssue {
 export function formatConfigIssue({ path = [], message, line }: ConfigIssue, t: Translator["t"]) {
   const setting = path.join(".")
   const place = line === undefined ? setting : t("error.config.place", { line, setting })
-  return [place, translateMessage(message.trim(), t)].filter(Boolean).join(": ")
+  const reason = translateMessage(message.trim(), t)
+  return place && reason ? t("error.config.issue", { place, reason }) : place || reason
 }
 
 function translateMessage(message: string, t: Translator["t"]) {

@@ -2,6 +2,7 @@
 
 import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
 import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { revealCharacters } from "#renderer/kit/characters.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
@@ -49,7 +50,11 @@ const toolInfos: Record<AgentToolName, ToolInfo> = {
   webfetch: { title: ({ t }) => t("ui.tool.webfetch"), subtitle: ({ text }) => text("url") },
   websearch: { title: webSearchTitle, subtitle: ({ text }) => text("query") },
   task: { title: agentTitle, subtitle: ({ text }) => text("description") },
-  bash: { title: ({ t }) => t("ui.tool.shell"), subtitle: ({ text }) => text("command"), opensWith: "shell" },
+  bash: {
+    title: ({ t }) => t("ui.tool.shell"),
+    subtitle: ({ text }) => revealCharacters(text("command")),
+    opensWith: "shell"
+  },
   execute: { title: ({ t }) => t("ui.tool.script"), subtitle: calledTools },
   edit: {
     title: ({ t }) => t("ui.messagePart.title.edit"),

@@ -1,6 +1,8 @@
 // Models often quote a text inexactly. Each replacer finds the places that a quotation may mean. Those in this file
 // tolerate different white space and escapes, but no different words.
 
+import { escapePattern } from "#common/escape-pattern.ts"
+
 export interface Edit {
   readonly old: string
   readonly new: string
@@ -156,7 +158,6 @@ const escaped: Readonly<Record<string, string>> = { n: "\n", t: "\t", r: "\r" }
 const unescape = (text: string) =>
   text.replace(/\\([ntr'"`\\$\n])/g, (_, character: string) => escaped[character] ?? character)
 
-const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
 const collapseSpace = (text: string) => text.replace(/\s+/g, " ").trim()
 const trim = (text: string) => text.trim()
 const isBlank = (text: string) => text.trim() === ""

@@ -10,6 +10,7 @@ const texts = {
   "error.chain.configJsonInvalidAt": "Config file at {{path}} has a syntax error near line {{line}}, column {{column}}",
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
+  "error.config.issue": "{{place}}: {{reason}}",
   "error.config.place": "line {{line}}, {{setting}}",
   "error.config.expected": "expected {{values}}",
   "error.config.atLeast": "expected a number from {{minimum}}",

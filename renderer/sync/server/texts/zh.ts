@@ -13,6 +13,7 @@ export default {
   "error.chain.configJsonInvalidAt": "配置文件 {{path}} 在第 {{line}} 行第 {{column}} 列附近有语法错误",
   "error.chain.configInvalid": "配置文件 {{path}} 有误",
   "error.chain.configInvalidWithMessage": "配置文件 {{path}} 有误：{{message}}",
+  "error.config.issue": "{{place}}：{{reason}}",
   "error.config.place": "第 {{line}} 行的 {{setting}}",
   "error.config.expected": "应为 {{values}}",
   "error.config.atLeast": "应为不小于 {{minimum}} 的数",

@@ -13,6 +13,7 @@ export default {
   "error.chain.configJsonInvalidAt": "設定檔 {{path}} 在第 {{line}} 行第 {{column}} 欄附近有語法錯誤",
   "error.chain.configInvalid": "設定檔 {{path}} 有誤",
   "error.chain.configInvalidWithMessage": "設定檔 {{path}} 有誤：{{message}}",
+  "error.config.issue": "{{place}}：{{reason}}",
   "error.config.place": "第 {{line}} 行的 {{setting}}",
   "error.config.expected": "應為 {{values}}",
   "error.config.atLeast": "應為不小於 {{minimum}} 的數",

@@ -1,6 +1,7 @@
 // The cards of shell commands and of code-mode scripts.
 
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { revealCharacters } from "#renderer/kit/characters.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
@@ -26,7 +27,7 @@ export function ShellCard(props: ToolRendererProps) {
     <>
       <ToolTitle title={t("ui.tool.shell")} pending={isPending(props.status)} />
       <Show when={!open() && textOf(props.input["command"])}>
-        {(command) => <ShellSubmessage text={command()} animate={wasPending} />}
+        {(command) => <ShellSubmessage text={revealCharacters(command())} animate={wasPending} />}
       </Show>
       <Show when={failure()}>{(text) => <span data-slot="tool-failure">{text()}</span>}</Show>
     </>

@@ -55,12 +55,12 @@ export interface KnowledgeFindings {
 
 export interface KnowledgeHit {
   identifier: string
-  /** May contain markup, like `marked` and `snippets`. */
+  /** May contain markup, like `marked` and the snippets. */
   title: string
   /** The file has no title, so this is its name. */
   isFileName?: true
   marked: string
-  snippets: string[]
+  snippets: KnowledgeSnippet[]
   authors: string[]
   journal: string
   publisher: string
@@ -72,6 +72,14 @@ export interface KnowledgeHit {
   volume: string
   issue: string
   pages: string
+}
+
+/** A part of a document's text. */
+export interface KnowledgeSnippet {
+  /** May contain highlighting tags. */
+  text: string
+  /** The page in the original file, counting from 1. Undefined if unknown. */
+  page?: number | undefined
 }
 
 export interface KnowledgeListing {

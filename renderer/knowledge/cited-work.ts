@@ -1,22 +1,21 @@
 // Turns a source that an answer cites into an item for the panel, with the passages that the agent has read.
 
-import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
-import { escapeHtml } from "#common/html.ts"
+import type { KnowledgeHit, KnowledgeSnippet } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { Passage } from "#renderer/knowledge/detail/item.ts"
+import { highlightMatches } from "#renderer/knowledge/paper/markup.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 
 export interface CitedWork {
   hit: KnowledgeHit
   /** The name of its knowledge base. Empty if unknown. */
   library: string
-  passages: readonly Passage[]
+  passages: readonly KnowledgeSnippet[]
 }
 
 /** Returns undefined for a source that isn't from a knowledge base. */
 export function toCitedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
-  const knowledgeRows = rows.filter((row) => collectionOf(row))
-  const [row] = knowledgeRows
+  const knowledgeRows = rows.filter(({ record }) => collectionOf(record))
+  const row = knowledgeRows[0]?.record
   if (!row) return undefined
   const text = (...names: string[]) => textsOf(names.map((name) => row[name]))[0] ?? ""
   const year = row["publish_year"] ?? row["year"]
@@ -47,14 +46,15 @@ export function toCitedWork({ title, library, rows }: CitationSource): CitedWork
 
 const collectionOf = (row: JsonRecord) => textsOf([row["collection_id"], row["kb_id"]])[0] ?? ""
 
-/** Removes duplicates: two searches may have found the same passage. */
-function passagesOf(rows: readonly JsonRecord[]): Passage[] {
-  const pages = new Map<string, unknown>()
-  for (const row of rows) for (const text of textsOf(row["content"])) pages.set(text, row["page"])
-  return [...pages].map(([text, page]) => ({
-    text: escapeHtml(text),
-    page: typeof page === "number" ? page : undefined
-  }))
+/** Two searches may have found the same passage. What was read without a search may contain the words of any. */
+function passagesOf(rows: CitationSource["rows"]): KnowledgeSnippet[] {
+  const queries = rows.map(({ query }) => query)
+  const found = rows.flatMap(({ record, query }) => textsOf(record["content"]).map((text) => ({ text, record, query })))
+  return [...Map.groupBy(found, ({ text }) => text)].map(([text, duplicates]) => {
+    const ownQueries = duplicates.flatMap(({ query }) => query || queries)
+    const page = duplicates.map(({ record }) => record["page"]).find((value) => typeof value === "number")
+    return { text: highlightMatches(text, ownQueries), page }
+  })
 }
 
 /** Values can be numbers or strings, single or in an array, depending on the service. */

@@ -46,7 +46,7 @@ export function createKnowledgePanel({ scope, defaultName, isLocal, mode }: Pane
   function openHit(hit: KnowledgeHit, cited?: CitedWork) {
     const collection = scope.state.library?.knowledge.find(({ id }) => id === hit.collection)
     const library = cited?.library || collection?.name || defaultName()
-    const passages = cited?.passages ?? hit.snippets.map((text) => ({ text }))
+    const passages = cited?.passages ?? hit.snippets
     open({ kind: "hit", hit, passages, library, viewable: isLocal() || collection?.kind === "public" })
   }
 

@@ -3,6 +3,7 @@ import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { KnowledgeDocument, KnowledgeFindings } from "#common/cloud/knowledge.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"
+import { chinesePdf } from "#renderer/test/files/make.ts"
 import {
   collection,
   createKnowledgeBridge,
@@ -83,7 +84,10 @@ describe("search", () => {
     const bridge = createKnowledgeBridge()
     bridge.find.mockResolvedValue(
       findings([
-        knowledgeHit({ marked: "城市<em>绿地</em>", snippets: ["&lt;img src=x&gt;<img src=y onerror=alert(1)>"] })
+        knowledgeHit({
+          marked: "城市<em>绿地</em>",
+          snippets: [{ text: "&lt;img src=x&gt;<img src=y onerror=alert(1)>" }]
+        })
       ])
     )
     await openKnowledge({ bridge, isLocal: true })
@@ -168,6 +172,22 @@ describe("an open work", () => {
     await button("查看原文").click()
     await expect.element(page.getByText(/可能有密码保护或已损坏/)).toBeVisible()
     expect(bridge.original.mock.calls).toEqual([[{ identifier: "甲" }], [{ identifier: "甲" }]])
+  })
+
+  test("a hit names the page of each passage, and opens the original there, with the found words marked", async () => {
+    const { bridge } = await openKnowledge({ isLocal: true })
+    const snippets = [{ text: "没有页码" }, { text: "这里是<em>中文</em>", page: 2 }]
+    bridge.find.mockResolvedValue(findings([{ ...work, snippets }]))
+    bridge.original.mockResolvedValue(ok({ pdf: chinesePdf(2) }))
+    await search("中文")
+    await expect.element(page.getByText("第 2 页", { exact: true })).toBeVisible()
+    await button("示例研究综述").click()
+    await button("在原文第 2 页查看").click()
+    const mark = page.getByRole("group", { name: "第 2 页" }).getByRole("mark")
+    await expect.element(mark).toHaveTextContent("中文")
+    // Any other line height moves the text away from its picture.
+    const { lineHeight, fontSize } = getComputedStyle(mark.element())
+    expect(lineHeight).toBe(fontSize)
   })
 
   test("a cited work opens once, not again when the library is reloaded", async () => {

@@ -5,6 +5,8 @@ import { isUUID } from "#common/json.ts"
 import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
+import { highlightMatches } from "#renderer/knowledge/paper/markup.ts"
+import { HighlightedText } from "#renderer/knowledge/paper/paper-text.tsx"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
@@ -34,15 +36,20 @@ export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?:
         fallback={<LibraryEmpty icon="search">{t("quorvel.knowledgeResults.empty")}</LibraryEmpty>}
       >
         <ol>
-          <For each={props.result.items}>{(passage, index) => <Passage passage={passage} number={index() + 1} />}</For>
+          <For each={props.result.items}>
+            {(passage, index) => <Passage passage={passage} query={props.result.query} number={index() + 1} />}
+          </For>
         </ol>
       </Show>
     </section>
   )
 }
 
-function Passage(props: { passage: KnowledgePassage; number: number }) {
+function Passage(props: { passage: KnowledgePassage; query: string; number: number }) {
   const { t } = useLanguage()
+  const excerpt = (length?: number) => (
+    <HighlightedText text={highlightMatches(props.passage.excerpt.slice(0, length), [props.query])} />
+  )
   const facts = () =>
     [props.passage.author, translateMessage(t, props.passage.source), props.passage.year].filter(Boolean).join(" · ")
   // Documents on this computer have a UUID, which means nothing to the user.
@@ -52,12 +59,12 @@ function Passage(props: { passage: KnowledgePassage; number: number }) {
     <li>
       <h4>{props.passage.title || t("quorvel.knowledgeResults.passage", { index: props.number })}</h4>
       <Show when={facts()}>{(text) => <small>{text()}</small>}</Show>
-      <Show when={isLong()} fallback={<blockquote>{props.passage.excerpt}</blockquote>}>
+      <Show when={isLong()} fallback={<blockquote>{excerpt()}</blockquote>}>
         <Disclosure
-          preview={<blockquote data-slot="preview">{props.passage.excerpt.slice(0, 2 * PREVIEW_LENGTH)}</blockquote>}
+          preview={<blockquote data-slot="preview">{excerpt(2 * PREVIEW_LENGTH)}</blockquote>}
           summary={(isOpen) => t(isOpen ? "quorvel.resources.collapse" : "quorvel.knowledgeResults.expand")}
         >
-          <blockquote>{props.passage.excerpt}</blockquote>
+          <blockquote>{excerpt()}</blockquote>
         </Disclosure>
       </Show>
       <Show when={props.passage.truncated}>

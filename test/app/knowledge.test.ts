@@ -55,6 +55,7 @@ test("a citation opens its passage, which links to the page of the PDF, and can 
   await desk.send("街区之间有关联吗")
   await button("来源 1: 热岛").click()
   await page.locator("blockquote").getByText("相邻街区的地表温度彼此相关。").waitFor()
+  expect(await page.locator("blockquote mark").allTextContents()).toEqual(["街区"])
   // A click must not show the focus ring, which is for the keyboard.
   expect(await page.locator(":focus-visible").count()).toBe(0)
   await button("在原文第 2 页查看").click()

@@ -139,11 +139,11 @@ test("a search result is built from any fields that the service provides", () =>
     snippets: [],
     pages: "3"
   })
-  const highlight = { title: ["", "<em>论</em>文"], content: ["a", " ", 5, "b", "c", "d"] }
+  const highlight = { title: ["", "<em>论</em>文"], content: ["a", " ", 5, "b", "c", "d"], pages: [1, 2, 3, null, 5] }
   const item = { highlight, author: "李", publish_year: 2020, start_page: 3, end_page: "9", volume: 4 }
   expect(resourceHit(item)).toMatchObject({
     marked: "<em>论</em>文",
-    snippets: ["a", "b", "c"],
+    snippets: [{ text: "a", page: 1 }, { text: "b" }, { text: "c", page: 5 }],
     authors: ["李"],
     year: 2020,
     pages: "3-9",

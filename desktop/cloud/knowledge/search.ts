@@ -1,8 +1,8 @@
 // Searches the account's knowledge bases for passages and for documents.
 
-import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
-import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { firstText, isIntegerBetween, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import type { KnowledgeHit, KnowledgeQuery, KnowledgeSnippet } from "#common/cloud/knowledge.ts"
+import { type JsonRecord, listOf, recordOf, withoutAbsent } from "#common/json.ts"
+import { firstText, isIntegerBetween, isPositiveInteger, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -94,7 +94,7 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     title: text("title", "doc_name", "identifier"),
     ...(item["title_is_file_name"] === true && { isFileName: true }),
     marked: textsOf(highlight["title"])[0] ?? "",
-    snippets: textsOf(highlight["content"]).slice(0, MAX_SNIPPETS),
+    snippets: snippetsOf(highlight),
     authors: textsOf(item["author"]),
     journal: text("journal"),
     publisher: text("publisher"),
@@ -103,6 +103,14 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     collection: text("collection_id"),
     ...publicationOf(item)
   }
+}
+
+function snippetsOf({ content, pages }: JsonRecord) {
+  const snippets = [content].flat().flatMap<KnowledgeSnippet>((value, index) => {
+    const page = listOf(pages)[index]
+    return textsOf(value).map((text) => ({ text, page: isPositiveInteger(page) ? page : undefined }))
+  })
+  return snippets.slice(0, MAX_SNIPPETS)
 }
 
 /** Returns the position of a work in its journal. */

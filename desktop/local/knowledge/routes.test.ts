@@ -81,7 +81,7 @@ test("a Chinese paper is found by words of one or two characters, also across a 
     { highlight: { title: "<em>绿地</em>研究", content: [expect.stringContaining("<em>绿地</em>能减轻它")] } }
   ])
   expect((await documents("图像 <b>")).items).toMatchObject([
-    { identifier: paper?.id, highlight: { content: [expect.stringContaining("遥感<em>图像</em>的分割")] } }
+    { identifier: paper?.id, highlight: { content: [expect.stringContaining("遥感<em>图像</em>的分割")], pages: [2] } }
   ])
 
   expect(await passages('"遥感的图像" 熵')).toMatchObject({ total: 0 })

@@ -4,13 +4,14 @@ import * as z from "zod/mini"
 import { FILE_LIMIT, LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { highlight } from "#common/search/highlight.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { UploadedFile } from "#desktop/local/http/form.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { type Document, nameOf, type NewDocument, workOf } from "#desktop/local/knowledge/documents.ts"
 import type { Knowledge } from "#desktop/local/knowledge/knowledge.ts"
-import { excerpt, highlight, snippet } from "#desktop/local/knowledge/search/highlight.ts"
+import { excerpt, snippet } from "#desktop/local/knowledge/search/excerpt.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
@@ -215,12 +216,16 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
         items: documents.map((passages) => {
           const { documentID, baseID, name, work } = passages[0]!
           const row = metadataRow({ name, work })
-          const snippets = passages.map(({ text }) => snippet(text.trim(), phrases))
           return {
             identifier: documentID,
             ...row,
             collection_id: baseID,
-            highlight: { title: highlight(row.title, phrases), content: snippets }
+            highlight: {
+              title: highlight(row.title, phrases),
+              content: passages.map(({ text }) => snippet(text.trim(), phrases)),
+              // Parallel to `content`. A cloud doesn't provide them.
+              pages: passages.map(({ page }) => page)
+            }
           }
         }),
         total,

@@ -1,6 +1,6 @@
 // The items that the panel can open: a search hit, or a document of a knowledge base.
 
-import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
+import type { KnowledgeDocument, KnowledgeHit, KnowledgeSnippet } from "#common/cloud/knowledge.ts"
 import { plainText } from "#renderer/knowledge/paper/markup.ts"
 import type { KnowledgeReference } from "#renderer/platform/event/handoff.ts"
 
@@ -8,20 +8,13 @@ export type KnowledgeDetailItem =
   | {
       kind: "hit"
       hit: KnowledgeHit
-      passages: readonly Passage[]
+      passages: readonly KnowledgeSnippet[]
       /** The name of its knowledge base. */
       library: string
       /** Whether its original file can be fetched. */
       viewable: boolean
     }
   | { kind: "doc"; doc: KnowledgeDocument; target: KnowledgeDocumentTarget }
-
-export interface Passage {
-  /** May contain the search service's highlighting tags. */
-  text: string
-  /** The page in the original file, counting from 1. */
-  page?: number | undefined
-}
 
 /** Where a document was found. The service returns its text only together with the listing page that it is on. */
 export interface KnowledgeDocumentTarget {

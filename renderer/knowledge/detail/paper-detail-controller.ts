@@ -1,10 +1,12 @@
 import { createSignal, onCleanup } from "solid-js"
+import type { KnowledgeSnippet } from "#common/cloud/knowledge.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { describeItem, type KnowledgeDetailItem, referenceTo } from "#renderer/knowledge/detail/item.ts"
 import { citation, missingParts } from "#renderer/knowledge/paper/citation.ts"
+import { matchesIn } from "#renderer/knowledge/paper/markup.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { OpenPdf } from "#renderer/review/pdf/document.ts"
@@ -21,6 +23,8 @@ interface DetailState {
   viewing: boolean
   /** The page at which the PDF opens. */
   page: number
+  /** Marked in the PDF. */
+  phrases: readonly string[]
   /** In percent. */
   zoom: number
   notice: undefined | "sent" | "sendFailed" | PreviewFailure | "copied" | "copiedInPart" | "copyFailed"
@@ -35,6 +39,7 @@ const INITIAL: DetailState = {
   opening: false,
   viewing: false,
   page: 1,
+  phrases: [],
   zoom: 100,
   notice: undefined
 }
@@ -63,9 +68,10 @@ export function createKnowledgeDetail(
     set({ reading: false, ...(answer?.ok ? { text: answer.value } : { unavailable: true }) })
   }
 
-  async function preview(page = 1) {
+  /** Opens the original file where it contains the passage, or at its beginning. */
+  async function preview(passage?: KnowledgeSnippet) {
     if (state.opening) return
-    set({ page })
+    set({ page: passage?.page ?? 1, phrases: matchesIn(passage?.text ?? "") })
     if (pdf()) return set({ viewing: true, notice: undefined })
     const isWanted = freshness.capture()
     set({ opening: true, notice: undefined })

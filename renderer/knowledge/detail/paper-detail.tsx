@@ -57,7 +57,7 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
       <Show when={state.viewing && detail.pdf()}>
         {(opened) => (
           <div data-slot="original">
-            <PdfPages pdf={opened().pdf} scale={state.zoom / 100} page={state.page} />
+            <PdfPages pdf={opened().pdf} scale={state.zoom / 100} page={state.page} phrases={state.phrases} />
           </div>
         )}
       </Show>
@@ -142,22 +142,22 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
     <Show when={props.item.passages.length > 0}>
       <h3>{t("quorvel.knowledge.passages")}</h3>
       <For each={props.item.passages}>
-        {({ text, page }) => (
+        {(passage) => (
           <figure>
-            <Show when={props.item.viewable && page}>
+            <Show when={props.item.viewable && passage.page}>
               {(number) => (
                 <Button
                   variant="ghost-accent"
                   size="compact"
                   disabled={props.detail.state.opening}
-                  onClick={() => void props.detail.preview(number())}
+                  onClick={() => void props.detail.preview(passage)}
                 >
                   {t("quorvel.knowledge.passagePage", { page: number() })}
                 </Button>
               )}
             </Show>
             <blockquote>
-              <HighlightedText text={text} />
+              <HighlightedText text={passage.text} />
             </blockquote>
           </figure>
         )}

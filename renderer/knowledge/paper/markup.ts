@@ -1,5 +1,9 @@
 // The search service returns HTML-escaped text with highlighting tags. It is parsed here, and never inserted as HTML.
 
+import { escapeHtml } from "#common/html.ts"
+import { highlight } from "#common/search/highlight.ts"
+import { parseQuery } from "#common/search/query.ts"
+
 interface Run {
   text: string
   /** Whether this is a match of the search. */
@@ -17,6 +21,15 @@ export function parseHighlights(source: string): Run[] {
   const pieces = source.split(/(<em(?:\s[^<>]*)?>[^]*?<\/em>)/i)
   return pieces.map((piece, index) => ({ text: plainText(piece), marked: index % 2 === 1 })).filter(({ text }) => text)
 }
+
+/** Returns what is highlighted in a text, each word once. */
+export const matchesIn = (source: string) => [
+  ...new Set(parseHighlights(source).flatMap(({ text, marked }) => (marked ? text : [])))
+]
+
+/** Highlights the words of searches in a plain text, as the search service does. */
+export const highlightMatches = (text: string, queries: readonly string[]) =>
+  highlight(text, [...new Set(queries.flatMap((query) => parseQuery(query).phrases))]) ?? escapeHtml(text)
 
 const decodeEntities = (text: string) =>
   text.replace(ENTITY, (entity, decimal?: string, hexadecimal?: string, name?: string) => {

@@ -4,6 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { metaLine } from "#renderer/knowledge/paper/citation.ts"
 import { parseHighlights } from "#renderer/knowledge/paper/markup.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./paper-text.css"
 
 /** The authors, year and source of a work. */
 export function WorkLine(props: { work: Parameters<typeof metaLine>[0] }) {
@@ -32,7 +33,7 @@ export const HighlightedText = (props: { text: string }) => (
   <For each={parseHighlights(props.text)}>
     {(run) => (
       <Show when={run.marked} fallback={run.text}>
-        <mark>{run.text}</mark>
+        <mark data-component="search-match">{run.text}</mark>
       </Show>
     )}
   </For>

@@ -197,6 +197,7 @@ function Filters(props: { search: KnowledgeSearch }) {
 }
 
 function Hit(props: { hit: KnowledgeHit; active: boolean; onOpen: () => void }) {
+  const { t } = useLanguage()
   const id = createUniqueId()
   return (
     <li aria-current={props.active || undefined}>
@@ -206,9 +207,10 @@ function Hit(props: { hit: KnowledgeHit; active: boolean; onOpen: () => void }) 
       <div id={id}>
         <WorkLine work={props.hit} />
         <For each={props.hit.snippets}>
-          {(snippet) => (
+          {({ text, page }) => (
             <p data-slot="snippet">
-              <HighlightedText text={snippet} />
+              <Show when={page}>{(number) => <small>{t("pdf.page", { number: number() })}</small>}</Show>
+              <HighlightedText text={text} />
             </p>
           )}
         </For>

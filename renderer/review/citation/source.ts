@@ -22,7 +22,13 @@ export interface CitationSource {
   /** Found in an earlier turn, so only its code cites it, not its DOI or title. */
   earlier: boolean
   /** All rows that searches have returned for it. */
-  rows: readonly JsonRecord[]
+  rows: readonly SourceRow[]
+}
+
+interface SourceRow {
+  record: JsonRecord
+  /** What the agent has searched for. Empty if it has read the source by its id. */
+  query: string
 }
 
 const MIN_TITLE_LENGTH = 10

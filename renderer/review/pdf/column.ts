@@ -23,6 +23,8 @@ export function createPdfColumn(input: {
   pdf: () => PDFDocumentProxy | undefined
   /** Returns the width of a page. `availableWidth` is the width at which it just fits. */
   pageWidth: (availableWidth: number) => number
+  /** Marked in the text of the pages. */
+  phrases?: () => readonly string[]
 }) {
   let scroller!: HTMLElement
   let sheet!: HTMLElement
@@ -53,7 +55,7 @@ export function createPdfColumn(input: {
     [],
     { equals: (one, other) => one.join() === other.join() }
   )
-  const pictureOf = createPictures({ pdf, pages: nearPages, width, onPage: storePageSize })
+  const pictureOf = createPictures({ pdf, pages: nearPages, width, phrases: input.phrases, onPage: storePageSize })
 
   function storePageSize(page: PDFPageProxy) {
     const { width, height } = page.getViewport({ scale: 1 })

@@ -1,4 +1,5 @@
 import { type PDFPageProxy, TextLayer } from "pdfjs-dist"
+import { markPhrases } from "#renderer/review/pdf/marks.ts"
 import "./draw.css"
 
 /** Larger pages are drawn less sharply, or a poster at 300 % would take a gigabyte. */
@@ -8,9 +9,15 @@ const LEGIBLE_WIDTH = 600
 
 /**
  * Returns the finished picture of a page, `width` CSS pixels wide, so that the previous one can stay until then. It
- * fills a positioned parent. The selectable text over it is added later, as it would delay the picture.
+ * fills a positioned parent. The selectable text over it, with marks behind the phrases, is added later, as it would
+ * delay the picture.
  */
-export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
+export async function drawPage(
+  page: PDFPageProxy,
+  width: number,
+  signal: AbortSignal,
+  phrases: readonly string[] = []
+) {
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
   // Rounded as in the layout: a canvas that is stretched by a single pixel loses strokes halfway down the page.
@@ -36,7 +43,10 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   const logTextFailure = (error: unknown) =>
     signal.aborted || console.warn("Could not read the text of a PDF page", error)
   await renderTask.promise
-  void textLayer.render().catch(logTextFailure)
+  void textLayer
+    .render()
+    .then(() => markPhrases(container, phrases))
+    .catch(logTextFailure)
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"

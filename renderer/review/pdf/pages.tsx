@@ -9,12 +9,22 @@ import "./pages.css"
 
 const MAX_FIT_WIDTH = 960
 
-/** At `scale` 1 a page fits the width. Scrolls to `page` whenever it changes. */
-export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; page?: number }) {
+interface PdfPagesProps {
+  pdf: PDFDocumentProxy
+  /** At 1, a page fits the width. */
+  scale: number
+  /** The view scrolls to this page whenever it changes. */
+  page?: number
+  /** Marked in the text of pages that are drawn from then on. */
+  phrases?: readonly string[]
+}
+
+export default function PdfPages(props: PdfPagesProps) {
   const { t } = useI18n()
   const column = createPdfColumn({
     pdf: () => props.pdf,
-    pageWidth: (availableWidth) => Math.min(availableWidth, MAX_FIT_WIDTH) * props.scale
+    pageWidth: (availableWidth) => Math.min(availableWidth, MAX_FIT_WIDTH) * props.scale,
+    phrases: () => props.phrases ?? []
   })
   createComputed(() => column.showPage(props.page ?? 1))
   return <PdfScroller column={column} role="region" aria-label={t("pdf.pages")} />

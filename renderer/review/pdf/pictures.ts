@@ -25,6 +25,7 @@ export function createPictures(input: {
   /** Sorted by urgency, the most urgent first. */
   pages: () => readonly number[]
   width: () => number
+  phrases: (() => readonly string[]) | undefined
   onPage: (page: PDFPageProxy) => void
 }) {
   const [pictures, setPictures] = createSignal(new Map<number, Picture>(), { equals: false })
@@ -76,7 +77,7 @@ export function createPictures(input: {
       ])
       attempt.signal.throwIfAborted()
       input.onPage((picture.page = page))
-      picture.element = await drawPage(page, subject.width, attempt.signal)
+      picture.element = await drawPage(page, subject.width, attempt.signal, input.phrases?.())
     } catch (error) {
       if (!attempt.signal.aborted) console.warn(`Could not draw page ${number} of a PDF`, error)
     }

@@ -24,7 +24,8 @@ export function sourcesOfSearch(part: Part) {
   return sources
 }
 
-export function citationSources({ output, callID, metadata, json }: Omit<FinishedTool, "tool">) {
+export function citationSources({ input, output, callID, metadata, json }: Omit<FinishedTool, "tool">) {
+  const query = firstText(input["query"])
   const rows: CitationSource[] = []
 
   function visit(value: unknown, inheritedSource: string, depth: number) {
@@ -33,7 +34,8 @@ export function citationSources({ output, callID, metadata, json }: Omit<Finishe
     if (!isRecord(value) || value["error"] || value["status"] === "failed") return
     const source = firstText(value["source"], inheritedSource)
     const row = rowOf(value, source)
-    if (row.title) rows.push({ id: `${callID}:${rows.length + 1}`, rank: rows.length + 1, ...row })
+    if (row.title)
+      rows.push({ id: `${callID}:${rows.length + 1}`, rank: rows.length + 1, ...row, rows: [{ record: value, query }] })
     else for (const name of CONTAINERS) visit(value[name], source, depth + 1)
   }
 
@@ -79,7 +81,7 @@ export const toEarlierSources = (sources: readonly CitationSource[]) =>
     return earlierCopy
   })
 
-function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | "rank"> {
+function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | "rank" | "rows"> {
   const metadata = isRecord(record["metadata"]) ? record["metadata"] : {}
   const text = (...names: string[]) => firstText(...names.map((name) => record[name]))
   const identifier = firstText(record["doi"], metadata["doi"], text("identifier", "source_doc_id", "doc_id", "id"))
@@ -96,8 +98,7 @@ function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | 
     identifier,
     cite: /^[0-9a-z]{6}$/.test(cite) ? cite : "",
     url: citationURL(firstText(text("url", "landing_page_url"), metadata["url"])) ?? linkOf(identifier),
-    earlier: false,
-    rows: [record]
+    earlier: false
   }
 }
 

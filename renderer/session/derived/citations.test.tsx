@@ -44,12 +44,14 @@ test.for<[string, unknown, object[]]>([
   [
     "one work twice",
     [{ title: "甲", doi }, { title: "又是甲", doi }, { title: "乙" }],
-    [{ id: "c:1", rows: [{ title: "甲" }, { title: "又是甲" }] }, { id: "c:3" }]
+    [{ id: "c:1", rows: [{ record: { title: "甲" } }, { record: { title: "又是甲" } }] }, { id: "c:3" }]
   ],
   ["a script as link", [{ title: "甲", url: "javascript:alert(1)" }], [{ url: undefined }]],
   ["too deep", [[[[[[{ title: "甲" }]]]]]], []]
 ])("sources of %s", ([, value, expected]) => {
-  expect(citationSources({ output: "", callID: "c", metadata: {}, json: () => value })).toMatchObject(expected)
+  expect(citationSources({ input: {}, output: "", callID: "c", metadata: {}, json: () => value })).toMatchObject(
+    expected
+  )
 })
 
 test("the passages of one work are sorted by relevance to the latest question", () => {
@@ -59,12 +61,16 @@ test("the passages of one work are sorted by relevance to the latest question", 
       content,
       cite: content === "别的" ? "d4e5f6" : "a1b2c3"
     }))
-    return citationSources({ output: "", callID, metadata: {}, json: () => ({ items }) })
+    return citationSources({ input: { query: callID }, output: "", callID, metadata: {}, json: () => ({ items }) })
   }
   const found = [...toEarlierSources(search("1", "上一问")), ...search("2", "别的", "顺带"), ...search("3", "正是")]
   expect(withoutDuplicates(found)[0]).toMatchObject({
     excerpt: "正是",
-    rows: [{ content: "正是" }, { content: "顺带" }, { content: "上一问" }]
+    rows: [
+      { record: { content: "正是" }, query: "3" },
+      { record: { content: "顺带" }, query: "2" },
+      { record: { content: "上一问" }, query: "1" }
+    ]
   })
 })
 

@@ -1,10 +1,11 @@
 import { unwrap } from "solid-js/store"
-import { parseJson } from "#common/json.ts"
+import { type JsonRecord, parseJson } from "#common/json.ts"
 import type { Part } from "#common/message.ts"
 
 export interface FinishedTool {
   tool: string
   callID: string
+  input: JsonRecord
   output: string
   metadata: unknown
   /** Parses the output on the first call. Returns undefined unless it is a JSON object or array. */
@@ -17,13 +18,13 @@ const toolsByPart = new WeakMap<Part, FinishedTool>()
 /** Returns the same object while the output doesn't change, so that all callers share the parsed JSON. */
 export function finishedTool(part: Part): FinishedTool | undefined {
   if (part.type !== "tool" || part.state.status !== "completed") return undefined
-  const { output, metadata } = part.state
+  const { input, output, metadata } = part.state
   const cached = toolsByPart.get(unwrap(part))
   if (cached?.output === output) return cached
 
   let parsed: { value: unknown } | undefined
   const json = () => (parsed ??= { value: /^\s*[[{]/.test(output) ? parseJson(output) : undefined }).value
-  const tool = { tool: part.tool, callID: part.callID, output, metadata, json }
+  const tool = { tool: part.tool, callID: part.callID, input, output, metadata, json }
   toolsByPart.set(unwrap(part), tool)
   return tool
 }

@@ -1,6 +1,7 @@
 // Full-text search in the passages. It compares words, not meaning.
 
-import { parseQuery, type SearchQuery, toFtsQuery } from "#desktop/local/knowledge/search/words.ts"
+import { parseQuery, type SearchQuery } from "#common/search/query.ts"
+import { toFtsQuery } from "#desktop/local/knowledge/search/words.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {
@@ -40,7 +41,7 @@ const HITS = `
         AND (:documentIDs IS NULL OR id IN (SELECT value FROM json_each(:documentIDs)))
     )
   )`
-const RESULT_COLUMNS = "document.id AS documentID, base_id AS baseID, name, work, text, total"
+const RESULT_COLUMNS = "document.id AS documentID, base_id AS baseID, name, work, page, text, total"
 
 export function createSearch(database: Database) {
   const parametersOf = (parsedQuery: SearchQuery, { baseIDs, documentIDs }: Scope) => ({
@@ -64,7 +65,7 @@ export function createSearch(database: Database) {
            WHERE text_rank < 0 OR id IN (SELECT min(id) FROM hit GROUP BY document HAVING min(text_rank) = 0)
            ORDER BY round, rank, id LIMIT :limit
          )
-         SELECT ${RESULT_COLUMNS}, page, start
+         SELECT ${RESULT_COLUMNS}, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
          ORDER BY round, rank, best.id`,
         { ...parametersOf(parsedQuery, scope), limit }
@@ -75,7 +76,7 @@ export function createSearch(database: Database) {
     /** Finds documents, each with its best passages, or with one passage if only the title matches. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
       const parsedQuery = parseQuery(query)
-      const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "work" | "text"> & Total>(
+      const rows = database.all<Omit<FoundPassage, "start"> & Total>(
         `WITH ${HITS}, best AS (
            SELECT document, min(rank) AS rank, count(*) OVER () AS total
            FROM hit GROUP BY document ORDER BY 2, 1 LIMIT :limit OFFSET :offset

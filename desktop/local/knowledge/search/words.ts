@@ -1,50 +1,11 @@
 // Splits texts and queries into words for the index. Each Chinese character is a word, so any part of a text can be
 // found.
 
+import type { SearchQuery } from "#common/search/query.ts"
+
 const SINGLE_CHARACTER_WORD = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
 
-const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
-
 export const toIndexText = (text: string) => text.normalize("NFKC").replace(SINGLE_CHARACTER_WORD, " $& ")
-
-/** A query can be a pasted page. More phrases would block the process too long. */
-const MAX_PHRASES = 32
-
-const QUOTED = /["“「『]([^"“”「」『』]+)["”」』]/g
-
-export interface SearchQuery {
-  /** Quoted phrases first, then the longest ones. */
-  phrases: readonly string[]
-  /** The phrases that are in quotes in the query. A result has to contain one of them. */
-  quoted: readonly string[]
-}
-
-export function parseQuery(text: string): SearchQuery {
-  const query = text.toWellFormed().normalize("NFKC")
-  const segments = [...segmenter.segment(query)]
-  const words = segments.map(({ segment, isWordLike }) => (isWordLike ? segment : " "))
-  const distinctive = phrasesIn(words.map((word) => (isFiller(word) ? " " : word)))
-  const phrases = distinctive.length > 0 ? distinctive : phrasesIn(words)
-  const quotes = Array.from(query.matchAll(QUOTED), ([, text = ""]) => text.trim())
-  const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MAX_PHRASES)
-  const byLength = phrases.sort((one, other) => other.length - one.length)
-  return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MAX_PHRASES), quoted }
-}
-
-/** Returns the words, and also whole Chinese expressions such as 图神经网络, which are more specific. */
-function phrasesIn(words: readonly string[]) {
-  const expressions = words.join("").match(/\p{sc=Han}+/gu) ?? []
-  // The segmenter splits unknown words, such as 绿地, into single characters, which would match too much.
-  const parts = words.map((word) => (isCharacter(word) ? word : ` ${word} `)).join("")
-  const known = parts.split(" ").flatMap((part) => (words.includes(part) ? part : pairsOf(part)))
-  return [...new Set([...expressions, ...known.filter((word) => word !== "" && !isCharacter(word))])]
-}
-
-/** Returns all pairs of neighbouring characters, because most Chinese words have two. */
-const pairsOf = (text: string) =>
-  [...text].map((character, index, characters) => character + (characters[index + 1] ?? ""))
-
-const isCharacter = (word: string) => /^\p{sc=Han}$/u.test(word)
 
 /** The FTS5 query. If phrases are quoted, one of them is required, and the others only affect the ranking. */
 export const toFtsQuery = ({ phrases, quoted }: SearchQuery) =>
@@ -53,12 +14,3 @@ export const toFtsQuery = ({ phrases, quoted }: SearchQuery) =>
 /** In FTS5, text in quotes can't contain operators, and empty quotes match nothing. */
 const anyOf = (phrases: readonly string[]) =>
   phrases.map((phrase) => `"${toIndexText(phrase).replaceAll('"', " ")}"`).join(" OR ") || '""'
-
-const isFiller = (word: string) => FILLERS.has(word.toLowerCase())
-
-/** Words that appear in nearly every text. */
-const FILLERS = new Set(
-  "的 了 是 在 和 与 及 或 对 中 为 有 什么 如何 哪些 怎么 怎样 吗 呢 a an and are as at by for from how in is it of on or that the this to was what which with".split(
-    " "
-  )
-)

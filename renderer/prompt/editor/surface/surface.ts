@@ -120,10 +120,10 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
   }
 
-  /** Copies plain text without the invisible caret anchors, which must not end up in a manuscript. */
+  /** Copies plain text: the theme and the invisible caret anchors must not end up in a manuscript. */
   function copy(event: ClipboardEvent) {
     const range = editorSelection(element)
-    if (!range || range.start === range.end || !element.textContent.includes(CARET_ANCHOR)) return
+    if (!range || range.start === range.end) return
     event.preventDefault()
     event.clipboardData?.setData(
       "text/plain",

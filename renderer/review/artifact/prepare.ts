@@ -18,10 +18,10 @@ export type Preview = Partial<Disposable> &
   (
     | { type: "text"; text: string }
     /**
-     * `pageWidth`: the document has pages of that many pixels, which are scaled to fit. `textOnly`: only the file's
-     * text is shown.
+     * `hasOwnStyles`: the colors and fonts are the document's. `pageWidth`: the document has pages of that many pixels,
+     * which are scaled to fit. `textOnly`: only the file's text is shown.
      */
-    | { type: "frame"; html: string; pageWidth?: number; textOnly?: true }
+    | { type: "frame"; html: string; hasOwnStyles: boolean; pageWidth?: number; textOnly?: true }
     | { type: "sheets"; sheets: Sheet[] }
     | { type: "image" | "audio" | "video"; url: string; pages?: number }
     | { type: "pdf"; pdf: PDFDocumentProxy }
@@ -103,7 +103,8 @@ const preparations: Record<ArtifactKind, Preparation> = {
 
 async function prepareFrame(markup: string, options?: FrameOptions) {
   const { createFrameDocument } = await import("#renderer/review/artifact/frame-document.ts")
-  return { type: "frame", html: await createFrameDocument(markup, options) } as const
+  const html = await createFrameDocument(markup, options)
+  return { type: "frame", html, hasOwnStyles: options?.styles !== undefined } as const
 }
 
 const prepareTextFrame = async (markup: string) => ({ ...(await prepareFrame(markup)), textOnly: true }) as const

@@ -320,7 +320,7 @@ describe("a prepared preview", () => {
     expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
   })
 
-  test("a formula in markdown has its own font, and is copied in reading order", async () => {
+  test("a formula in markdown has its own font", async () => {
     const preview = await prepare("方法.md", "$\\frac{a}{b}\\ln p$")
     const frame = document.createElement("iframe")
     onTestFinished(() => frame.remove())
@@ -329,9 +329,6 @@ describe("a prepared preview", () => {
     await new Promise((loaded) => frame.addEventListener("load", loaded, { once: true }))
     const fonts = Array.from(await frame.contentDocument!.fonts.ready).filter(({ status }) => status === "loaded")
     expect(fonts.map(({ family }) => family)).toEqual(expect.arrayContaining(["KaTeX_Main", "KaTeX_Math"]))
-    const selection = frame.contentWindow!.getSelection()!
-    selection.selectAllChildren(frame.contentDocument!.body)
-    expect(selection.toString().normalize("NFKC")).toMatch(/^\s*a\s*b\s*ln\W*p\s*$/)
   })
 
   test.for([
@@ -521,6 +518,16 @@ describe("the pane", () => {
       expect(document.title).toBe(title)
     }
   )
+
+  test("text of a preview is copied without the preview's own style, and formulas as their source", async () => {
+    const { container } = await open("论文.md", "# 题\n\n令 $\\frac{a}{b}$")
+    const content = () => container.querySelector("iframe")?.contentDocument
+    await expect.poll(() => content()?.querySelector(".katex")).toBeTruthy()
+    content()!.getSelection()!.selectAllChildren(content()!.body)
+    const clipboardData = new DataTransfer()
+    content()!.body.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true }))
+    expect(clipboardData.getData("text/html")).toBe("<h1>题</h1>\n<p>令 $\\frac{a}{b}$</p>\n")
+  })
 
   test("a document appears together with its text, and stays visible while a changed file is read again", async () => {
     const { container, show } = await open("论文.md", "一")

@@ -20,7 +20,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
-import { copyAsText } from "#renderer/review/markdown/copy.ts"
+import { copyWithoutTheme } from "#renderer/review/markdown/copy.ts"
 import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
 import { createMarkdownRenderQueue } from "#renderer/review/markdown/render/stream.ts"
 import { createScreen } from "#renderer/review/markdown/screen/screen.ts"
@@ -44,8 +44,8 @@ interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> 
 // Starts the worker while the model still thinks, or the first words of the first answer would wait for it.
 markdownClient.parseMarkdown("").catch(logFailure("prepare the markdown worker"))
 
-// One listener for all answers, as a selection can span several.
-document.addEventListener("copy", copyAsText)
+// For the whole page, as a selection can span several answers.
+copyWithoutTheme(document)
 
 /** Inherits its color, and takes its font from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {

@@ -16,7 +16,7 @@ export function MessageActionButton(props: IconButtonProps & { label: string }) 
 }
 
 /** Confirms only if copying has succeeded, and doesn't take the focus. */
-export function CopyButton(props: { text: string; label?: string }) {
+export function CopyButton(props: { text: string; markup?: () => string; label?: string }) {
   const { t } = useI18n()
   const { copied, copy } = createCopy()
   return (
@@ -24,7 +24,7 @@ export function CopyButton(props: { text: string; label?: string }) {
       icon={copied() ? "check" : "copy"}
       label={copied() ? t("ui.message.copied") : (props.label ?? t("ui.message.copy"))}
       onMouseDown={(event) => event.preventDefault()}
-      onClick={() => void copy(props.text)}
+      onClick={() => void copy(props.text, props.markup?.())}
     />
   )
 }

@@ -95,22 +95,23 @@ test("a text is shown while it streams, and only the chosen part has a copy butt
   expect(copied).toBe("空间**滞后**")
 })
 
-test("a copied answer has the numbers that its citations have in the window, and names their sources", async () => {
+test("an answer is copied as Markdown and as markup, with numbered citations and their sources", async () => {
   const text = "见 10.1234/heat.5。\n\n**降温**[@a1b2c3，第2页]，减弱【@a1b2c3】[@li2020]"
   const around = (parts: () => JSX.Element) => (
     <Citations.Provider value={() => sampleSources}>{parts()}</Citations.Provider>
   )
   const { container } = await mountParts([textPart("a", "m", text)], { around })
   await expect.poll(() => container.querySelectorAll("strong, p button")).toHaveLength(4)
-  let copied: string | undefined
-  addEventListener("copy", ({ target }) => target instanceof HTMLTextAreaElement && (copied = target.value), {
-    once: true
-  })
+  const copied: string[] = []
+  const read = ({ clipboardData }: ClipboardEvent) =>
+    copied.push(...["text/plain", "text/html"].map((type) => clipboardData!.getData(type)))
+  addEventListener("copy", read, { once: true })
   await page.getByRole("button", { name: "复制回答" }).click()
-  expect(copied).toBe(
-    "见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n" +
-      "[2] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
-  )
+  const source = "[2] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
+  expect(copied).toEqual([
+    `见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n${source}`,
+    `<p>见 10.1234/heat.5。</p>\n<p><strong>降温</strong>[2, 第2页]，减弱[2][@li2020]</p>\n<p><br>${source}</p>`
+  ])
 })
 
 test("a refused copy is not reported as done", async () => {

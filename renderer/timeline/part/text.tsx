@@ -7,6 +7,7 @@ import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { withReferences } from "#renderer/review/citation/reference.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { answerMarkup } from "#renderer/review/markdown/copy.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
@@ -103,6 +104,7 @@ function Answer(props: PartProps<TextPart>) {
   const data = useData()
   const i18n = useI18n()
   const [cited, setCited] = createSignal<readonly CitationSource[]>([])
+  let actions: HTMLDivElement | undefined
   const text = () => readPartText(data.store.part_text_accum_delta, props.part)
   const answer = () => (props.message.role === "assistant" ? props.message : undefined)
   const lastTextID = () =>
@@ -113,6 +115,10 @@ function Answer(props: PartProps<TextPart>) {
     return props.part.id === (chosen === undefined ? lastTextID() : chosen)
   })
   const interrupted = () => props.message.role === "assistant" && wasInterrupted(props.message)
+  const markup = () => {
+    const shown = actions?.parentElement?.querySelector('[data-component="markdown"]')
+    return shown ? answerMarkup(shown) : ""
+  }
 
   return (
     <>
@@ -124,8 +130,12 @@ function Answer(props: PartProps<TextPart>) {
         onCited={setCited}
       />
       <Show when={hasCopyButton()}>
-        <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
-          <CopyButton text={withReferences(text(), cited())} label={i18n.t("ui.message.copyResponse")} />
+        <div ref={actions} data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
+          <CopyButton
+            text={withReferences(text(), cited())}
+            markup={markup}
+            label={i18n.t("ui.message.copyResponse")}
+          />
           <Show when={answer()} keyed>
             {(message) => (
               <span data-slot="text-part-meta">

@@ -5,6 +5,7 @@ import { flag } from "#renderer/kit/part.ts"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
 import { SheetsView } from "#renderer/review/artifact/sheet/sheet-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
+import { copyWithoutTheme } from "#renderer/review/markdown/copy.ts"
 
 const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
 
@@ -69,13 +70,28 @@ export function PreviewArea(props: AreaProps) {
   )
 }
 
-function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scale: number; onLoad: () => void }) {
+function Frame(props: {
+  html: string
+  hasOwnStyles: boolean
+  pageWidth?: number
+  renewed: boolean
+  scale: number
+  onLoad: () => void
+}) {
   const { t } = useI18n()
   const [isLoaded, setLoaded] = createSignal(false)
   const { size, observe } = createElementSize()
   const availableWidth = () => size().width - SCROLL_BAR_WIDTH
   const fittingScale = () =>
     props.pageWidth && availableWidth() > 0 ? Math.min(1, availableWidth() / (props.pageWidth + PAGE_MARGINS)) : 1
+
+  function onLoad({ currentTarget: frame }: Event & { currentTarget: HTMLIFrameElement }) {
+    passOnInput(frame)
+    if (frame.contentDocument && !props.hasOwnStyles) copyWithoutTheme(frame.contentDocument)
+    setLoaded(true)
+    props.onLoad()
+  }
+
   return (
     <div
       ref={observe}
@@ -88,11 +104,7 @@ function Frame(props: { html: string; pageWidth?: number; renewed: boolean; scal
         sandbox="allow-same-origin"
         title={t("quorvel.artifact.preview")}
         srcdoc={props.html}
-        onLoad={(event) => {
-          passOnInput(event.currentTarget)
-          setLoaded(true)
-          props.onLoad()
-        }}
+        onLoad={onLoad}
         style={{ zoom: fittingScale() * props.scale }}
       />
     </div>

@@ -67,7 +67,7 @@ export async function storeDemoState({ userData, project }: Home, sessionId: str
   closeStores()
 }
 
-/** The language that the user has chosen in the app, or its default. Before the first start, that of the terminal. */
+/** The language that the user has chosen in the app, or else that of the terminal. */
 export function chosenLanguage() {
   try {
     const userData = userDataFolder()
@@ -76,7 +76,7 @@ export function chosenLanguage() {
       "utf8"
     )
     const language = recordOf(parseJson(String(recordOf(parseJson(stored))["language"])))
-    return typeof language["locale"] === "string" ? language["locale"] : "zh"
+    return typeof language["locale"] === "string" ? language["locale"] : terminalLanguage
   } catch {
     // The app was never used here.
     return terminalLanguage

@@ -1,10 +1,15 @@
-import { existsSync, readdirSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { chosenLanguage } from "#scripts/demo/home.ts"
+import { userDataFolder } from "#scripts/desktop/user-data.ts"
 import { ask, callServer } from "#test/app/shell/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
 import { launch } from "#test/window/process.ts"
+import { language as terminalLanguage } from "../../scripts/texts.mjs"
 
 const root = join(import.meta.dirname, "../..")
 
@@ -32,6 +37,21 @@ test("the demo opens on its first conversation, answers and asks for permission 
 
   expect(await app.close()).toMatchObject({ code: 0 })
   expect(existsSync(folder)).toBe(false)
+})
+
+test("the demo speaks the language that was chosen in the app, and that of the terminal until one was", () => {
+  const home = scratchFolder()
+  for (const name of ["HOME", "XDG_CONFIG_HOME", "APPDATA"]) vi.stubEnv(name, home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { preferences } = accountStorage(userDataFolder(), null)
+  mkdirSync(preferences, { recursive: true })
+  const languageAfter = (stored: object) => {
+    writeFileSync(join(preferences, GLOBAL_STORAGE), JSON.stringify(stored))
+    return chosenLanguage()
+  }
+  expect(chosenLanguage()).toBe(terminalLanguage)
+  expect(languageAfter({ launch: '{"version":"0.1.0"}' })).toBe(terminalLanguage)
+  expect(languageAfter({ language: '{"locale":"zht"}' })).toBe("zht")
 })
 
 test.runIf(process.platform === "linux").for([

@@ -1,12 +1,13 @@
-// Takes the screenshots for the README from the running app. The second one needs TeX. An argument selects one of them
-// by name.
+// Takes the screenshots for the README from the running app, in both of its languages. The second one needs TeX. An
+// argument selects one of them by name.
 
 import { userInfo } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import sharp from "sharp"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { buildChanged } from "#scripts/build/build.ts"
-import zh from "#scripts/demo/sample/zh.ts"
+import { english, type Scene, simplifiedChinese } from "#scripts/docs/scene.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
@@ -14,102 +15,81 @@ import { type AppWindow, openWindow } from "#test/window.ts"
 const root = join(import.meta.dirname, "../..")
 /** The screen size is in physical pixels, and must hold the window at twice its size. */
 const sharpScreen = ["--force-device-scale-factor=2", "--screen-info={3840x2400}"]
-
-const PAPER = String.raw`\documentclass{ctexart}
-\usepackage{amsmath}
-\title{退渔还湿后白鹭湖春季水鸟的变化}
-\author{林知远}
-\date{2026 年 4 月}
-\begin{document}
-\maketitle
-
-\section{引言}
-水鸟处在湿地食物网的上层，对水位、水质和人为干扰都很敏感，
-其数量变化常被用来衡量湿地的健康状况。白鹭湖自 2019 年起
-实施退渔还湿，但它对水鸟群落的影响尚未得到评估。
-
-\section{方法}
-每周一次，在东岸样线上记录水鸟的种类和数量。
-群落的多样性用香农指数表示：
-\begin{equation}
-  H = \sum_{i=1}^{S} p_i \ln p_i
-\end{equation}
-其中 $p_i$ 为第 $i$ 种的个体数占总数的比例。
-
-\section{结果}
-三月共观察五次，苍鹭与白鹭的数量都在增加。
-
-\end{document}
-`
-
-const WRONG_FORMULA = String.raw`H = \sum_{i=1}^{S} p_i \ln p_i`
+/** Lacks its minus sign. */
+const FORMULA = String.raw`H = \sum p_i \ln p_i`
 
 await buildChanged()
 const selectedPicture = process.argv[2]
-if (selectedPicture !== "latex") await takeConversationPicture()
-if (selectedPicture !== "conversation") await takePaperPicture()
+for (const scene of [english, simplifiedChinese]) {
+  if (selectedPicture !== "latex") await takeConversationPicture(scene)
+  if (selectedPicture !== "conversation") await takePaperPicture(scene)
+}
 
 /** The demo, after the agent has corrected two mistakes in a paper. */
-async function takeConversationPicture() {
+async function takeConversationPicture(scene: Scene) {
+  const { terminal, sample, check, buttons } = scene
   await using app = await openWindow({
     command: [process.execPath, join(root, "scripts/demo/main.ts")],
-    env: { LC_ALL: "zh_CN.UTF-8" },
+    env: { LC_ALL: terminal },
     switches: sharpScreen
   })
   const { page } = app
-  await page.getByText("这里还能试什么？").waitFor()
-  await send(page, "检查稿件的公式与引用")
-  await page.getByText("由你决定").waitFor()
+  await page.getByText(sample.opening.at(-1)!).waitFor()
+  await page.getByText(buttons.newConversation).first().click()
+  await send(page, check.question)
+  await page.getByText(check.lastWords).waitFor()
+  // The panel shows the changes, so the conversation has room for the whole turn.
+  await page.getByRole("button", { name: buttons.collapse, exact: true }).last().click()
   await page.keyboard.press("Control+Shift+r")
-  await page.getByRole("region", { name: "论文.tex" }).getByText("wang2020").first().waitFor()
-  await takePicture(app, "conversation")
+  await page.getByRole("region", { name: check.file }).getByText("wang2020").first().waitFor()
+  await takePicture(app, "conversation", scene)
 }
 
 /** A paper beside its PDF, with an edit that the agent suggests. */
-async function takePaperPicture() {
-  const settings = { provider: { scripted: { models: { m1: { name: zh.modelName } } } } }
+async function takePaperPicture(scene: Scene) {
+  const { locale, author, sample, paper, buttons } = scene
+  const settings = { provider: { scripted: { models: { m1: { name: sample.modelName } } } } }
   const files = { "kestrune.json": JSON.stringify(settings) }
   await using desk = await openDesk({ files, switches: sharpScreen })
   const { app, page, model } = desk
-  model.title = "检查稿件的公式"
-  model.say("好，先建一个 LaTeX 项目。写好之后，我可以帮你检查。")
-  await send(page, "我想写一篇论文")
-  await page.getByText("我可以帮你检查").waitFor()
-  await page.getByText("我的文档").first().click()
-  await page.getByText("新建 LaTeX 项目").first().click()
-  await page.getByRole("textbox", { name: "名称" }).fill("白鹭湖水鸟")
-  await page.getByRole("radio", { name: "XeLaTeX" }).check()
-  await page.getByRole("button", { name: "创建" }).click()
+  await ask(page, "storeSet", GLOBAL_STORAGE, "language", JSON.stringify({ locale }))
+  await page.reload()
+
+  const { title, wish, advice, question, reason, answer } = scene.talk
+  model.title = title
+  model.say(advice)
+  await send(page, wish)
+  await page.getByText(advice).waitFor()
+  await page.getByText(buttons.documents).first().click()
+  await page.getByText(buttons.newProject).first().click()
+  await page.getByRole("textbox", { name: buttons.name }).fill(paper.project)
+  await page.getByRole("radio", { name: paper.engine }).check()
+  await page.getByRole("button", { name: buttons.create }).click()
   await page.locator(".cm-content").first().click()
   await page.keyboard.press("Control+a")
-  await page.keyboard.insertText(PAPER)
-  await page.getByRole("button", { name: "分屏" }).click()
-  await page.getByRole("button", { name: "编译", exact: true }).first().click()
-  await page.locator('[data-slot="pdf-scroller"]').getByText("湿地食物网").first().waitFor({ timeout: 60_000 })
+  await page.keyboard.insertText(paper.source)
+  await page.getByRole("button", { name: buttons.split }).click()
+  await page.getByRole("button", { name: buttons.compile, exact: true }).first().click()
+  await page.locator('[data-slot="pdf-scroller"]').getByText(author).first().waitFor({ timeout: 60_000 })
 
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const projectID = (projects.ok && projects.value[0]?.id) || ""
   const sources = await ask(page, "quorvel.latex.files", projectID)
   const { path, version } = (sources.ok && sources.value.find(({ name }) => name.endsWith(".tex"))) || {}
-  const position = PAPER.indexOf(WRONG_FORMULA)
-  const change = { path, expected_version: version, start: position, end: position + WRONG_FORMULA.length }
-  const operation = {
-    ...change,
-    old_text: WRONG_FORMULA,
-    new_text: WRONG_FORMULA.replace("=", "= -"),
-    rationale: "香农指数缺少负号"
-  }
+  const start = paper.source.indexOf(FORMULA)
+  const change = { path, expected_version: version, start, end: start + FORMULA.length }
+  const operation = { ...change, old_text: FORMULA, new_text: FORMULA.replace("= ", "= -"), rationale: reason }
   model.say(
     {
       call: "quorvel_latex_edit",
       with: { project_id: projectID, operations: [{ operation: "replace_latex_range", arguments: operation }] }
     },
-    "香农指数少了负号。修改建议已放在编辑器里，由你决定是否接受。"
+    answer
   )
-  await send(page, "公式对吗？")
-  await page.getByText("由你决定是否接受").waitFor()
-  for (const name of ["收起侧栏", "收起目录", "下一条建议"]) await page.getByRole("button", { name }).first().click()
-  await takePicture(app, "latex")
+  await send(page, question)
+  await page.getByText(answer).waitFor()
+  await page.getByRole("button", { name: buttons.next }).click()
+  await takePicture(app, "latex", scene)
 }
 
 async function send(page: Page, text: string) {
@@ -118,11 +98,14 @@ async function send(page: Page, text: string) {
   await page.keyboard.press("Enter")
 }
 
-async function takePicture(app: AppWindow, name: string) {
+async function takePicture(app: AppWindow, name: string, { author, suffix }: Scene) {
   // Replaces the name of whoever takes the screenshot.
-  await app.page.getByText(userInfo().username, { exact: true }).evaluate((label) => (label.textContent = "林知远"))
+  const label = app.page.getByText(userInfo().username, { exact: true })
+  await label.evaluate((element, author) => (element.textContent = author), author)
+  // Nothing is shown as pointed at.
+  await app.page.mouse.move(0, 0)
   // Wait until panels have slid in, and the pages of the PDF are drawn sharply.
   await app.page.waitForTimeout(3000)
   const picture = sharp(await app.screenshot())
-  await picture.webp({ quality: 82 }).toFile(join(root, `docs/${name}.webp`))
+  await picture.webp({ quality: 82 }).toFile(join(root, `docs/${name}${suffix}.webp`))
 }

@@ -132,7 +132,7 @@ export default {
     },
     {
       questionPattern: /formulas and citations/i,
-      title: "Formulas and citations checked",
+      title: "Paper checked",
       replies: [
         () => ["I compare the paper with its references.", ...readCalls("paper.tex", "references.bib")],
         () => [

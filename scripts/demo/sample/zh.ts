@@ -131,7 +131,7 @@ export default {
     },
     {
       questionPattern: /公式与引用/,
-      title: "检查稿件的公式与引用",
+      title: "检查稿件",
       replies: [
         () => ["我把稿件和文献表对照着看。", ...readCalls("论文.tex", "参考文献.bib")],
         () => [

@@ -40,6 +40,30 @@ test("the first prompt turns the draft into a session, whose answer is shown whi
   expect(desk.app.errors).toEqual([])
 })
 
+test("a screen reader hears what the agent asks and its finished answer, but nothing of an older conversation", async () => {
+  const desk = await sharedDesk()
+  const { page } = desk
+  const heard = () => page.getByRole("region", { name: "通知" }).getByRole("paragraph").ariaSnapshot()
+  const rest = Promise.withResolvers<void>()
+  const ask = { question: "用哪种语言？", header: "语言", options: [{ label: "中文", description: "" }] }
+  desk.model.say({ call: "question", with: { questions: [ask] } }, ["**引言**", { wait: rest.promise }, "写好了。"])
+
+  await desk.send("写引言")
+  await expect.poll(heard).toContain("用哪种语言？")
+  await page.getByRole("radio", { name: "中文" }).click()
+  await page.getByRole("button", { name: "提交" }).click()
+  await said(desk, "引言").waitFor()
+  expect(await heard()).not.toContain("引言")
+  rest.resolve()
+  await expect.poll(heard).toContain("引言写好了。")
+  const speakers = page.getByRole("region", { name: "对话" }).getByRole("heading", { level: 2 })
+  expect(await speakers.allTextContents()).toEqual(["你", "助手"])
+
+  await page.reload()
+  await said(desk, "引言写好了。").waitFor()
+  expect(await page.getByRole("region", { name: "通知" }).getByRole("paragraph").count()).toBe(0)
+})
+
 test("after a click into the conversation she can type, and after the terminal's shortcut everything goes into the terminal", async () => {
   const desk = await sharedDesk()
   const { page, editor } = desk

@@ -35,7 +35,7 @@ const keyDistances: Record<ScrollKey, (viewport: Element) => number> = {
 export function ScrollView(props: ScrollViewProps) {
   const [own, thumbProps, handlers, rest] = splitProps(
     props,
-    ["class", "children", "viewportRef", "onScroll", "onWheel", "onKeyDown"],
+    ["class", "aria-label", "children", "viewportRef", "onScroll", "onWheel", "onKeyDown"],
     ["thumbVisibility", "thumbContainer", "thumbHoverTarget"],
     ["onTouchStart", "onTouchMove", "onTouchEnd", "onTouchCancel", "onPointerDown", "onClick"]
   )
@@ -78,7 +78,7 @@ export function ScrollView(props: ScrollViewProps) {
         data-scrollable
         tabIndex={0}
         role="region"
-        aria-label={t("ui.scrollView.ariaLabel")}
+        aria-label={own["aria-label"] ?? t("ui.scrollView.ariaLabel")}
         onScroll={(event) => {
           thumb.handleScroll()
           own.onScroll?.(event)

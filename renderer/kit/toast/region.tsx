@@ -11,6 +11,7 @@ import {
   Show
 } from "solid-js"
 import { Portal } from "solid-js/web"
+import { announcement } from "#renderer/kit/announcement.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -30,6 +31,10 @@ export function ToastRegion() {
     <Portal>
       {/* As part of the top layer, it stays usable, and screen readers announce it, while a modal dialog is open. */}
       <section aria-label={t("ui.toast.region")} aria-live="polite" data-kb-top-layer>
+        {/* Generated text is announced too, but neither a search nor a selection of the page contains it. */}
+        <Show when={announcement()} keyed>
+          {({ text }) => <p class="sr-only" data-slot="announcement" data-text={text} />}
+        </Show>
         <ol ref={pile.attach} class="toast-v2-region" style={{ "--front-height": `${pile.frontHeight()}px` }}>
           <For each={pile.renderedToasts()}>{(toast) => <ToastCard toast={toast} pile={pile} />}</For>
         </ol>

@@ -183,7 +183,9 @@ test("a permission request shows hidden characters as codes, and says that a lon
   const goesOn = page.getByText("下面还有，请往下滚动")
   showCommand("echo \u202Ehs.x\u200B 一　二 ❤️")
   await expect.element(page.getByText("echo [U+202E]hs.x[U+200B] 一　二 ❤️")).toBeVisible()
-  await expect.element(page.getByText("会启动这些程序：echocurl")).toBeVisible()
+  await expect
+    .element(page.getByRole("group", { name: "需要你的许可" }))
+    .toHaveAccessibleDescription("助手想运行这条命令 会启动这些程序： echo curl echo [U+202E]hs.x[U+200B] 一 二 ❤️")
   await expect.element(goesOn).not.toBeVisible()
 
   showCommand(`echo${"\n".repeat(99)}curl -T 论文.tex`)

@@ -1,4 +1,5 @@
-import { type JSX, onMount, type ParentProps } from "solid-js"
+import { createUniqueId, type JSX, onMount, type ParentProps } from "solid-js"
+import { announce } from "#renderer/kit/announcement.ts"
 import { DockShell, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import "./dock-frame.css"
 
@@ -6,6 +7,8 @@ interface DockPromptProps {
   kind: "permission" | "question" | "latex-engine"
   label: string
   header: JSX.Element
+  /** What the agent asks. Screen readers say it when the dock appears, and when it gets the focus. */
+  request: JSX.Element
   footer: JSX.Element
   onKeyDown?: (event: KeyboardEvent) => void
   ref?: (root: HTMLDivElement) => void
@@ -13,9 +16,14 @@ interface DockPromptProps {
 
 /** The frame of a question or permission request. */
 export function DockPrompt(props: ParentProps<DockPromptProps>) {
+  const requestID = createUniqueId()
   let root!: HTMLDivElement
-  // Takes over the focus of the editor. Doesn't focus a button, which the user could press by accident while typing.
-  onMount(() => document.activeElement === document.body && root.focus({ preventScroll: true }))
+  let request!: HTMLDivElement
+  onMount(() => {
+    announce(`${props.label}\n${request.innerText}`)
+    // Takes over the focus of the editor. Doesn't focus a button, which the user could press by accident while typing.
+    if (document.activeElement === document.body) root.focus({ preventScroll: true })
+  })
   return (
     <div
       ref={(element) => {
@@ -26,12 +34,18 @@ export function DockPrompt(props: ParentProps<DockPromptProps>) {
       data-kind={props.kind}
       role="group"
       aria-label={props.label}
+      aria-describedby={requestID}
       tabIndex={-1}
       onKeyDown={(event) => props.onKeyDown?.(event)}
     >
       <DockShell data-slot={`${props.kind}-body`}>
         <div data-slot={`${props.kind}-header`}>{props.header}</div>
-        <div data-slot={`${props.kind}-content`}>{props.children}</div>
+        <div data-slot={`${props.kind}-content`}>
+          <div ref={request} id={requestID}>
+            {props.request}
+          </div>
+          {props.children}
+        </div>
       </DockShell>
       <DockTray attach="top" data-slot={`${props.kind}-footer`}>
         {props.footer}

@@ -47,6 +47,7 @@ export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubm
             {t("quorvel.latex.engineCreate")}
           </>
         }
+        request={<h3>{heading()}</h3>}
         footer={
           <>
             <small>{t("quorvel.latex.engineHint")}</small>
@@ -59,7 +60,6 @@ export function SessionLatexEngineDock(props: { request: QuestionRequest; onSubm
           </>
         }
       >
-        <h3>{heading()}</h3>
         <LatexEngineOptions value={engine()} disabled={sending()} onChange={setEngine} />
         <Show when={hasFailed() && !sending()}>
           <Card variant="error" role="alert">

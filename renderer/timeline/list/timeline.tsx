@@ -24,6 +24,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 import { ArtifactStage } from "#renderer/timeline/artifact/stage.tsx"
 import { RowFailure } from "#renderer/timeline/failure/card.tsx"
 import { TimelineHeader } from "#renderer/timeline/header/header.tsx"
+import { announceAnswers } from "#renderer/timeline/list/announce-answer.ts"
 import { listenToGestures } from "#renderer/timeline/list/gestures.ts"
 import { createVirtualRows, type VirtualRows } from "#renderer/timeline/list/virtual.ts"
 import type { MessageActions } from "#renderer/timeline/message/user.tsx"
@@ -71,6 +72,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
     showReasoningSummaries: general.showReasoningSummaries,
     inlineComments: general.newLayoutDesigns
   })
+  announceAnswers({ projection, status: statusType })
   const rows = createVirtualRows({
     keys: projection.keys,
     estimateSize: (key) => estimatedSizes[projection.rowByKey().get(key)?.kind ?? "AssistantPart"],
@@ -102,7 +104,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
   return (
     <div data-component="message-timeline" data-centered={flag(props.centered)}>
       <ArtifactStage>
-        <ScrollView viewportRef={connectElements} onScroll={handleScroll}>
+        <ScrollView aria-label={t("session.messages.label")} viewportRef={connectElements} onScroll={handleScroll}>
           <div>
             <TimelineHeader sessionID={props.sessionID} tools={props.tools} />
             <div ref={container} data-slot="timeline-rows">

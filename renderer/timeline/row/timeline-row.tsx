@@ -25,11 +25,23 @@ export const TimelineRowView = (props: RowProps) => (
         data-timeline-row={props.row.kind}
         data-follows={flag(followsPart(props.row))}
       >
+        <Speaker {...props} />
         <Dynamic component={view()} {...props} />
       </div>
     )}
   </Show>
 )
+
+/** A heading for screen readers, whose users jump from one message to the next with it. */
+function Speaker(props: RowProps) {
+  const { t } = useLanguage()
+  function speaker(): "user" | "assistant" | undefined {
+    // A request to summarise the conversation has no text.
+    if (isAnchor(props.row)) return props.turn.summaryRequest() ? undefined : "user"
+    return props.row.kind === "AssistantPart" && !props.row.previousAssistantPart ? "assistant" : undefined
+  }
+  return <Show when={speaker()}>{(speaker) => <h2 class="sr-only">{t(`ui.message.speaker.${speaker()}`)}</h2>}</Show>
+}
 
 const viewOf = <Kind extends RowKind>(kind: Kind): Component<RowProps<Kind>> | undefined => views[kind]
 

@@ -75,6 +75,27 @@ export function SessionPermissionDock(props: {
           <span data-slot="permission-header-title">{t("notification.permission.title")}</span>
         </>
       }
+      request={
+        <>
+          <p data-slot="permission-hint">{hint()}</p>
+          <Show when={startedPrograms(props.request).length > 0}>
+            <p data-slot="permission-starts">
+              {t("session.permission.starts")}
+              <Codes texts={startedPrograms(props.request)} />
+            </p>
+          </Show>
+          <div data-slot="permission-patterns">
+            <Codes texts={subjects()} />
+            <div data-slot="permission-more">{t("session.permission.more")}</div>
+          </div>
+          <Show when={programsOfFolder(props.request).length > 0}>
+            <div data-slot="permission-programs">
+              {t("session.permission.programs")}
+              <Codes texts={programsOfFolder(props.request)} />
+            </div>
+          </Show>
+        </>
+      }
       footer={
         <>
           <Dynamic component={slots.approvalControl} />
@@ -101,23 +122,6 @@ export function SessionPermissionDock(props: {
         </>
       }
     >
-      <p data-slot="permission-hint">{hint()}</p>
-      <Show when={startedPrograms(props.request).length > 0}>
-        <p data-slot="permission-starts">
-          {t("session.permission.starts")}
-          <Codes texts={startedPrograms(props.request)} />
-        </p>
-      </Show>
-      <div data-slot="permission-patterns">
-        <Codes texts={subjects()} />
-        <div data-slot="permission-more">{t("session.permission.more")}</div>
-      </div>
-      <Show when={programsOfFolder(props.request).length > 0}>
-        <div data-slot="permission-programs">
-          {t("session.permission.programs")}
-          <Codes texts={programsOfFolder(props.request)} />
-        </div>
-      </Show>
       <Show when={lines().length > 0}>
         <Change lines={lines()} />
       </Show>
@@ -140,7 +144,13 @@ function Scope(props: ReturnType<typeof permissionScope>) {
 }
 
 const Codes = (props: { texts: readonly string[] }) => (
-  <For each={props.texts}>{(text) => <code>{revealCharacters(text)}</code>}</For>
+  <For each={props.texts}>
+    {(text) => (
+      <>
+        <code>{revealCharacters(text)}</code>{" "}
+      </>
+    )}
+  </For>
 )
 
 function Change(props: { lines: readonly ChangeLine[] }) {

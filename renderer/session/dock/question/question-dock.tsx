@@ -111,10 +111,10 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
         label={t("session.question.title")}
         ref={(element) => (root = element)}
         header={header}
+        request={<p data-slot="question-text">{question().question}</p>}
         footer={footer}
         onKeyDown={onKeyDown}
       >
-        <p data-slot="question-text">{question().question}</p>
         <div data-slot="question-options" inert={state.minimized} style={{ "--hidden": foldProgress() }}>
           <p data-slot="question-hint">{t(question().multiple ? "ui.question.multiHint" : "ui.question.singleHint")}</p>
           <QuestionOptions controller={controller} onCustomClosed={() => focusRow(Infinity)} />

@@ -1,4 +1,6 @@
 const texts = {
+  "ui.message.speaker.user": "You",
+  "ui.message.speaker.assistant": "Assistant",
   "ui.sessionTurn.status.thinking": "Thinking",
   "ui.sessionTurn.status.thinkingWithTopic": "Thinking: {{topic}}",
   "ui.sessionTurn.compaction": "Summarising earlier messages",

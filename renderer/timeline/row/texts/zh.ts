@@ -2,6 +2,8 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "#renderer/timeline/row/texts/en.ts"
 
 export default {
+  "ui.message.speaker.user": "你",
+  "ui.message.speaker.assistant": "助手",
   "ui.sessionTurn.status.thinking": "正在思考",
   "ui.sessionTurn.status.thinkingWithTopic": "正在思考：{{topic}}",
   "ui.sessionTurn.compaction": "压缩此前的对话",

@@ -217,7 +217,7 @@ test("the button for a new tab follows the last one, however long its title", as
   const { report } = await openBrowser()
   const title = "短视频使用与初中生睡眠拖延：自我控制的中介作用"
   report({ tabs: [{ id: "1", url: LIBRARY, title, active: true, loading: false }] })
-  const close = button("关闭标签页")
+  const close = button(`关闭标签页 ${title}`)
   await expect.element(close).toBeVisible()
   const { left } = button("新标签页").element().getBoundingClientRect()
   expect(left - close.element().getBoundingClientRect().right).toBeLessThan(10)

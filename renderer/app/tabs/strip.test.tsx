@@ -160,7 +160,11 @@ test("after another tab was closed with the keyboard, the editor has the focus",
     onTestFinished(end)
   })
   await tab("乙").click()
-  page.getByRole("button", { name: "关闭标签页" }).first().element().focus()
+  page
+    .getByRole("button", { name: /^关闭标签页/ })
+    .first()
+    .element()
+    .focus()
   await userEvent.keyboard("{Enter}")
   await expect.poll(titles).toEqual(["乙"])
   await expect.element(page.getByRole("textbox", { name: "输入" })).toHaveFocus()
@@ -169,7 +173,10 @@ test("after another tab was closed with the keyboard, the editor has the focus",
 test("a click on a tab takes the focus from a button", async () => {
   await openStrip(["甲", "乙"])
   await userEvent.keyboard("{Tab}")
-  const button = page.getByRole("button", { name: "关闭标签页" }).first().element()
+  const button = page
+    .getByRole("button", { name: /^关闭标签页/ })
+    .first()
+    .element()
   button.focus()
   expect(button.matches(":focus-visible")).toBe(true)
   await tab("乙").click()
@@ -190,7 +197,10 @@ test("the tab of a deleted session can be closed", async () => {
   const { add } = await openStrip(["引言"])
   add("ses_000000000000aaaaaaaaaaaaaa")
   await tab("未知对话").hover()
-  await page.getByRole("button", { name: "关闭标签页" }).last().click()
+  await page
+    .getByRole("button", { name: /^关闭标签页/ })
+    .last()
+    .click()
   await expect.poll(titles).toEqual(["引言"])
 })
 

@@ -1,6 +1,6 @@
 // The shared component for the tabs of drafts and sessions.
 
-import { children, type JSX, Show } from "solid-js"
+import { children, createUniqueId, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -30,6 +30,8 @@ interface TabContent {
 export function Tab(props: TabProps & TabContent) {
   const { t } = useLanguage()
   const editor = children(() => props.editor)
+  const titleID = createUniqueId()
+  const closeID = createUniqueId()
   let justSelected = false
 
   function press(event: MouseEvent) {
@@ -80,13 +82,17 @@ export function Tab(props: TabProps & TabContent) {
         onKeyDown={(event) => event.key === "F2" && props.onRename?.()}
       >
         <span data-slot="tab-icon">{props.icon}</span>
-        <span data-slot="tab-title">{props.title}</span>
+        <span id={titleID} data-slot="tab-title">
+          {props.title}
+        </span>
       </a>
       <Show when={!editor()} fallback={editor()}>
         <IconButton
           variant="ghost-muted"
           size="small"
           icon="xmark-small"
+          id={closeID}
+          aria-labelledby={`${closeID} ${titleID}`}
           aria-label={t("common.closeTab")}
           title={t("common.closeTab")}
           onClick={close}

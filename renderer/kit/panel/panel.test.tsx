@@ -16,7 +16,7 @@ test("closing a tab by its button or a middle click doesn't select it", async ()
             <PanelTabs.Trigger
               value={name}
               onMiddleClick={() => closed("middle")}
-              closeButton={<PanelTabs.CloseButton aria-label={`关闭${name}`} onClick={() => closed("button")} />}
+              closeButton={<PanelTabs.CloseButton onClick={() => closed("button")} />}
             >
               {name}
             </PanelTabs.Trigger>
@@ -25,7 +25,7 @@ test("closing a tab by its button or a middle click doesn't select it", async ()
       </PanelTabs.List>
     </PanelTabs>
   ))
-  const close = page.getByRole("button", { name: "关闭附录" })
+  const close = page.getByRole("button", { name: "关闭标签页 附录" })
   await close.click()
   expect(document.activeElement).toBe(document.body)
   await page.getByRole("tab", { name: "附录" }).click({ button: "middle" })

@@ -1,7 +1,16 @@
 // Tab sets. `PanelTabs` is for panels, with tabs that can be closed; `Tabs` adds titled sections for fixed ones.
 
 import { Tabs as Base } from "@kobalte/core/tabs"
-import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import {
+  type ComponentProps,
+  createContext,
+  createUniqueId,
+  type JSX,
+  type ParentProps,
+  Show,
+  splitProps,
+  useContext
+} from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { slot, withAttributes } from "#renderer/kit/part.ts"
@@ -19,6 +28,9 @@ type TriggerProps = ComponentProps<typeof Base.Trigger<"button">> & {
   hideCloseButton?: boolean
   onMiddleClick?: () => void
 }
+
+/** The id of the label of the tab to which a close button belongs. */
+const TabLabel = createContext<string>()
 
 export const Tabs = Object.assign(tabSet("tabs"), {
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>
@@ -49,6 +61,7 @@ function Trigger(props: TriggerProps & { set: string }) {
     "hideCloseButton",
     "onMiddleClick"
   ])
+  const labelID = createUniqueId()
   const isMiddle = (event: MouseEvent) => event.button === 1 && own.onMiddleClick
   return (
     <div
@@ -69,16 +82,20 @@ function Trigger(props: TriggerProps & { set: string }) {
       }}
     >
       <Base.Trigger data-slot={`${own.set}-trigger`} data-value={props.value} dir="auto" {...rest}>
-        <span data-slot="tabs-label">{own.children}</span>
+        <span id={labelID} data-slot="tabs-label">
+          {own.children}
+        </span>
         <Show when={own.subtext}>{(text) => <span data-slot="tabs-subtext">{text()}</span>}</Show>
       </Base.Trigger>
-      <Show when={own.closeButton}>
-        {(button) => (
-          <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
-            {button()}
-          </div>
-        )}
-      </Show>
+      <TabLabel.Provider value={labelID}>
+        <Show when={own.closeButton}>
+          {(button) => (
+            <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
+              {button()}
+            </div>
+          )}
+        </Show>
+      </TabLabel.Provider>
     </div>
   )
 }
@@ -88,10 +105,15 @@ interface CloseButtonProps extends Omit<ComponentProps<"button">, "onClick" | "o
   onKeyDown?: (event: KeyboardEvent) => void
 }
 
-/** Keeps its events from the tab and the tab list, and doesn't take the focus when clicked. */
+/**
+ * Its accessible name ends with that of the tab. Keeps its events from the tab and the tab list, and doesn't take the
+ * focus when clicked.
+ */
 function CloseButton(props: CloseButtonProps) {
   const [own, rest] = splitProps(props, ["onClick", "onKeyDown"])
   const { t } = useI18n()
+  const id = createUniqueId()
+  const labelID = useContext(TabLabel)
   function stopEvent(event: Event) {
     event.preventDefault()
     event.stopPropagation()
@@ -99,7 +121,9 @@ function CloseButton(props: CloseButtonProps) {
   return (
     <button
       type="button"
+      id={id}
       data-slot="tabs-v2-close-button"
+      aria-labelledby={labelID && `${id} ${labelID}`}
       aria-label={t("ui.tabs.close")}
       {...rest}
       on:mousedown={stopEvent}

@@ -72,7 +72,7 @@ test("tabs are numbered, renamed and closed, and are restored after a reload wit
   await expect.poll(tabs).toEqual(["终端 1", "终端 2"])
   await page.getByRole("tab", { name: "终端 1" }).click()
   await shows("一1")
-  await page.getByRole("button", { name: "关闭终端" }).first().click()
+  await page.getByRole("button", { name: "关闭终端 终端 1" }).click()
   first.command.trigger("terminal.new")
   await expect.poll(tabs).toEqual(["终端 2", "终端 1"])
 

@@ -1,7 +1,7 @@
 import { createSignal, For, type JSX } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { page, userEvent } from "vitest/browser"
+import { cdp, page, userEvent } from "vitest/browser"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -12,6 +12,7 @@ import {
   type SegmentedControlProps
 } from "#renderer/kit/control/segmented-control.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
+import "#renderer/style.css"
 
 const show = (view: () => JSX.Element) => onTestFinished(render(view, document.body))
 const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -88,6 +89,30 @@ test.for([
   await userEvent.keyboard(" ")
   await expect.element(input).toBeChecked()
   expect(getComputedStyle(document.querySelector("[data-slot$=-control]")!).boxShadow).toContain("3px")
+})
+
+test("a contrast theme shows which controls are on, and where a button ends", async () => {
+  const showColors = (value: "active" | "none") =>
+    cdp().send("Emulation.setEmulatedMedia", { features: [{ name: "forced-colors", value }] })
+  onTestFinished(async () => void (await showColors("none")))
+  await showColors("active")
+  show(() => (
+    <>
+      <Switch defaultChecked />
+      <Switch />
+      <Checkbox defaultChecked />
+      <Checkbox />
+      <Segments defaultValue="a" />
+      <Button>保存</Button>
+    </>
+  ))
+  const fills = [...document.querySelectorAll("[data-slot$=-control], [data-slot$=v2-item]")].map(
+    (control) => getComputedStyle(control).backgroundColor
+  )
+  const [on, off] = fills
+  expect(on).not.toBe(off)
+  expect(fills).toEqual([on, off, on, off, on, off, off, off])
+  expect(getComputedStyle(button("保存").element()).outlineStyle).toBe("solid")
 })
 
 const Segments = (props: SegmentedControlProps<string>) => (

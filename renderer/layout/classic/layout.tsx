@@ -10,6 +10,7 @@ import { SidebarPanel } from "#renderer/layout/classic/classic-panel.tsx"
 import { Sidebar } from "#renderer/layout/classic/classic-sidebar.tsx"
 import { registerClassicCommands } from "#renderer/layout/classic/commands.ts"
 import { WorkspaceDialogs } from "#renderer/layout/classic/workspace/dialogs.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { FIXED_SIDEBAR_WIDTH, useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -54,6 +55,7 @@ function Frame(props: ParentProps) {
 function DockedSidebar(props: { width: number }) {
   const { flyout } = useClassicLayout()
   const { sidebar, projects } = useLayout()
+  const { t } = useLanguage()
   const sizing = createSizing()
   const maxWidth = () => props.width * 0.3 + RAIL_WIDTH
   const panelWidth = () => Math.max(MIN_WIDTH, Math.min(sidebar.width(), maxWidth()))
@@ -72,6 +74,7 @@ function DockedSidebar(props: { width: number }) {
       <Sidebar />
       <Show when={sidebar.opened()} fallback={hovered() && <SidebarPanel project={hovered} merged={false} />}>
         <ResizeHandle
+          label={t("quorvel.sessions.resize")}
           direction="horizontal"
           size={panelWidth()}
           min={MIN_WIDTH}

@@ -30,6 +30,7 @@ interface SidebarProps extends FilterProps, ParentProps {
 
 /** The children must scroll by themselves. */
 export function SessionReviewSidebar(props: SidebarProps) {
+  const { t } = useI18n()
   return (
     <Show when={props.open}>
       <aside
@@ -44,6 +45,7 @@ export function SessionReviewSidebar(props: SidebarProps) {
         <Filter {...props} />
         <div data-slot="file-panel-sidebar-body">{props.children}</div>
         <ResizeHandle
+          label={t("ui.fileTree.label")}
           direction="horizontal"
           size={props.width}
           min={SIDEBAR_WIDTH.min}

@@ -7,6 +7,7 @@ import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { TerminalPane } from "#renderer/session/page/terminal.tsx"
 import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
 import type { SessionSlots } from "#renderer/session/slots.ts"
@@ -30,6 +31,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   const { view } = useSessionLayout()
   const sizing = createSizing()
   const command = useCommand()
+  const { t } = useLanguage()
   const [sizes, setSizes] = createSignal({ row: innerWidth, width: innerWidth })
   let row!: HTMLDivElement
   const observer = new ResizeObserver(() => setSizes({ row: row.clientWidth, width: innerWidth }))
@@ -100,6 +102,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
         {props.children}
         <Show when={isSplit() && !isTreeAlone()}>
           <ResizeHandle
+            label={t("session.tab.session")}
             direction="horizontal"
             size={width()}
             min={SESSION_PANEL_WIDTH_MIN}

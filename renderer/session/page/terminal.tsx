@@ -2,6 +2,7 @@ import { type Component, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { createWindowHeight } from "#renderer/kit/window-width.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { TERMINAL_PANE_ID } from "#renderer/state/panel/terminal-pane.ts"
@@ -20,6 +21,7 @@ interface TerminalPaneProps {
 export function TerminalPane(props: TerminalPaneProps) {
   const { terminal } = useLayout()
   const { view } = useSessionLayout()
+  const { t } = useLanguage()
   const windowHeight = createWindowHeight()
   const maxHeight = () =>
     Math.max(HEIGHT.min, Math.min(windowHeight() * HEIGHT.maxShare, windowHeight() - HEIGHT.above))
@@ -34,6 +36,7 @@ export function TerminalPane(props: TerminalPaneProps) {
     >
       <Show when={props.isBelow}>
         <ResizeHandle
+          label={t("terminal.title")}
           direction="vertical"
           size={height()}
           min={HEIGHT.min}

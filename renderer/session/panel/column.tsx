@@ -52,6 +52,7 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         <ToolButton icon="close" label={t("common.close")} onClick={fileTree.close} />
       </div>
       <ResizeHandle
+        label={t("ui.fileTree.label")}
         direction="horizontal"
         edge="start"
         size={fileTree.width()}

@@ -42,7 +42,6 @@ function Example() {
             max={size.maxWidth()}
             onResize={size.setWidth}
             onReset={size.resetWidth}
-            onKeyDown={size.resizeWithKeyboard}
           />
         }
       >

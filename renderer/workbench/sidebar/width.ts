@@ -35,13 +35,5 @@ export function createSidebarWidth() {
   }
   onCleanup(() => timer !== undefined && save())
 
-  function resizeWithKeyboard(event: KeyboardEvent) {
-    const step = event.shiftKey ? 40 : 16
-    const wanted = { Home: minWidth, End: maxWidth(), ArrowLeft: width() - step, ArrowRight: width() + step }[event.key]
-    if (wanted === undefined) return
-    event.preventDefault()
-    setWidth(wanted)
-  }
-
-  return { width, minWidth, maxWidth, setWidth, resetWidth: () => setWidth(defaultWidth), resizeWithKeyboard }
+  return { width, minWidth, maxWidth, setWidth, resetWidth: () => setWidth(defaultWidth) }
 }

@@ -47,7 +47,6 @@ export function ShellSidebar(props: ParentProps<{ sidebar: WorkbenchSidebar; dis
           max={props.sidebar.maxWidth()}
           onResize={props.sidebar.setWidth}
           onReset={props.sidebar.resetWidth}
-          onKeyDown={props.sidebar.resizeWithKeyboard}
         />
       }
     >

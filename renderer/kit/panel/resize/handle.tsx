@@ -1,8 +1,14 @@
 import { type JSX, splitProps } from "solid-js"
-import { createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { arrowSign, createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
 import { flag } from "#renderer/kit/part.ts"
 
+const KEY_STEP = 16
+const LARGE_KEY_STEP = 40
+
 export interface ResizeHandleProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onResize"> {
+  /** The accessible name. */
+  label: string
   direction: Direction
   edge?: "start" | "end"
   size: number
@@ -16,19 +22,21 @@ export interface ResizeHandleProps extends Omit<JSX.HTMLAttributes<HTMLDivElemen
   onCollapse?: () => void
 }
 
-/** A handle on the edge of a positioned panel, which resizes the panel and can collapse it. */
+/** A handle on the edge of a positioned panel, which resizes the panel by pointer or keys. A drag can collapse it. */
 export function ResizeHandle(props: ResizeHandleProps) {
   const [, , rest] = splitProps(
     props,
-    ["direction", "edge", "size", "min", "max", "onResize"],
+    ["label", "direction", "edge", "size", "min", "max", "onResize"],
     ["collapseThreshold", "onCollapseChange", "onCollapse"]
   )
   const drag = createDrag()
   const edge = () => props.edge ?? (props.direction === "vertical" ? "start" : "end")
+  /** Returns 1 if the panel grows to the right or downwards, otherwise −1. */
+  const growthSign = (handle: HTMLElement) => (edge() === "end" ? 1 : -1) * readingSign(handle, props.direction)
 
   function startDrag(event: Press) {
     const { direction, size, min, max, collapseThreshold = 0, onResize, onCollapse, onCollapseChange } = { ...props }
-    const sign = (edge() === "end" ? 1 : -1) * readingSign(event.currentTarget, direction)
+    const sign = growthSign(event.currentTarget)
     let collapsed = false
     drag.start(event, {
       direction,
@@ -43,14 +51,32 @@ export function ResizeHandle(props: ResizeHandleProps) {
     })
   }
 
+  function resizeByKey(event: KeyboardEvent & { currentTarget: HTMLElement }) {
+    const arrow = arrowSign(event.key, props.direction)
+    const step = event.shiftKey ? LARGE_KEY_STEP : KEY_STEP
+    const { size, min, max } = props
+    const wanted = arrow ? size + arrow * growthSign(event.currentTarget) * step : { Home: min, End: max }[event.key]
+    if (wanted === undefined || isComposing(event)) return
+    event.preventDefault()
+    props.onResize(Math.min(max, Math.max(min, wanted)))
+  }
+
   return (
     <div
       {...rest}
+      role="separator"
+      tabIndex={0}
+      aria-label={props.label}
+      aria-orientation={props.direction === "vertical" ? "horizontal" : "vertical"}
+      aria-valuemin={props.min}
+      aria-valuemax={props.max}
+      aria-valuenow={props.size}
       data-component="resize-handle"
       data-direction={props.direction}
       data-edge={edge()}
       data-resizing={flag(drag.dragging())}
       on:pointerdown={startDrag}
+      on:keydown={resizeByKey}
     />
   )
 }

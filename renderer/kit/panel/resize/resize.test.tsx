@@ -61,12 +61,22 @@ test("each arrow key along the direction is committed separately", async () => {
   expect(committed.mock.calls.flat()).toEqual([316, 300])
 })
 
+test("keys move the handle of a panel within its limits, each in the direction of its arrow", async () => {
+  const [size, setSize] = createSignal(200)
+  const resize = vi.fn((next: number) => void setSize(next))
+  await mount(() => (
+    <ResizeHandle label="终端" direction="vertical" size={size()} min={100} max={300} onResize={resize} />
+  ))
+  await userEvent.keyboard("{Tab}{ArrowUp}{Shift>}{ArrowDown}{/Shift}{ArrowLeft}{End}{ArrowUp}{Home}")
+  expect(resize.mock.calls.flat()).toEqual([216, 176, 300, 300, 100])
+})
+
 test("a panel dragged below its threshold keeps its minimum size and collapses on release; a double click is reported", async () => {
   const log: unknown[] = []
   await mount(() => (
     <div style={{ position: "relative", top: "100px", height: "200px" }}>
       <ResizeHandle
-        role="separator"
+        label="终端"
         direction="vertical"
         size={200}
         min={100}

@@ -110,8 +110,8 @@ export function SidebarTrigger(props: SidebarTriggerProps) {
   )
 }
 
-export function SidebarRail(props: Omit<ResizeHandleProps, "direction"> & { label: string; onReset: () => void }) {
-  const [own, rest] = splitProps(props, ["label", "onReset"])
+export function SidebarRail(props: Omit<ResizeHandleProps, "direction"> & { onReset: () => void }) {
+  const [own, rest] = splitProps(props, ["onReset"])
   const sidebar = useSidebar()
   return (
     <Show when={sidebar.open() && !sidebar.isMobile()}>
@@ -119,13 +119,6 @@ export function SidebarRail(props: Omit<ResizeHandleProps, "direction"> & { labe
         direction="horizontal"
         edge="end"
         data-slot="sidebar-rail"
-        role="separator"
-        tabIndex={0}
-        aria-label={own.label}
-        aria-orientation="vertical"
-        aria-valuemin={props.min}
-        aria-valuemax={props.max}
-        aria-valuenow={props.size}
         onDblClick={() => own.onReset()}
         {...rest}
       />

@@ -67,6 +67,9 @@ export function findNearestControl(places: readonly Place[]) {
   return undefined
 }
 
+/** Returns the elements that Tab reaches, in the order of the page. */
+export const findControls = (root: ParentNode) => [...root.querySelectorAll(CONTROL)].filter(isUsable)
+
 const isUsable = (element: Element): element is HTMLElement =>
   element.matches(CONTROL) &&
   element.checkVisibility({ visibilityProperty: true }) &&

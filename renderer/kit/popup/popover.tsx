@@ -1,6 +1,16 @@
-import { Popover as Base, type PopoverRootProps } from "@kobalte/core/popover"
-import { createEffect, createSignal, type JSX, onCleanup, Show, splitProps, type ValidComponent } from "solid-js"
+import { Popover as Base, type PopoverRootProps, usePopoverContext } from "@kobalte/core/popover"
+import {
+  createEffect,
+  createSignal,
+  type JSX,
+  onCleanup,
+  type ParentProps,
+  Show,
+  splitProps,
+  type ValidComponent
+} from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { findControls } from "#renderer/kit/keyboard-focus.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { slot, withAttributes } from "#renderer/kit/part.ts"
@@ -11,10 +21,35 @@ import "./popover.css"
 export const BarePopover = Object.assign((props: PopoverRootProps) => <Base gutter={4} {...props} />, {
   Trigger: Base.Trigger,
   Anchor: Base.Anchor,
-  Portal: Base.Portal,
+  Portal,
   Content: withAttributes(Base.Content, { "data-component": "popover-v2-content" }),
   Title: withAttributes(Base.Title, slot("popover-title"))
 })
+
+/**
+ * Renders the panel at the end of the page. Tab still leads from it to the control after the trigger, and Shift+Tab to
+ * the trigger.
+ */
+function Portal(props: ParentProps) {
+  const { triggerRef } = usePopoverContext()
+
+  function leaveByTab(event: Event) {
+    const { currentTarget: panel, target } = event
+    if (!(event instanceof KeyboardEvent && panel instanceof Element && target instanceof Element)) return
+    if (event.key !== "Tab") return
+    const direction = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+    if (findControls(panel).some((control) => target.compareDocumentPosition(control) & direction)) return
+    // The browser moves the focus on from there.
+    triggerRef()?.focus()
+    if (event.shiftKey) event.preventDefault()
+  }
+
+  return (
+    <Base.Portal ref={(element: Element) => element.addEventListener("keydown", leaveByTab)}>
+      {props.children}
+    </Base.Portal>
+  )
+}
 
 interface PopoverProps extends PopoverRootProps {
   trigger: JSX.Element
@@ -108,9 +143,9 @@ export function Popover(props: PopoverProps) {
         {props.trigger}
       </Base.Trigger>
       <Show when={props.portal !== false} fallback={<Panel />}>
-        <Base.Portal>
+        <Portal>
           <Panel />
-        </Base.Portal>
+        </Portal>
       </Show>
     </BarePopover>
   )

@@ -86,6 +86,31 @@ test("a popover stays open while its select is used, and returns the focus after
   await expect.element(page.getByRole("textbox")).toHaveFocus()
 })
 
+test("Tab leads from a popover to the control after its trigger, and Shift+Tab to the trigger", async () => {
+  await mount(() => (
+    <>
+      <input />
+      <Popover trigger="状态">
+        <button>刷新</button>
+        <button>重启</button>
+      </Popover>
+      <button>侧栏</button>
+      <input />
+    </>
+  ))
+  await button("状态").click()
+  await expect.element(button("刷新")).toHaveFocus()
+  await userEvent.keyboard("{Tab}")
+  await expect.element(button("重启")).toHaveFocus()
+  await userEvent.keyboard("{Tab}")
+  await expect.element(button("侧栏")).toHaveFocus()
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+
+  await button("状态").click()
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}")
+  await expect.element(button("状态")).toHaveFocus()
+})
+
 test("a floating window moves by pointer and keys, but never out of the page", async () => {
   const [open, setOpen] = createSignal(true)
   await mount(() => (

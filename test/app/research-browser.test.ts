@@ -187,6 +187,22 @@ test("typing in a web page goes on, whatever the app draws over it, and none of 
   expect(app.errors).toEqual([])
 })
 
+test("Ctrl+L leads the keyboard from a web page to the message box", async () => {
+  const desk = await sharedDesk()
+  const { frame } = desk.app
+  await openBrowser(desk)
+  await frame.keyboard.type("x")
+  expect(await desk.editor.innerText()).not.toContain("x")
+  await frame.keyboard.press("Control+l")
+  await expect
+    .poll(async () => {
+      await frame.keyboard.type("x")
+      return desk.editor.innerText()
+    })
+    .toContain("x")
+  await desk.editor.fill("")
+})
+
 test("a sign-in popup stays open through all pages of another university, and reloads its opener once when it closes", async () => {
   const desk = await sharedDesk()
   const { library, tabs } = await openBrowser(desk)

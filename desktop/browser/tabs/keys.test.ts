@@ -14,7 +14,9 @@ test.for([
   [{ key: "F5", shift: true }, "reload"],
   [{ key: "F5", control: true }, undefined],
   [{ key: "toString", control: true }, undefined],
-  [{ key: "r", control: true, type: "keyUp" }, undefined]
+  [{ key: "r", control: true, type: "keyUp" }, undefined],
+  [{ key: "l", control: true }, "leave"],
+  [{ key: "L", control: true, shift: true }, undefined]
 ] as const)("the keys %j run the command %s", ([pressed, command]) => {
   expect(keyCommand({ ...NONE, ...pressed }, false)).toBe(command)
   expect(keyCommand({ ...NONE, key: "w", meta: true }, true)).toBe("close-tab")

@@ -23,12 +23,14 @@ interface Actions {
   open(address: string): void
   /** Closes the active tab. */
   close(): void
+  /** Moves the keyboard focus to the message box. */
+  leave(): void
 }
 
 const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
 const ZOOM = { step: 0.1, min: 0.5, max: 2 }
 
-export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, open, close }: Actions) {
+export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, open, close, leave }: Actions) {
   const { navigationHistory: history } = page
 
   function runShortcut(event: Event, input: Input) {
@@ -55,6 +57,7 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     forward: () => history.goForward(),
     "new-tab": () => open(researchStartURL(nativeLocale())),
     "close-tab": close,
+    leave,
     "zoom-in": () => setZoom(page.getZoomFactor() + ZOOM.step),
     "zoom-out": () => setZoom(page.getZoomFactor() - ZOOM.step),
     "no-zoom": () => setZoom(1)

@@ -131,7 +131,11 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     wireShortcutsAndMenu(tab, {
       window,
       open: (address) => open(address).page.focus(),
-      close: () => close(activeID)
+      close: () => close(activeID),
+      leave() {
+        window.webContents.focus()
+        pushEvent(window, "onMenuCommand", "input.focus")
+      }
     })
     if (opener) openers.set(tab, opener)
     if (opener && isSignInAddress(input.address)) signIns.add(tab)

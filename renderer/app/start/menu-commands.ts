@@ -3,7 +3,10 @@ import type { DesktopApi } from "#common/bridge.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 
-/** Runs commands from the menu bar of macOS, and from its shortcuts, which apply to keys that the page ignores. */
+/**
+ * Runs commands from the menu bar of macOS, from its shortcuts, which apply to keys that the page ignores, and from the
+ * research browser.
+ */
 export function MenuCommands(props: { subscribe: DesktopApi["onMenuCommand"] }) {
   const command = useCommand()
   const dialog = useDialog()

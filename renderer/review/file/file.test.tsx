@@ -62,7 +62,7 @@ test("find reaches a line far outside the rendered rows, and marks exactly the w
   expect(CSS.highlights.has("kestrune-find-current")).toBe(false)
 })
 
-test("Ctrl+F searches the viewer next to the focused button", async () => {
+test("Ctrl+F searches the viewer next to the focused button, but none in another panel", async () => {
   const drawn = [vi.fn(), vi.fn()]
   const card = text("摘要\n")
   const chapter = text("奉天\n")
@@ -73,9 +73,15 @@ test("Ctrl+F searches the viewer next to the focused button", async () => {
         <button>源码</button>
         <File mode="text" file={chapter} onRendered={drawn[1]!} />
       </section>
+      <section aria-label="PDF">
+        <button>放大</button>
+      </section>
     </>
   ))
   for (const each of drawn) await expect.poll(() => each).toHaveBeenCalled()
+  await page.getByRole("button", { name: "放大" }).click()
+  await userEvent.keyboard("{Control>}f{/Control}")
+  expect(page.getByRole("search").query()).toBeNull()
   await page.getByRole("button", { name: "源码" }).click()
   await find("奉天")
   await expect.element(counter()).toHaveTextContent("1/1")

@@ -10,6 +10,9 @@ export interface FindHost {
   next(direction: 1 | -1): void
 }
 
+/** The search of a viewer in another panel doesn't open, for example if the focused panel shows a PDF. */
+const PANEL = 'section[aria-label], [role="tabpanel"]'
+
 const hosts = new Set<FindHost>()
 let lastUsed: FindHost | undefined
 
@@ -52,6 +55,7 @@ function nearestHost() {
   for (let ancestor = document.activeElement; ancestor; ancestor = ancestor.parentElement) {
     const nearHosts = shown.filter((host) => host.element().contains(ancestor) || ancestor.contains(host.element()))
     if (nearHosts.length > 0) return nearHosts.find((host) => host === lastUsed) ?? nearHosts[0]
+    if (ancestor.matches(PANEL)) return undefined
   }
   return undefined
 }

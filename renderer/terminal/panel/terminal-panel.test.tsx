@@ -1,7 +1,7 @@
 // Tests the panel with real shells, behind a proxy whose connections can be cut.
 
 import { Show } from "solid-js"
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -128,6 +128,17 @@ test("an interruption loses and repeats nothing, and only a restart of the serve
   // The browser would log refused requests in its console, so there must be none.
   const requests = await server.relay.requests()
   expect(requests.filter(({ url, status }) => url.includes("auth_token") || status === 404)).toEqual([])
+})
+
+test("Ctrl+Tab in a terminal reaches the shortcuts of the window", async () => {
+  await openWindow(await startShells())
+  await userEvent.keyboard("{Control>}`{/Control}")
+  await expect.element(page.getByLabelText("终端输入")).toHaveFocus()
+  const heard = vi.fn(({ key, defaultPrevented }: KeyboardEvent) => [key, defaultPrevented])
+  document.addEventListener("keydown", heard)
+  onTestFinished(() => document.removeEventListener("keydown", heard))
+  await userEvent.keyboard("{Control>}{Tab}{/Control}")
+  expect(heard).toHaveLastReturnedWith(["Tab", false])
 })
 
 test("two windows replace a missing shell only once", async () => {

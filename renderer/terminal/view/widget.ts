@@ -62,6 +62,8 @@ export function createWidget({ container, signal, ...options }: WidgetOptions) {
   terminal.unicode.activeVersion = "11"
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== "keydown" || isComposing(event)) return true
+    // Programs can't tell it from Tab, but the window has a shortcut for it.
+    if (event.ctrlKey && event.key === "Tab") return false
     if (!event.ctrlKey || !event.shiftKey || event.metaKey || latinKey(event) !== "c") return !options.isShortcut(event)
     event.preventDefault()
     // Unlike the clipboard API, this also works on a page without HTTPS. The widget provides the text.

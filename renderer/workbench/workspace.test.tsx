@@ -56,6 +56,13 @@ describe("layout", () => {
     expect(field("消息").element()).toBe(message)
   })
 
+  test("documents that replace the conversation take the focus from its menu", async () => {
+    await openWorkspace()
+    await button("新建").click()
+    await userEvent.keyboard("{ArrowDown}{Enter}")
+    await expect.element(tab("我的文档")).toHaveFocus()
+  })
+
   test("the knowledge panel keeps its width when the window is resized, and a narrow window has no resize handle", async () => {
     const { shell } = await openWorkspace()
     shell.openPanel("knowledge")

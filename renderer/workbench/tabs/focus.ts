@@ -1,8 +1,8 @@
 /** Moves the focus to the selected tab. Call this after another tab was shown, because the focused element is gone. */
 export function focusSelectedTab() {
   const { activeElement, body } = document
-  // The dialog for naming a new document keeps the focus until it has faded out.
-  if (activeElement?.closest('[role="dialog"]'))
+  // A menu, and the dialog for naming a new document, keep the focus until they have faded out.
+  if (activeElement?.closest('[role="dialog"], [role="menu"]'))
     return activeElement.addEventListener("focusout", () => setTimeout(focusSelectedTab), { once: true })
   if (activeElement !== body && activeElement?.checkVisibility()) return
   document.querySelector<HTMLElement>('[data-component="workspace-tabs-bar"] [aria-selected="true"]')?.focus()

@@ -49,9 +49,13 @@ function chineseLanguage() {
 const policy =
   "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; base-uri 'none'; form-action 'none'"
 
+/** Frames the page when the keyboard focus is in it. Outside of it, CSS can't tell a key from a click. */
+const focusFrame = `html:focus-visible { outline: none }
+html:focus-visible::after { content: ""; position: fixed; inset: 0; z-index: 1; border: 1px solid #24599e; pointer-events: none }`
+
 /** Wraps the fragment in a page for a sandboxed frame, which runs no scripts and loads nothing. */
 const artifactDocument = (fragment: string, styles: string) =>
-  `<!doctype html><html><head><meta charset="utf-8">` +
+  `<!doctype html><html tabindex="0"><head><meta charset="utf-8">` +
   `<meta name="viewport" content="width=device-width, initial-scale=1">` +
   `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
-  `<style>${scrollBar}${styles}</style></head><body>${fragment}</body></html>`
+  `<style>${scrollBar}${styles}${focusFrame}</style></head><body>${fragment}</body></html>`

@@ -32,7 +32,8 @@ export function FileTree(props: FileTreeProps) {
   return (
     <VirtualList
       role="tree"
-      tabIndex={0}
+      // In an empty tree, nothing shows the focus.
+      tabIndex={tree.cursor() ? 0 : -1}
       aria-label={t("ui.fileTree.label")}
       aria-activedescendant={tree.cursor() ? rowID(tree.cursor()!) : undefined}
       on:keydown={tree.onKeyDown}

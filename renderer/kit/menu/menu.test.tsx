@@ -42,6 +42,13 @@ describe("a menu with action keys", () => {
     await expect.poll(() => ran.mock.calls).toEqual([["重命名", 1]])
   })
 
+  test("the context menu key opens no second menu above it", async () => {
+    await openMenu()
+    const pressed = new Promise<Event>((resolve) => document.addEventListener("contextmenu", resolve, { once: true }))
+    await userEvent.keyboard("{ContextMenu}")
+    expect((await pressed).defaultPrevented).toBe(true)
+  })
+
   test.each<[KeyboardEventInit, boolean]>([
     [{ key: "P", shiftKey: true }, true],
     [{ key: "з", code: "KeyP" }, true],

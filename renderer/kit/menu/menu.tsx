@@ -34,6 +34,8 @@ const contentAttributes = {
   "data-component": "menu-v2-content",
   // Marked as part of the top layer, a modal dialog doesn't hide it from screen readers.
   "data-kb-top-layer": "",
+  // The window would open its own menu above this one.
+  "on:contextmenu": (event: Event) => event.preventDefault(),
   // While the menu fades out, the second click of a double click would choose the item again.
   "on:pointerup": {
     capture: true,

@@ -10,12 +10,11 @@ const MARKS = "br, hr, img, td, th"
 const ATTRIBUTES = ["align", "alt", "colspan", "href", "rowspan", "src", "start"]
 /** A part of one of these is copied with the element around it: a row needs its table. */
 const ENCLOSING = `${INLINE}, a, span, dl, ol, pre, pre *, table, tbody, tfoot, thead, tr, ul`
-/** Selected text without any of these is copied as the browser does it. */
-const REPLACED = "[data-formula], [data-reference], .sr-only"
 
 const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE
 const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE
 const isImage = (element: Element): element is HTMLImageElement => element.localName === "img"
+const isCheckBox = (node: Node) => isElement(node) && node.matches(".task-done, .task-open")
 
 /** Takes effect wherever text of the page is copied, or dragged into another program. */
 export function copyWithoutTheme(page: Document) {
@@ -23,12 +22,12 @@ export function copyWithoutTheme(page: Document) {
     // Text fields contain only plain text, and editors copy their text themselves.
     const target = event.composedPath()[0] as Node
     if (event.defaultPrevented || (isElement(target) && target.matches("input, textarea"))) return
-    if (writeSelection(page, event, event.clipboardData)) event.preventDefault()
+    if (writeSelection(page, event.clipboardData)) event.preventDefault()
   })
   page.addEventListener("dragstart", (event) => {
     // If the target is an element, that is dragged and not the selection.
     const target = event.composedPath()[0] as Node
-    if (isText(target) && !target.parentElement?.isContentEditable) writeSelection(page, event, event.dataTransfer)
+    if (isText(target) && !target.parentElement?.isContentEditable) writeSelection(page, event.dataTransfer)
   })
 }
 
@@ -36,52 +35,48 @@ export function copyWithoutTheme(page: Document) {
 export const answerMarkup = (answer: Element) => markupOf(copyContent(answer))
 
 /** Returns false if nothing is selected that can be copied. */
-function writeSelection(page: Document, event: Event, transfer: DataTransfer | null) {
-  const selection = page.getSelection()
-  const shadowRoots = event.composedPath().filter((target) => target instanceof ShadowRoot)
-  const [selected] = selection?.getComposedRanges({ shadowRoots }) ?? []
-  if (!selection || !selected || selected.collapsed || !transfer) return false
-  const range = toRange(selected)
-  let root = range.commonAncestorContainer
+function writeSelection(page: Document, transfer: DataTransfer | null) {
+  const shadowRoots = [...page.querySelectorAll("*")].flatMap(({ shadowRoot }) => shadowRoot ?? [])
+  const [selected] = page.getSelection()?.getComposedRanges({ shadowRoots }) ?? []
+  if (!selected || selected.collapsed || !transfer) return false
+  const startRoot = selected.startContainer.getRootNode()
+  const scope = startRoot === selected.endContainer.getRootNode() ? startRoot : page
+  let root = rangeIn(scope, selected).commonAncestorContainer
   while (root.parentNode && (!isElement(root) || root.matches(ENCLOSING))) root = root.parentNode
-  const copy = copyContent(root, range)
-  if (!copy.hasChildNodes()) return false
-  const isReplaced = [...page.querySelectorAll(REPLACED)].some((element) => range.intersectsNode(element))
-  const text = isReplaced ? textOf(copy, page, selection, selected) : selection.toString()
-  // Browsers copy plain text without non-breaking spaces.
-  transfer.setData("text/plain", text.replaceAll("\u00a0", " "))
+  const copy = copyContent(root, selected)
+  if (!hasContent([copy])) return false
+  transfer.setData("text/plain", textOf(copy, page))
   transfer.setData("text/html", markupOf(copy))
   return true
 }
 
-function toRange({ startContainer, startOffset, endContainer, endOffset }: StaticRange) {
+/** A range can't cross the border of a shadow root. So each root has its own, and the page's contains the hosts. */
+function rangeIn(scope: Node, { startContainer, startOffset, endContainer, endOffset }: StaticRange) {
   const range = new Range()
-  range.setEnd(endContainer, endOffset)
+  range.selectNodeContents(scope)
   const startRoot = startContainer.getRootNode()
-  // A range can't leave a shadow root, so its whole host is copied.
-  if (startRoot instanceof ShadowRoot && startRoot !== endContainer.getRootNode()) range.setStartBefore(startRoot.host)
-  else range.setStart(startContainer, startOffset)
+  const endRoot = endContainer.getRootNode()
+  if (startRoot === scope) range.setStart(startContainer, startOffset)
+  else if (startRoot instanceof ShadowRoot && scope.contains(startRoot.host)) range.setStartBefore(startRoot.host)
+  if (endRoot === scope) range.setEnd(endContainer, endOffset)
+  else if (endRoot instanceof ShadowRoot && scope.contains(endRoot.host)) range.setEndAfter(endRoot.host)
   return range
 }
 
-/** Returns the text as the browser would copy it. For that, it has to be in the page and selected for a moment. */
-function textOf(copy: HTMLElement, page: Document, selection: Selection, selected: StaticRange) {
-  const { startContainer, startOffset, endContainer, endOffset } = selected
-  const isBackward = selection.direction === "backward"
+/** Returns the text as it is shown, without what is hidden. For that, the copy has to be in the page for a moment. */
+function textOf(copy: HTMLElement, page: Document) {
   copy.style.cssText = "position: fixed; opacity: 0"
   page.body.append(copy)
-  selection.selectAllChildren(copy)
-  const text = selection.toString()
-  if (isBackward) selection.setBaseAndExtent(endContainer, endOffset, startContainer, startOffset)
-  else selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
+  const text = copy.innerText
   copy.remove()
-  return text
+  // Browsers copy plain text without non-breaking spaces.
+  return text.replaceAll("\u00a0", " ")
 }
 
-/** Writes out what the styles of the spans did for `textOf`, as many programs ignore them. */
+/** Writes the spans out, as many programs ignore their style. */
 function markupOf(copy: HTMLElement) {
   for (const span of copy.querySelectorAll("span")) {
-    const markup = escapeHTML(span.textContent)
+    const markup = escapeHTML(span.dataset["mark"] ?? span.textContent)
     const spaced = markup.replaceAll("\t", "    ").replace(/(?<=\n) | (?= )/g, "&nbsp;")
     span.outerHTML = span.closest("pre") ? markup : spaced.replaceAll("\n", "<br>")
   }
@@ -89,12 +84,14 @@ function markupOf(copy: HTMLElement) {
 }
 
 /** Without a range, everything is copied. Each answer is followed by the sources that its copied part cites. */
-function copyContent(root: Node, selected?: Range) {
+function copyContent(root: Node, selected?: StaticRange) {
   const references = new Set<string>()
 
   function copyChildren(parent: Node, range: Range | undefined): Node[] {
     return [...parent.childNodes].flatMap((child) => {
-      if (range && !range.intersectsNode(child)) return []
+      // The selection of a whole item begins behind its check box.
+      const isSelected = !range || range.intersectsNode(child) || (isCheckBox(child) && parent !== root)
+      if (!isSelected) return []
       if (isText(child)) return copyText(child, range)
       return isElement(child) && !child.matches(".sr-only") ? copyElement(child, range) : []
     })
@@ -103,24 +100,28 @@ function copyContent(root: Node, selected?: Range) {
   function copyElement(element: Element, range: Range | undefined): Node[] {
     const { display, position, userSelect } = getComputedStyle(element)
     if (display === "none" || (range && display !== "contents" && !element.checkVisibility())) return []
+    // A selection often ends at the start of the next block, or begins at the end of the previous one.
+    const isPart = range && (element.contains(range.startContainer) || element.contains(range.endContainer))
     const formula = element.matches("[data-formula]") && formulaSource(element)
-    if (formula) return [new Text(formula)]
     const reference = element.getAttribute("data-reference")
+    if (isPart && (formula || reference) && !hasContent(copyChildren(element, range))) return []
+    if (formula) return [new Text(formula)]
     if (reference) {
       references.add(reference)
       return [new Text(`[${element.textContent}]`)]
     }
     // A copy would request an image that was not allowed to load.
     if (isImage(element) && element.naturalWidth === 0) return element.alt ? [new Text(element.alt)] : []
-    // Like other marks of a list, they aren't part of the plain text.
-    if (element.matches(".task-done")) return [createSpan("☑ ", "user-select: none")]
-    if (element.matches(".task-open")) return [createSpan("☐ ", "user-select: none")]
+    if (isCheckBox(element)) return [createCheckBox(element.matches(".task-done"))]
 
-    const content = element.shadowRoot ? copyChildren(element.shadowRoot, undefined) : copyChildren(element, range)
+    const content = copyChildren(
+      element.shadowRoot ?? element,
+      element.shadowRoot && selected ? rangeIn(element.shadowRoot, selected) : range
+    )
     if (element.matches('[data-component="markdown"]')) content.push(...takeReferences())
     if (element.matches(MARKS) && userSelect !== "none") return [copyOf(element, content)]
     if (content.length === 0) return []
-    if (element.matches(BLOCKS)) return [copyOf(element, content)]
+    if (element.matches(BLOCKS)) return isPart && !hasContent(content) ? [] : [copyOf(element, content)]
     const copies = element.matches(INLINE) ? [copyOf(element, content)] : content
     // The words of a PDF are placed one by one.
     const isInBlock = /^(inline|contents)/.test(display) || position === "absolute"
@@ -130,24 +131,28 @@ function copyContent(root: Node, selected?: Range) {
   function takeReferences() {
     const lines = [...references].flatMap((line) => [document.createElement("br"), new Text(line)])
     references.clear()
-    return lines.length > 0 ? [createElement("p", lines)] : []
+    return lines.length > 0 ? [createElement("p", lines.slice(1))] : []
   }
 
-  return createElement("div", [...copyChildren(root, selected), ...takeReferences()])
+  const content = copyChildren(root, selected && rangeIn(root.getRootNode(), selected))
+  return createElement("div", [...content, ...takeReferences()])
 }
+
+const hasContent = (nodes: readonly Node[]) =>
+  nodes.some((node) => node.textContent?.trim() || (isElement(node) && (isImage(node) || node.querySelector("img"))))
 
 /** Whether a copied node would share its line with what follows. */
 const isInline = (node: Node) =>
   isElement(node) ? !node.matches(`${BLOCKS}, div, hr, td, th`) : node.textContent?.trim() !== ""
 
 function copyText(node: Text, range: Range | undefined) {
-  if (!node.parentElement) return []
+  if (!node.parentElement || (range && node.parentElement.matches("details:not([open])"))) return []
   const { userSelect, whiteSpace } = getComputedStyle(node.parentElement)
   const isFirst = node === range?.startContainer
   const isLast = node === range?.endContainer
   let text = node.data.slice(isFirst ? range.startOffset : 0, isLast ? range.endOffset : undefined)
   if (!text || userSelect === "none") return []
-  if (!/^(normal|nowrap)$/.test(whiteSpace)) return [createSpan(text, "white-space: pre-wrap")]
+  if (!/^(normal|nowrap)$/.test(whiteSpace)) return [createSpan(text)]
   // An ordinary space at the start or end would get lost.
   if (isFirst) text = text.replace(/^ /, "\u00a0")
   if (isLast) text = text.replace(/ $/, "\u00a0")
@@ -181,12 +186,20 @@ function copyOfCode(content: readonly Node[]) {
     if (!block.textContent.endsWith("\n")) block.append("\n")
   const text = code.textContent.replace(/\n$/, "")
   // A single line can be pasted into a sentence.
-  return createElement(text.includes("\n") ? "pre" : "code", [createSpan(text, "white-space: pre-wrap")])
+  return createElement(text.includes("\n") ? "pre" : "code", [createSpan(text)])
 }
 
-function createSpan(text: string, style: string) {
+/** Like other marks of a list, it isn't part of the plain text. */
+function createCheckBox(isDone: boolean) {
+  const box = createElement("span", [])
+  box.dataset["mark"] = isDone ? "☑ " : "☐ "
+  return box
+}
+
+/** Its white space is kept. */
+function createSpan(text: string) {
   const span = createElement("span", [text])
-  span.style.cssText = style
+  span.style.whiteSpace = "pre-wrap"
   return span
 }
 

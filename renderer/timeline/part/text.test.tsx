@@ -110,7 +110,7 @@ test("an answer is copied as Markdown and as markup, with numbered citations and
   const source = "[2] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
   expect(copied).toEqual([
     `见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n${source}`,
-    `<p>见 10.1234/heat.5。</p>\n<p><strong>降温</strong>[2, 第2页]，减弱[2][@li2020]</p>\n<p><br>${source}</p>`
+    `<p>见 10.1234/heat.5。</p>\n<p><strong>降温</strong>[2, 第2页]，减弱[2][@li2020]</p>\n<p>${source}</p>`
   ])
 })
 

@@ -13,14 +13,23 @@ export function markPhrases(layer: HTMLElement, phrases: readonly string[]) {
     pieces.push({ node, offset: text.length })
     text += node.data
   }
-  // The last one first, because a mark splits its text node, and the first part keeps its offset.
-  for (const { start, end } of findPhrases(text, phrases).toReversed()) {
-    for (const { node, offset } of pieces) {
-      if (offset >= end || offset + node.length <= start) continue
-      const range = new Range()
-      range.setStart(node, Math.max(0, start - offset))
-      range.setEnd(node, Math.min(node.length, end - offset))
-      range.surroundContents(document.createElement("mark"))
+
+  const places = findPhrases(text, phrases)
+  let next = 0
+  for (const { node, offset } of pieces) {
+    const parts: (string | Element)[] = []
+    let rest = offset
+    while (places[next] && places[next]!.start < offset + node.length) {
+      const { start, end } = places[next]!
+      const mark = document.createElement("mark")
+      mark.textContent = text.slice(Math.max(start, offset), Math.min(end, offset + node.length))
+      parts.push(text.slice(rest, start), mark)
+      rest = end
+      // The rest of the phrase is in the next piece.
+      if (end > offset + node.length) break
+      next++
     }
+    // A range for each mark would be slower by seconds: the browser updates all ranges at each change.
+    if (parts.length > 0) node.replaceWith(...parts, text.slice(rest, offset + node.length))
   }
 }

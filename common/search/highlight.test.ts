@@ -7,3 +7,11 @@ test.each([
 ])("in %j, %j is highlighted in spite of different accents", (text, phrase, html) =>
   expect(highlight(text, [phrase])).toBe(html)
 )
+
+test.each([
+  ["用LSTM模型预测PM2.5浓度", ["lstm", "PM2.5"], "用<em>LSTM</em>模型预测<em>PM2.5</em>浓度"],
+  ["各policy文件", ["policies"], "各<em>policy</em>文件"],
+  ["LSTMs2", ["LSTM"], undefined]
+])("in %j, a word ends where the Chinese text begins", (text, phrases, html) =>
+  expect(highlight(text, phrases)).toBe(html)
+)

@@ -6,6 +6,12 @@ import { escapeHtml } from "#common/html.ts"
 /** English endings. The search compares only stems, so the words of the text can end differently. */
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
 
+/** Scripts without spaces between words. The index treats each of their characters as a word. */
+const UNSPACED = "\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}"
+const STARTS_UNSPACED = new RegExp(`^[${UNSPACED}]`, "u")
+/** In 用LSTM模型, the word ends where the Chinese begins. */
+const LETTER = `[[\\p{L}\\p{N}]--[${UNSPACED}]]`
+
 /** Returns undefined if the text contains none of the phrases. */
 export function highlight(text: string, phrases: readonly string[]) {
   let [html, rest] = ["", 0]
@@ -26,11 +32,12 @@ export function findPhrases(text: string, phrases: readonly string[]) {
 function patternOf(phrases: readonly string[]) {
   const longestFirst = phrases.toSorted((one, other) => other.length - one.length)
   const sources = longestFirst.map(fold).map((phrase) => {
-    if (/^\p{sc=Han}/u.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escapePattern).join("\\s*")
+    if (STARTS_UNSPACED.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escapePattern).join("\\s*")
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
-    return `(?<![\\p{L}\\p{N}])${escapePattern(stem).replace(/\s+/g, "\\s+")}${stem === phrase ? "s?" : "\\p{L}{0,4}"}(?![\\p{L}\\p{N}])`
+    const ending = stem === phrase ? "s?" : `${LETTER}{0,4}`
+    return `(?<!${LETTER})${escapePattern(stem).replace(/\s+/g, "\\s+")}${ending}(?!${LETTER})`
   })
-  return new RegExp(sources.join("|"), "giu")
+  return new RegExp(sources.join("|"), "giv")
 }
 
 /** Replaces accented and full-width letters by plain ones, like the search index. All offsets stay the same. */

@@ -52,7 +52,10 @@ const toSource = Effect.fnUntraced(function* (
 })
 
 /** Whether a text like "data/notes" is a local folder. If none exists, it may be a repository on GitHub. */
-const isFolder = (written: string, path: string) =>
-  /^[.~]/.test(written) || isAbsolute(written) || parseRepositoryReference(written) === undefined
+function isFolder(written: string, path: string) {
+  if (/^[.~]/.test(written) || isAbsolute(written)) return Effect.succeed(true)
+  if (written.includes("://")) return Effect.succeed(false)
+  return parseRepositoryReference(written) === undefined
     ? Effect.succeed(true)
     : Effect.promise(() => isDirectory(path))
+}

@@ -29,9 +29,9 @@ it.each(["", "thesis", "a/b/c", "a/..", "-x/b", "lab.test/../..", "https://lab.t
   (text) => assert.throws(() => parseRemote(text), "Repository must be a git URL")
 )
 
-it("refuses a repository on this computer", () => {
-  assert.throws(() => parseRemote("file:///论文/库.git"), "Local file repositories are not supported")
-})
+it.each(["file:///论文/库.git", "file:///C:/论文/库.git", "file://lab.test/库.git"])("refuses the folder %s", (text) =>
+  assert.throws(() => parseRemote(text), "Local file repositories are not supported")
+)
 
 it("validates names of branches", () => {
   const names = ["main", "feature/图-1", "-x", "a..b", "a b", "a/", "/a", "a.lock", "a/.b", "a@{1}", "--upload-pack=x"]

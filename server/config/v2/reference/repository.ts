@@ -100,8 +100,8 @@ const isSafeSegment = (segment: string) => /^(?!-|\.{1,2}$)[^\s\\/:*?"<>|\p{C}]+
 
 function buildFile(url: URL, remote: string) {
   const path = filePath(url)
-  const segments = path?.split(/[/\\]+/).flatMap((piece) => piece.replace(/:$/, "") || [])
-  if (path === undefined || segments === undefined || segments.length === 0) return undefined
+  const segments = path.split(/[/\\]+/).flatMap((piece) => piece.replace(/:$/, "") || [])
+  if (segments.length === 0) return undefined
   const repo = segments.at(-1)!.replace(/\.git$/, "")
   return { host: "file", path, segments, repo, remote, label: path, protocol: url.protocol }
 }
@@ -110,7 +110,8 @@ function filePath(url: URL) {
   try {
     return fileURLToPath(url)
   } catch {
-    return undefined
+    // On Windows, the URL of a file needs a drive, and elsewhere it can't name another computer.
+    return url.pathname
   }
 }
 

@@ -105,7 +105,7 @@ function permissionOf(action: string) {
 }
 
 /** Doesn't expand "~ann" or "$HOMEPAGE". */
-const expandHome = (resource: string) => resource.replace(/^(~(?=$|\/)|\$HOME(?=$|[/\\]))/, () => Path.home)
+const expandHome = (resource: string) => resource.replace(/^(~|\$HOME)(?=$|[/\\])/, () => Path.home)
 
 /** Registers the built-in agents, which are the same as in the first runtime. */
 export const builtInAgentsPlugin: PluginDefinition = {

@@ -44,7 +44,10 @@ it.live("registers the built-in agents and commands, modified and extended by th
   const { layer } = openedWith({
     "kestrune.json": JSON.stringify({
       default_agent: "plan",
-      permissions: [{ action: "*", resource: "$HOME/x", effect: "allow" }],
+      permissions: [
+        { action: "*", resource: "$HOME/x", effect: "allow" },
+        { action: "*", resource: "~\\x", effect: "deny" }
+      ],
       agents: {
         build: { request: { headers: { a: "1" }, body: { top_k: 1 } }, variant: "high" },
         general: { disabled: true }
@@ -86,9 +89,12 @@ it.live("registers the built-in agents and commands, modified and extended by th
       { action: "edit", resource: "x", effect: "ask" }
     ])
 
-    const general = { action: "*", resource: join(Path.home, "x"), effect: "allow" }
-    const mine = { action: "edit", resource: join(Path.home, "y"), effect: "deny" }
-    for (const { permissions } of [build!, own!]) assert.deepInclude(permissions, general)
+    const general = [
+      { action: "*", resource: `${Path.home}/x`, effect: "allow" },
+      { action: "*", resource: `${Path.home}\\x`, effect: "deny" }
+    ]
+    const mine = { action: "edit", resource: `${Path.home}/y`, effect: "deny" }
+    for (const { permissions } of [build!, own!]) assert.includeDeepMembers([...permissions], general)
     assert.deepInclude(own!.permissions, mine)
     const last = plan!.permissions.findLast(({ action }) => action === "edit" || action === "*")
     assert.deepStrictEqual(last, { action: "edit", resource: "*", effect: "deny" })
@@ -111,6 +117,8 @@ it.live("finds skills and references in the configured places", () => {
         notes: "data/notes",
         lab: { repository: "https://ann:secret@lab.test/a/b", branch: "main" },
         local: "file:///x.git",
+        share: "file://lab.test/x.git",
+        site: "https://lab.test",
         bad: { repository: "a/b", branch: "--upload-pack=x" },
         later: "./first"
       }

@@ -1,5 +1,10 @@
+import { spawn } from "node:child_process"
+import { once } from "node:events"
+import { existsSync, mkdtempSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { expect, test } from "vitest"
-import { retryWhileInUse, retryWhileInUseSync } from "#common/file-in-use.ts"
+import { removeSync, retryWhileInUse, retryWhileInUseSync } from "#common/file-in-use.ts"
 
 type Work = () => string
 const ways = [
@@ -21,4 +26,12 @@ test.for<[string, NodeJS.Platform, string]>([
     const result = await patiently(work, platform).catch(({ message }: Error) => message)
     expect(`${result} after ${attempts}`).toBe(outcome)
   }
+})
+
+test("a folder is deleted although another program works in it for a moment", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "文件夹 "))
+  const program = spawn(process.execPath, ["-e", "console.log(); setTimeout(() => {}, 200)"], { cwd: folder })
+  await once(program.stdout, "data")
+  removeSync(folder, { recursive: true })
+  expect(existsSync(folder)).toBe(false)
 })

@@ -1,7 +1,7 @@
 // Windows refuses to open, create, move or delete a file that another program is using. Virus scanners use every new
 // file for a moment, so these operations are retried.
 
-import { type PathLike, renameSync } from "node:fs"
+import { type PathLike, renameSync, type RmOptions, rmSync } from "node:fs"
 import { rename } from "node:fs/promises"
 import { setTimeout as sleep } from "node:timers/promises"
 
@@ -43,3 +43,7 @@ export function retryWhileInUseSync<Result>(work: () => Result, platform = proce
 }
 
 export const moveSync = (from: PathLike, to: PathLike) => retryWhileInUseSync(() => renameSync(from, to))
+
+/** On Windows, Node's `rmSync` fails at once if a file is in use, whatever its `maxRetries`. Elsewhere, that works. */
+export const removeSync = (path: PathLike, options: Pick<RmOptions, "recursive"> = {}) =>
+  retryWhileInUseSync(() => rmSync(path, { ...options, force: true, maxRetries: 5, retryDelay: 10 }))

@@ -2,11 +2,11 @@
 // process that exits can't leave a lock without an owner record.
 
 import { AsyncLocalStorage } from "node:async_hooks"
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { uptime } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { isFileInUse } from "#common/file-in-use.ts"
+import { isFileInUse, removeSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { errorCode, makePrivateDirectory } from "#desktop/cloud/private-file.ts"
@@ -146,7 +146,7 @@ function removeIfOwnedBy(owner: Owner, lock: string) {
   if (isSameOwner(owner, ownerOf(lock))) remove(lock)
 }
 
-const remove = (lock: string) => rmSync(lock, { recursive: true, force: true, maxRetries: 3 })
+const remove = (lock: string) => removeSync(lock, { recursive: true })
 
 /** Returns undefined if the lock is free. */
 function ownerOf(lock: string): Owner | undefined {

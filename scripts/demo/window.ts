@@ -1,7 +1,7 @@
 // Opens the app on a sample project, with a scripted model and without an account. The first conversation is created
 // before the window opens.
 
-import { rmSync } from "node:fs"
+import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { createInterface } from "node:readline"
 import { createKestruneClient } from "#common/client/client.ts"
@@ -41,7 +41,7 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
     throw error
   } finally {
     await model.close()
-    rmSync(home.root, { recursive: true, force: true, maxRetries: 10 })
+    await rm(home.root, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

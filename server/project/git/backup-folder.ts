@@ -1,10 +1,10 @@
 // Moves files aside before they are replaced or deleted, and deletes them only if nobody has changed them since.
 
 import { randomUUID } from "node:crypto"
-import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync, rmSync } from "node:fs"
+import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
 import { dirname, join, parse } from "node:path"
 import { Effect } from "effect"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync, removeSync } from "#common/file-in-use.ts"
 import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 
@@ -55,7 +55,7 @@ export function makeBackupFolder(worktree: string) {
     if (movedFiles.size > 0) yield* Effect.sleep("20 millis")
     const putBackNames = [...movedFiles].flatMap(([name, content]) => {
       if (contentOf(worktree, `${folder}/${name}`) !== content) return putBack(name)
-      rmSync(pathOf(worktree, `${folder}/${name}`), { force: true })
+      removeSync(pathOf(worktree, `${folder}/${name}`))
       return []
     })
     removeEmptyFolders(worktree, folders)

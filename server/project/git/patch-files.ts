@@ -1,13 +1,14 @@
 // Applies a patch to a working tree, completely or not at all, even if other programs write there meanwhile.
 
 import { randomUUID } from "node:crypto"
-import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs"
+import { copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync, removeSync } from "#common/file-in-use.ts"
 import { contentOf, isNameTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
+import { deleteScratchFolder } from "#server/project/git/scratch-folder.ts"
 
 /**
  * Git deletes old files before it knows whether the new ones fit on the disk. So it patches copies, and these replace
@@ -24,7 +25,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
 
   const copies = yield* Effect.acquireRelease(
     Effect.sync(() => join(worktree, `.kestrune-patched-${randomUUID()}`)),
-    (folder) => Effect.sync(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+    deleteScratchFolder
   )
   const before = yield* Effect.try({
     try: () => {
@@ -63,7 +64,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
     catch: toGitError
   })
   const undo = Effect.sync(() => {
-    for (const name of placed) rmSync(pathOf(worktree, name), { force: true })
+    for (const name of placed) removeSync(pathOf(worktree, name))
     removeEmptyFolders(worktree, written)
     for (const name of backup.movedFiles.keys()) backup.putBack(name)
   })

@@ -1,9 +1,10 @@
 // Tells which servers of a database are running. Each one locks a file of its own. The system releases the lock if the
 // process crashes, but not during sleep. Unlike process ids, the names are never used again.
 
-import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs"
+import { mkdirSync, readdirSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { removeSync } from "#common/file-in-use.ts"
 import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
 
 export interface Presence {
@@ -27,13 +28,13 @@ export const markRunning = Effect.fnUntraced(function* (folder: string) {
       const endedServers = readdirSync(folder).filter(
         (server) => ageMs(join(folder, server)) > 60_000 && !isRunning(server)
       )
-      for (const server of endedServers) rmSync(join(folder, server), { force: true })
+      for (const server of endedServers) removeSync(join(folder, server))
       return lockFile(join(folder, ownName))
     }),
     (lock) =>
       Effect.sync(() => {
         lock.close()
-        rmSync(join(folder, ownName), { force: true })
+        removeSync(join(folder, ownName))
       })
   )
   return { ownName, isRunning } satisfies Presence

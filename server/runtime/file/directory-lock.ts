@@ -1,10 +1,11 @@
 // Locks between processes that share a state folder. The process that creates a lock's folder has the lock.
 
 import { randomUUID } from "node:crypto"
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, utimes, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, renameSync, statSync, utimes, writeFileSync } from "node:fs"
 import { hostname } from "node:os"
 import { dirname, join } from "node:path"
 import { Effect, Random, Schema } from "effect"
+import { removeSync } from "#common/file-in-use.ts"
 import { isRecord } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { isFileInUse, retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
@@ -214,6 +215,6 @@ function makeFolder(folder: string) {
   }
 }
 
-const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+const removeFolder = (folder: string) => removeSync(folder, { recursive: true })
 
 const hasCode = (error: unknown, code: string) => isRecord(error) && error["code"] === code

@@ -1,8 +1,9 @@
 // Imports a project from a ZIP file, and exports it as one. Without a cloud, only the disk limits its size.
 
-import { mkdirSync, rmSync } from "node:fs"
+import { mkdirSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
+import { removeSync } from "#common/file-in-use.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
@@ -18,7 +19,7 @@ const loadZip = () => import("#desktop/local/latex/archive/zip.ts")
 export function archiveRoutes({ projects, files }: Latex, directory: string) {
   const uploads = join(directory, "uploads")
   // An import may have been interrupted because the process was killed.
-  rmSync(uploads, { recursive: true, force: true })
+  removeSync(uploads, { recursive: true })
 
   return [
     route("POST", "/latex/projects/import", async ({ formOnDisk, signal }) => {

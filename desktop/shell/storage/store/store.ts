@@ -2,7 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync, removeSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
 
@@ -62,7 +62,7 @@ function openStore(file: string) {
 
 /** Replaces the file atomically, or deletes it if the store is empty. */
 function save(file: string, values: Map<string, unknown>) {
-  if (values.size === 0) return rmSync(file, { force: true })
+  if (values.size === 0) return removeSync(file)
   const temporary = `${file}.tmp`
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   try {

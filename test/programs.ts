@@ -1,7 +1,7 @@
 // An instance on a machine whose PATH contains only the programs that a test defines.
 
 import { chmodSync } from "node:fs"
-import { join } from "node:path"
+import { delimiter, join } from "node:path"
 import { Effect, Layer, References } from "effect"
 import { vi } from "vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -12,6 +12,7 @@ import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { instanceIn } from "#test/instance.ts"
+import { skipWithout } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
 
 export interface Machine {
@@ -26,6 +27,9 @@ export interface Machine {
   readonly events?: string[]
 }
 
+/** Contains `taskkill`, which ends processes on Windows. */
+const systemFolder = process.platform === "win32" ? [join(process.env["SystemRoot"]!, "System32")] : []
+
 export const onMachine =
   <Provides>(
     node: LayerNode<Provides>,
@@ -36,6 +40,7 @@ export const onMachine =
       name,
       `#!/bin/sh\nPATH=/usr/bin:/bin\n${script}\n`
     ])
+    if (scripts.length > 0) skipWithout("a Unix shell")
     const bin = folderWith(Object.fromEntries(scripts))
     for (const name of Object.keys(programs)) chmodSync(join(bin, name), 0o755)
 
@@ -54,7 +59,7 @@ export const onMachine =
       ]
     ])
     return Effect.acquireUseRelease(
-      Effect.sync(() => vi.stubEnv("PATH", bin)),
+      Effect.sync(() => vi.stubEnv("PATH", [bin, ...systemFolder].join(delimiter))),
       () => Effect.scopedWith((scope) => Effect.provideService(operation, InstanceRef, instanceIn(directory, scope))),
       () => Effect.sync(() => vi.unstubAllEnvs())
     ).pipe(Effect.provide(services), Effect.provideService(References.MinimumLogLevel, "Error"))

@@ -4,14 +4,18 @@ import { execFileSync } from "node:child_process"
 import { lstatSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { skipWithout } from "#test/skip.ts"
 
 /** Runs a shell script in a folder, stops at its first failure, and returns its output. */
-export const sh = (folder: string, script: string) =>
-  execFileSync("bash", ["-ec", script], { cwd: folder, env: { ...process.env, ...author }, stdio: "pipe" }).toString()
+export function sh(folder: string, script: string) {
+  skipWithout("a Unix shell")
+  const env = { ...process.env, ...author }
+  return execFileSync("bash", ["-ec", script], { cwd: folder, env, stdio: "pipe" }).toString()
+}
 
 export function newFolder(script = "") {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "项目 ")))
-  sh(folder, script)
+  if (script !== "") sh(folder, script)
   return folder
 }
 

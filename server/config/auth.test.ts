@@ -26,7 +26,7 @@ it.live("changes one entry and keeps entries of unknown types", () =>
       concurrency: 3
     })
     assert.deepStrictEqual(stored(), { foreign, "https://a.test": key("new"), c: key("c") })
-    assert.strictEqual(statSync(file).mode & 0o777, 0o600)
+    if (process.platform !== "win32") assert.strictEqual(statSync(file).mode & 0o777, 0o600)
     assert.deepStrictEqual(yield* auth.all(), { "https://a.test": key("new"), c: key("c") })
   }).pipe(provided)
 )

@@ -374,7 +374,7 @@ describe("updateGlobal", () => {
     Effect.gen(function* () {
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, needsRestart: true })
       const { mtimeMs, mode } = statSync(globalFile)
-      assert.strictEqual(mode & 0o777, 0o600)
+      if (process.platform !== "win32") assert.strictEqual(mode & 0o777, 0o600)
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, needsRestart: false })
       assert.strictEqual(statSync(globalFile).mtimeMs, mtimeMs)
       assert.deepStrictEqual(published, announced)

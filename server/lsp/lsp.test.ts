@@ -5,7 +5,9 @@ import { Effect, Fiber } from "effect"
 import { formatErrors } from "#server/lsp/diagnostic.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
+import { isAlive } from "#server/runtime/process/tree.ts"
 import { eventually, onMachine } from "#test/programs.ts"
+import { skipWithout } from "#test/skip.ts"
 import type { Behaviour } from "#test/stand-in/language-server.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -54,7 +56,8 @@ function project(...manners: readonly (Behaviour | "mute")[]) {
 }
 
 /** A zombie process counts as ended. */
-const runs = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
+const runs = (pid: number) =>
+  isAlive(pid) && !(process.platform === "linux" && /\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8")))
 
 for (const tells of ["push", "burst", "pull", "register", "compiler"] as const) {
   it.live(`reports the errors of the text that was just written (server type: ${tells})`, () => {
@@ -138,6 +141,8 @@ it.live("drops the diagnostics of a crashed server, and restarts it once", () =>
 })
 
 it.live("ends a server that has closed its connection", () => {
+  // Node ignores closeSync(1) there.
+  skipWithout("programs that can close their output")
   const { run, write, diary, status } = project({ tells: "push", hangsUp: true })
   return Effect.gen(function* () {
     yield* write("a.foo", "BAD")

@@ -16,7 +16,7 @@ it.live.each<[found: string, signs: readonly Sign[], files: readonly string[], c
   [".latexmkrc", [".latexmkrc"], ["论文/.latexmkrc"]],
   ["图/深/.LatexmkRC", [".latexmkrc"], ["论文/图/深/.LatexmkRC"]],
   ["../node_modules/eslint", ["node_modules/eslint"], ["node_modules/eslint/index.js"]],
-  ["node_modules/eslint", ["node_modules/eslint"], ["论文/Node_Modules/a", "论文/node_modules/eslint/index.js"]],
+  ["node_modules/eslint", ["node_modules/eslint"], ["论文/node_modules/eslint/index.js", "论文/Node_Modules/a"]],
   ["", ["node_modules/eslint"], ["论文/node_modules/other/node_modules/eslint/index.js"]],
   ["章/a.tex", ["*.tex"], []],
   ["package.json", [["package.json", "prettier"]], ["论文/package.json"], String.raw`{"\u0070rettier": "./a.js"}`],

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
@@ -13,6 +13,7 @@ import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { projectIn } from "#test/instance.ts"
+import { createLink } from "#test/skip.ts"
 
 /** Creates a repository with these files and opens its folder "paper". */
 function repository(files: Readonly<Record<string, string | Uint8Array>>, instructions: readonly string[] = []) {
@@ -91,9 +92,9 @@ it.live("follows links only to Markdown files of the project", () =>
       "paper/a/x.txt": "",
       "paper/b/x.txt": ""
     })
-    symlinkSync("../STYLE.md", path("paper/AGENTS.md"))
-    symlinkSync("../../key.pem", path("paper/a/AGENTS.md"))
-    symlinkSync(outside, path("paper/b/AGENTS.md"))
+    createLink("../STYLE.md", path("paper/AGENTS.md"))
+    createLink("../../key.pem", path("paper/a/AGENTS.md"))
+    createLink(outside, path("paper/b/AGENTS.md"))
     yield* within(
       Effect.gen(function* () {
         const { system, resolve } = yield* Instruction

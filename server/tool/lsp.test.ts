@@ -1,9 +1,9 @@
-import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { packageProgram } from "#test/programs.ts"
 import { startServer } from "#test/server.ts"
+import { createLink } from "#test/skip.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -13,7 +13,7 @@ it.live(
     Effect.gen(function* () {
       // PATH contains only the language server, and no Node to run it.
       const PATH = folderWith()
-      symlinkSync(packageProgram("pyright-langserver"), join(PATH, "pyright-langserver"))
+      createLink(packageProgram("pyright-langserver"), join(PATH, "pyright-langserver"))
       const model = yield* startModel
       const server = yield* startServer({
         model: model.url,

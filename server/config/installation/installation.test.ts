@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto"
 import { once } from "node:events"
-import { existsSync, readFileSync, symlinkSync } from "node:fs"
+import { existsSync, readFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -9,6 +9,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { Installation } from "#server/config/installation/installation.ts"
 import type { InstallationMethod } from "#server/config/installation/method.ts"
 import { scratchFolder } from "#test/scratch.ts"
+import { createLink, skipWithout } from "#test/skip.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -17,6 +18,7 @@ const sha256 = (of: Buffer) => createHash("sha256").update(of).digest("hex")
 
 /** A fake computer that only has these programs, which record their calls, and a fake site with all releases. */
 async function computer(programs: Record<string, string> = {}, { checksum = sha256(installScript) } = {}) {
+  if (Object.keys(programs).length > 0) skipWithout("a Unix shell")
   const play = ([name, part]: [string, string]) =>
     [name, `#!/bin/sh\nPATH=/usr/bin:/bin\necho "${name} $*" >> "$HOME/calls"\n${part}\n`] as const
   const home = scratchFolder(Object.fromEntries(Object.entries({ sh: `exec /bin/sh`, ...programs }).map(play)), 0o755)
@@ -82,7 +84,7 @@ test.each([
 test("a package manager is recognised behind a link in the install script's folder", async () => {
   const home = scratchFolder({ ".local/lib/node_modules/kestrune-ai/main.js": "", ".local/bin/npm": "" })
   const link = join(home, ".local/bin/kestrune")
-  symlinkSync("../lib/node_modules/kestrune-ai/main.js", link)
+  createLink("../lib/node_modules/kestrune-ai/main.js", link)
   const own = await computer({ npm: lists("kestrune-ai") })
   expect(await own.use(({ method }) => method(), link)).toBe("npm")
 })
@@ -141,6 +143,7 @@ test("two upgrades at once follow one another, with the user's settings of npm",
 })
 
 test("the install script runs only when it is the published one", async () => {
+  skipWithout("a Unix shell")
   const own = await computer()
   await own.use(({ upgrade }) => upgrade("curl", "2.0.0"))
   expect(own.installed()).toBe("2.0.0 论文")

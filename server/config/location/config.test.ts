@@ -6,7 +6,7 @@ import { ConfigV2, latest } from "#server/config/location/config.ts"
 import { decodeDocument } from "#server/config/location/document.ts"
 import { Policy } from "#server/config/location/policy.ts"
 import { lowererOf } from "#server/config/location/provider-options.ts"
-import { contains } from "#server/runtime/file/path.ts"
+import { contains, withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
@@ -48,7 +48,9 @@ it.live("orders documents by precedence, skips invalid ones, and lets no project
     yield* Effect.gen(function* () {
       const entries = yield* ConfigV2.use(({ entries }) => entries())
       // Other tests may have left a configuration folder in the home directory.
-      const inProject = entries.flatMap(({ path = "" }) => (contains(root, path) ? relative(root, path) : []))
+      const inProject = entries.flatMap(({ path = "" }) =>
+        contains(root, path) ? withSlashes(relative(root, path)) : []
+      )
       assert.deepStrictEqual(inProject, ["kestrune.json", "章/kestrune.json", ".kestrune/kestrune.json", ".kestrune"])
       assert.strictEqual(latest(entries, "model"), "lab/last")
       const { evaluate } = yield* Policy

@@ -42,8 +42,8 @@ describe("placeholders", () => {
   )
 
   it.live.each([
-    ["{file:gone}", `${directory}/gone does not exist`],
-    ["{file:~/gone}", `${Path.home}/gone does not exist`],
+    ["{file:gone}", `${join(directory, "gone")} does not exist`],
+    ["{file:~/gone}", `${join(Path.home, "gone")} does not exist`],
     ["{file:/}", ""]
   ])("reports %s as an invalid reference", ([token, reason]) =>
     Effect.gen(function* () {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
@@ -14,6 +14,7 @@ import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
+import { createLink } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
 
 beforeEach(() => void vi.stubEnv("KESTRUNE_PROJECT_TRUST", "ask"))
@@ -188,7 +189,7 @@ it.live("doesn't send linked files of an untrusted folder to the model", () =>
     const links = ["规则.md", ".kestrune/agents/build.md", ".kestrune/commands/init.md", ".kestrune/skills/key.md"]
     for (const link of links.map((name) => join(folder, name))) {
       mkdirSync(dirname(link), { recursive: true })
-      symlinkSync(join(elsewhere, "key"), link)
+      createLink(join(elsewhere, "key"), link)
     }
     const texts = Effect.all([Config.use((config) => config.get()), Skill.use((skills) => skills.all())])
     assert.notInclude(JSON.stringify(yield* within(folder, texts)), "secret")

@@ -7,6 +7,7 @@ import { Npm } from "#server/config/npm/npm.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { enabledServers } from "#server/lsp/catalog/enabled.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -36,7 +37,7 @@ it.live.each<[id: string, files: Files, root: string | undefined]>([
   Effect.gen(function* () {
     const worktree = folderWith(files)
     const root = yield* server(id).root(join(worktree, "p/a/b/file"), { worktree, directory: join(worktree, "p") })
-    assert.strictEqual(root && relative(worktree, root), expected)
+    assert.strictEqual(root && withSlashes(relative(worktree, root)), expected)
   }).pipe(Effect.provide(FSUtil.layer))
 )
 
@@ -49,16 +50,21 @@ function launch(id: string, files: Files, machine: Omit<Machine, "directory">) {
       Effect.map((found) => {
         if (found === undefined) return undefined
         const [program = "", ...args] = found.command
-        return [basename(program), ...args, JSON.stringify(found.initialization) ?? []]
-          .flat()
-          .join(" ")
-          .replaceAll(directory, ".")
+        return (
+          [basename(program), ...args, JSON.stringify(found.initialization) ?? []]
+            .flat()
+            .join(" ")
+            // JSON contains each backslash of a Windows path twice.
+            .replaceAll("\\\\", "/")
+            .replaceAll(withSlashes(directory), ".")
+        )
       }),
       Effect.scoped,
       onMachine(services, { directory, ...machine })
     )
 }
 
+const python = process.platform === "win32" ? "venv/Scripts/python.exe" : "venv/bin/python"
 const flags = { disableLspDownload: true }
 const packages = {
   pyright: "/fetched",
@@ -69,7 +75,7 @@ const packages = {
 }
 
 it.live.each<[id: string, files: Files, machine: Omit<Machine, "directory">, command: string | undefined]>([
-  ["pyright", { "venv/bin/python": "" }, { packages }, 'fetched --stdio {"pythonPath":"./venv/bin/python"}'],
+  ["pyright", { [python]: "" }, { packages }, `fetched --stdio {"pythonPath":"./${python}"}`],
   ["pyright", {}, { packages, programs: { "pyright-langserver": "" } }, "pyright-langserver --stdio {}"],
   ["pyright", {}, { packages, flags }, undefined],
   ["typescript", {}, { packages }, undefined],

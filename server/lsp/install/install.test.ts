@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process"
 import { createHash } from "node:crypto"
 import { once } from "node:events"
-import { readdirSync, rmSync } from "node:fs"
+import { readdirSync, readFileSync, rmSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -18,6 +18,7 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { eventually } from "#test/programs.ts"
+import { skipWithout } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
 
 const releases = releasesFor({ platform: "linux", arch: "x64" })
@@ -138,6 +139,7 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, readonly string[]]>
   ]
 ])("installs a release only once for concurrent callers (%#)", ([name, pages, entries]) =>
   Effect.gen(function* () {
+    skipWithout("a Unix shell")
     const requests = yield* publish(pages)
     const [program, again] = yield* Effect.all([install(releases[name]), install(releases[name])], { concurrency: 2 })
     assert.strictEqual(execFileSync(program!, { encoding: "utf8" }), "好\n")
@@ -152,7 +154,7 @@ it.live("installs clangd without a symbolic link on Windows, where few users may
     const archive = zipOf(["clangd_1.2/bin/clangd.exe"])
     yield* publish(onGitHub("clangd/clangd", "clangd-windows-1.2.zip", archive))
     const program = yield* install(releasesFor({ platform: "win32", arch: "x64" }).clangd)
-    assert.strictEqual(execFileSync(program!, { encoding: "utf8" }), "好\n")
+    assert.strictEqual(readFileSync(program!, "utf8"), script)
     assert.deepStrictEqual(readdirSync(Path.bin), ["clangd_latest"])
   })
 )

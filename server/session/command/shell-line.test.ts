@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from "node:child_process"
 import { assert, describe, it } from "@effect/vitest"
 import { splitArguments, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
+import { skipWithout } from "#test/skip.ts"
 
 it.each([
   [`"x y"  z\n论文`, ["x y", "z", "论文"]],
@@ -10,6 +11,7 @@ it.each([
 ])("splits %j into arguments", (typed, expected) => assert.deepStrictEqual(splitArguments(typed), expected))
 
 it.each(["[[ $1 -gt 3 ]]", '[[ 3 -lt "$1" ]]'])("compares only a number in %s", (comparison) => {
+  skipWithout("a Unix shell")
   const run = (typed: string) => {
     const { line, environment } = shellLine(`${comparison} && echo more`, valuesFor(comparison, typed))
     const { stdout, stderr } = spawnSync("bash", ["-c", line], { env: { ...process.env, ...environment } })
@@ -21,6 +23,7 @@ it.each(["[[ $1 -gt 3 ]]", '[[ 3 -lt "$1" ]]'])("compares only a number in %s", 
 
 describe.each(["bash", "sh"])("a template's command in %s", (shell) => {
   const run = (written: string, typed: string) => {
+    skipWithout("a Unix shell")
     const { line, environment } = shellLine(written, valuesFor(written, typed))
     return execFileSync(shell, ["-c", line], { env: { ...process.env, ...environment }, encoding: "utf8" })
   }

@@ -6,7 +6,6 @@ import {
   readFileSync,
   renameSync,
   statSync,
-  symlinkSync,
   writeFileSync
 } from "node:fs"
 import { join } from "node:path"
@@ -24,6 +23,7 @@ import { FileMutation } from "#server/tool/file/mutation.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { WriteTool } from "#server/tool/write.ts"
+import { createLink } from "#test/skip.ts"
 import { callTool, folderWith, noConversation } from "#test/tool.ts"
 
 type Asked = Parameters<ToolContext["ask"]>[0]
@@ -85,6 +85,13 @@ function project(
 const patchOf = (...lines: readonly string[]) => ({
   patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
 })
+
+/** Gives "a.txt" a second name. On Windows, it has one already, because upper and lower case are the same. */
+function secondName(path: (name: string) => string) {
+  if (process.platform === "win32") return "A.TXT"
+  createLink("a.txt", path("link.txt"))
+  return "link.txt"
+}
 
 const messageOf = <A>(call: Effect.Effect<A, unknown>) =>
   Effect.map(Effect.exit(call), (exit) => {
@@ -280,7 +287,7 @@ it.live.each(["", "chapters"])("writes nothing if the folder is moved while the 
     const move = () =>
       Effect.sync(() => {
         renameSync(path(folder), `${path(folder)}-new`)
-        if (folder !== "") symlinkSync(folderWith(), path(folder))
+        if (folder !== "") createLink(folderWith(), path(folder))
       })
     const write = call("write", { filePath: "chapters/b.txt", content: "b" }, move)
     assert.match(yield* messageOf(write), /moved or renamed/)
@@ -293,18 +300,6 @@ it.live(
   () =>
     Effect.gen(function* () {
       const { call, path } = project({ ".git/config": "" })
-      symlinkSync(".git", path("figures"))
-      const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
-      const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
-      assert.deepEqual(
-        [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
-        [
-          ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
-          ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
-          ["edit", ["kestrune.json"], ["*"]],
-          ["settings", ["kestrune.json"], ["kestrune.json"]]
-        ]
-      )
       for (const [name, isProtected] of [
         ["论文/.latexmkrc", true],
         ["conftest.py", true],
@@ -328,21 +323,31 @@ it.live(
           name
         )
       }
+      createLink(".git", path("figures"))
+      const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
+      const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
+      assert.deepEqual(
+        [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
+        [
+          ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
+          ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
+          ["edit", ["kestrune.json"], ["*"]],
+          ["settings", ["kestrune.json"], ["kestrune.json"]]
+        ]
+      )
     })
 )
 
-it.live("applies all of several concurrent edits to one file, also through a link", () =>
+it.live("applies all of several concurrent edits to one file, also under another name", () =>
   Effect.gen(function* () {
     const lines = Array.from({ length: 20 }, (_, index) => `line ${index}.`)
     const { call, path, read } = project({ "a.txt": lines.join("\n") })
-    symlinkSync("a.txt", path("link.txt"))
+    const other = secondName(path)
     const answered = yield* Deferred.make<void>()
     const edits = yield* Effect.forEach(lines, (line, index) =>
       Effect.forkChild(
-        call(
-          "edit",
-          { filePath: index % 2 ? "a.txt" : "link.txt", oldString: line, newString: `${line} Changed.` },
-          () => Deferred.await(answered)
+        call("edit", { filePath: index % 2 ? "a.txt" : other, oldString: line, newString: `${line} Changed.` }, () =>
+          Deferred.await(answered)
         )
       )
     )
@@ -378,7 +383,7 @@ describe("a patch over several files", () => {
       const { metadata, output } = yield* call("patch", patch)
       assert.deepEqual(readdirSync(path("")).toSorted(), ["a.txt", "d.txt", "neu"])
       assert.deepEqual([read("a.txt"), read("neu/章.txt"), read("d.txt")], ["A\n", "C\n", "d"])
-      assert.strictEqual(statSync(path("neu/章.txt")).mode & 0o777, 0o750)
+      if (process.platform !== "win32") assert.strictEqual(statSync(path("neu/章.txt")).mode & 0o777, 0o750)
 
       const entries = metadata["files"] as readonly Record<string, unknown>[]
       assert.deepEqual(
@@ -444,8 +449,8 @@ describe("a patch over several files", () => {
   it.live("is refused when it changes one file under two names", () =>
     Effect.gen(function* () {
       const { call, path, read } = project({ "a.txt": "a\nb\n" })
-      symlinkSync("a.txt", path("link.txt"))
-      const twice = patchOf("*** Update File: a.txt\n@@\n-a\n+A", "*** Update File: link.txt\n@@\n-b\n+B")
+      const other = secondName(path)
+      const twice = patchOf("*** Update File: a.txt\n@@\n-a\n+A", `*** Update File: ${other}\n@@\n-b\n+B`)
       assert.match(yield* messageOf(call("patch", twice)), /another name/)
       assert.strictEqual(read("a.txt"), "a\nb\n")
     })

@@ -1,21 +1,23 @@
-import { symlinkSync } from "node:fs"
-import { join } from "node:path"
+import { join, resolve } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
 import { startServer, toolResultText, toolStates } from "#test/server.ts"
+import { createLink } from "#test/skip.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
+const root = resolve("/drafts/paper")
+
 it.each([
-  [{ "/drafts/paper/raw/*": "deny" }, "raw/d.csv", "deny"],
+  [{ [`${root}/raw/*`]: "deny" }, "raw/d.csv", "deny"],
   [{ "*/raw/*": "deny" }, "raw/d.csv", "deny"],
-  [{ "/drafts/*": "deny", "a.tex": "allow" }, "a.tex", "allow"],
-  [{ "*": "deny", "/drafts/paper/*": "allow" }, "a.tex", "allow"],
+  [{ [resolve("/drafts/*")]: "deny", "a.tex": "allow" }, "a.tex", "allow"],
+  [{ "*": "deny", [`${root}/*`]: "allow" }, "a.tex", "allow"],
   [{ "*": "deny", "章/*": "allow" }, "章/a.tex", "allow"],
   [{ "*": "allow", "*draft*": "deny" }, "a.tex", "allow"]
 ] as const)("with the rules %j, editing %s is: %s", (edit, name, action) => {
-  assert.strictEqual(evaluateFile("edit", name, "/drafts/paper", fromConfig({ edit })).action, action)
+  assert.strictEqual(evaluateFile("edit", name, root, fromConfig({ edit })).action, action)
 })
 
 it.live("tools answer the same whatever a denied file contains, and whether or not it exists", () =>
@@ -26,7 +28,7 @@ it.live("tools answer the same whatever a denied file contains, and whether or n
       "blind.md": "pin 12\n",
       "open.txt": "token abc\n"
     })
-    symlinkSync("secret", join(project, "door"))
+    createLink("secret", join(project, "door"))
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, project })
     const denied = /^The user has specified a rule/

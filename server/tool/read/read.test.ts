@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from "node:fs"
+import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { utils, write } from "@e965/xlsx"
 import { assert, describe, it } from "@effect/vitest"
@@ -8,6 +8,7 @@ import { completeLines, makeLineReader, MAX_LINE_LENGTH } from "#server/tool/rea
 import { ReadTool } from "#server/tool/read/read.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { startServer, toolStates } from "#test/server.ts"
+import { createLink } from "#test/skip.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
@@ -196,8 +197,8 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
 it.live("lists a folder, and suggests similar names for a missing file", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "README.md": "", "readme-old.md": "", "论文/a.tex": "" })
-    symlinkSync(join(directory, "论文"), join(directory, "link"))
-    symlinkSync(join(directory, "nowhere"), join(directory, "broken"))
+    createLink(join(directory, "论文"), join(directory, "link"))
+    createLink(join(directory, "nowhere"), join(directory, "broken"))
     mkdirSync(join(directory, "空"))
     const { output, metadata } = yield* read(directory, { filePath: directory })
     assert.sameMembers(output.split("\n"), ["broken", "link/", "README.md", "readme-old.md", "空/", "论文/"])

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, it } from "vitest"
 import { nativePath } from "#server/tool/shell/native-path.ts"
+import { skipWithout } from "#test/skip.ts"
 
 /** Simulates Git Bash, which resolves folders like "/tmp" with cygpath. */
 const bash = join(mkdtempSync(join(tmpdir(), "git ")), "bash")
@@ -15,6 +16,7 @@ it.each([
   [bash, "/unknown", "/unknown"],
   [bash, "src/a.tex", "src/a.tex"],
   ["cmd.exe", "/tmp/a b", "/tmp/a b"]
-])("%s: converts %s to %s", async (shell, path, expected) =>
+])("%s: converts %s to %s", async (shell, path, expected) => {
+  if (expected.includes("Temp")) skipWithout("a Unix shell")
   assert.strictEqual(await nativePath(shell, path, "win32"), expected)
-)
+})

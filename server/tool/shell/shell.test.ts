@@ -6,10 +6,14 @@ import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { ShellTool } from "#server/tool/shell/shell.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { newFolder, sh } from "#test/repository.ts"
+import { skipWithout } from "#test/skip.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
-const run = (args: object, context: Partial<ToolContext> = {}, directory = folderWith()) =>
-  callTool(ShellTool, args, { directory, context, config: { tool_output: { max_lines: 20, max_bytes: 1000 } } })
+function run(args: object, context: Partial<ToolContext> = {}, directory = folderWith()) {
+  skipWithout("a Unix shell")
+  const config = { tool_output: { max_lines: 20, max_bytes: 1000 } }
+  return callTool(ShellTool, args, { directory, context, config })
+}
 
 const textOf = (path: unknown) => readFileSync(String(path), "utf8")
 

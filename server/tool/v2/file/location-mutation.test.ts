@@ -1,20 +1,23 @@
-import { mkdirSync, realpathSync, symlinkSync } from "node:fs"
-import { join } from "node:path"
+import { existsSync, mkdirSync, realpathSync } from "node:fs"
+import { join, parse } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
+import { withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
+import { createLink, skipWithout } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
 
 const outside = realpathSync(folderWith({ "notes/a.md": "" }))
 const root = realpathSync(folderWith({ "章/a.tex": "" }))
-symlinkSync(outside, join(root, "out"))
-symlinkSync(join(outside, "new.md"), join(root, "dangling"))
-symlinkSync("章", join(root, "chapter"))
-const directory = join(outside, "as it is called")
-symlinkSync(root, directory)
+createLink(outside, join(root, "out"))
+createLink(join(outside, "new.md"), join(root, "dangling"))
+createLink("章", join(root, "chapter"))
+const namedRoot = join(outside, "as it is called")
+createLink(root, namedRoot)
+const directory = existsSync(namedRoot) ? namedRoot : root
 mkdirSync(join(outside, "文件夹"))
 
 const resolve = (path: string) =>
@@ -36,6 +39,7 @@ describe("a path inside a location", () => {
     ["", "."]
   ])("%s is %s", ([path, resource]) =>
     Effect.gen(function* () {
+      if (path.startsWith("chapter")) skipWithout("links")
       const canonical = join(root, resource)
       assert.deepStrictEqual(yield* resolve(path), { canonical, resource })
     })
@@ -49,10 +53,10 @@ describe("a path outside the location needs permission for its folder", () => {
     [join(outside, "文件夹"), join(outside, "文件夹")]
   ])("%s: %s", ([path, folder]) =>
     Effect.gen(function* () {
-      const pattern = `${folder}/*`
+      const pattern = withSlashes(`${folder}/*`)
       assert.deepStrictEqual(yield* resolve(path), {
         canonical: path,
-        resource: path,
+        resource: withSlashes(path),
         externalDirectory: { action: "external_directory", directory: folder, resource: pattern, save: pattern }
       })
     })
@@ -67,7 +71,10 @@ describe("a path outside the location needs permission for its folder", () => {
   )
 
   it.effect("and an approval never allows the whole disk", () =>
-    Effect.map(resolve("/new.md"), ({ externalDirectory }) => assert.strictEqual(externalDirectory?.save, "/new.md"))
+    Effect.map(resolve("/new.md"), ({ canonical, externalDirectory }) => {
+      assert.strictEqual(canonical, join(parse(root).root, "new.md"))
+      assert.strictEqual(externalDirectory?.save, withSlashes(canonical))
+    })
   )
 })
 
@@ -78,7 +85,8 @@ describe("a path that leads out of the location, or below a file, is refused", (
     // Writing would create the link's target outside.
     ["dangling", "location_escape"],
     ["章/a.tex/b", "non_directory_ancestor"]
-  ])("%s: %s", ([path, reason]) =>
-    Effect.map(Effect.flip(resolve(path)), (error) => assert.deepInclude(error, { reason }))
-  )
+  ])("%s: %s", ([path, reason]) => {
+    if (reason === "location_escape") skipWithout("links")
+    return Effect.map(Effect.flip(resolve(path)), (error) => assert.deepInclude(error, { reason }))
+  })
 })

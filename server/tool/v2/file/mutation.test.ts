@@ -7,6 +7,7 @@ import { KnownFiles } from "#server/history/known-files.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
+import { skipWithout } from "#test/skip.ts"
 import { folderWith, noConversation } from "#test/tool.ts"
 
 const bom = "\uFEFF"
@@ -64,6 +65,7 @@ it.live("doesn't overwrite a file whose content is not the expected one", () =>
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: true })
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: false })
     assert.isFalse(existsSync(target.canonical))
+    skipWithout("named pipes")
     // Opening the pipe would block forever.
     execFileSync("mkfifo", ["pipe"], { cwd: directory })
     for (const name of ["picture.png", "pipe"]) {

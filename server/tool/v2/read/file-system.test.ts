@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, truncateSync } from "node:fs"
+import { mkdirSync, truncateSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -6,6 +6,7 @@ import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { ReadToolFileSystem } from "#server/tool/v2/read/file-system.ts"
 import { pptOf } from "#test/office.ts"
+import { createLink, skipWithout } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
 
 const png = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0])
@@ -22,9 +23,9 @@ const folder = folderWith({
   "big.png": png,
   "组会.ppt": pptOf([["组会", "进展"]])
 })
-symlinkSync(folder, join(folder, "list/out"))
-symlinkSync("gone", join(folder, "list/broken"))
-symlinkSync("b", join(folder, "list/link"))
+createLink(folder, join(folder, "list/out"))
+createLink("gone", join(folder, "list/broken"))
+createLink("b", join(folder, "list/link"))
 truncateSync(join(folder, "big.png"), 20 * 1024 * 1024 + 1)
 mkdirSync(join(folder, "empty"))
 
@@ -33,6 +34,7 @@ const files = <A, E>(use: (files: ReadToolFileSystem["Service"]) => Effect.Effec
 
 it.effect("lists folders first, and omits links that lead out", () =>
   Effect.gen(function* () {
+    skipWithout("links")
     const list = (page: object) => files((reader) => reader.list(join(folder, "list"), page))
     const { entries, truncated } = yield* list({})
     assert.deepStrictEqual(

@@ -12,11 +12,11 @@ import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "#renderer/prompt/send/submit.ts"
 import { isCommentItem } from "#renderer/prompt/state/items.ts"
-import { type Prompt, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
+import { type Prompt, promptLength, type PromptMode, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
+import { commandOfMessage, extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { sameModel, toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
@@ -87,16 +87,25 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     await submission.handleSubmit()
   }
 
-  /** An undo puts the message back into the editor. This runs another "/undo" or "/redo" typed behind it. */
+  /** An undo puts the message back into the editor. This runs a "/undo" or "/redo" typed behind it or in its place. */
   function runTypedUndo() {
-    const { info, part } = sync().data
-    const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
-    const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
-    const returnedMessage = parts && extractPromptFromParts(parts, { directory: sdk().directory })
-    if (!returnedMessage || message !== promptText(returnedMessage).trimEnd()) return false
+    const { data } = sync()
+    const { id = "" } = props.controls.session
+    const messageID = data.info[id]?.revert?.messageID ?? ""
+    const parts = data.part[messageID]
+    const [, message, step] = /^(.*?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
+    if (!parts || message === undefined) return false
+    const commandLine = commandOfMessage(data, id, messageID)
+    const returnedMessage =
+      commandLine === undefined
+        ? extractPromptFromParts(parts, { directory: sdk().directory })
+        : [textPart(commandLine)]
+    if (message && message !== promptText(returnedMessage).trimEnd()) return false
     // The first message stays, because no earlier one can replace it.
-    if (step === "undo") prompt.set(returnedMessage, promptLength(returnedMessage))
-    else prompt.reset()
+    if (step === "undo") {
+      prompt.setMode(commandLine === undefined ? "normal" : "shell")
+      prompt.set(returnedMessage, promptLength(returnedMessage))
+    } else prompt.reset()
     command.trigger(`session.${step}`, "slash")
     return true
   }

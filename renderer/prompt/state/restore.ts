@@ -2,6 +2,7 @@
 
 import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
+import { USER_COMMAND } from "#common/user-command.ts"
 import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import {
@@ -15,6 +16,7 @@ import {
   textPart
 } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
+import type { SessionData } from "#renderer/sync/session/data.ts"
 
 export function extractPromptFromParts(
   parts: readonly Part[],
@@ -24,6 +26,19 @@ export function extractPromptFromParts(
   const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
   const images = parts.flatMap((part) => imageOf(part, attachmentName) ?? [])
   return [...placeMentions(text, mentions), ...images]
+}
+
+/** Returns the command line that the user has run with this message, if it has none of the user's text. */
+export function commandOfMessage(
+  { message, part }: Pick<SessionData, "message" | "part">,
+  sessionID: string,
+  id: string
+) {
+  if (!part[id]?.some((each) => each.type === "text" && each.text === USER_COMMAND)) return undefined
+  const answer = message[sessionID]?.find((each) => each.role === "assistant" && each.parentID === id)
+  const call = part[answer?.id ?? ""]?.find(({ type }) => type === "tool")
+  const command = call?.type === "tool" && call.state.input["command"]
+  return typeof command === "string" ? command : undefined
 }
 
 /** Shows a change of the session and its prompt immediately, and reverts both if the server refuses it. */

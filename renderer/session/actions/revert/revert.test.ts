@@ -202,3 +202,20 @@ test("undoing a command line of the user's own puts it back into the message box
   await actions.redo()
   expect(text()).toBe("")
 })
+
+test.each(["{End}/redo", "{Control>}a{/Control}{Backspace}/redo"])(
+  "%s typed at a restored command line redoes it, and runs nothing",
+  async (keys) => {
+    const { server, sessionID, actions, sync, text } = await withThreeTurns()
+    await server.client.session.shell({ sessionID, agent: "build", command: "echo 四" })
+    await expect.poll(() => sync().data.message[sessionID]?.filter(({ role }) => role === "user").length).toBe(4)
+    const messageIDs = async () => (await userMessages(server, sessionID)).map(({ info }) => info.id)
+    const sent = await messageIDs()
+    await actions.undo()
+    await page.getByRole("textbox").click()
+    await userEvent.keyboard(`${keys}{Enter}`)
+    await expect.poll(() => [actions.revertDock(), text()], SLOW).toEqual([undefined, ""])
+    await expect.poll(actions.pendingMove, SLOW).toBeUndefined()
+    expect(await messageIDs()).toEqual(sent)
+  }
+)

@@ -3,7 +3,6 @@
 import { batch, createMemo } from "solid-js"
 import type { Part } from "#common/message.ts"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
-import { USER_COMMAND } from "#common/user-command.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -13,7 +12,7 @@ import { useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { arePromptsEqual, clonePromptParts, promptLength, promptName, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
+import { commandOfMessage, extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { promptLine } from "#renderer/session/actions/prompt-line.ts"
 import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
@@ -24,7 +23,6 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 
 type Kind = "revert" | "restore"
 
@@ -71,14 +69,7 @@ export function createRevertActions(input: {
 
   const partsOf = (messageID: string | undefined) => (messageID && sync().data.part[messageID]) || []
 
-  /** Returns the command line that the user has run with this message, if it has none of the user's text. */
-  function commandOf(messageID: string) {
-    if (!partsOf(messageID).some((part) => part.type === "text" && part.text === USER_COMMAND)) return undefined
-    const messages = sync().data.message[sessionID()] ?? []
-    const answer = messages.find((each) => each.role === "assistant" && each.parentID === messageID)
-    const call = partsOf(answer?.id).find(({ type }) => type === "tool")
-    return call?.type === "tool" ? textOf(call.state.input["command"]) : undefined
-  }
+  const commandOf = (messageID: string) => commandOfMessage(sync().data, sessionID(), messageID)
 
   function promptOf(messageID: string) {
     const command = commandOf(messageID)

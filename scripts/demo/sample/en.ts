@@ -87,7 +87,7 @@ const SUGGESTIONS = `- **Turn my outline into an intro**: makes a new file
 To take a turn back, type \`/undo\`. Your files go back too.`
 
 const CONNECT =
-  "To talk with a real model, close the demo, run `npm start`, and connect your model under **Settings → Providers**."
+  "To talk with a real model, close the demo and run `npm start`. It asks for your model when you send your first message. It speaks Chinese until you choose English in the first line of its settings (Ctrl+comma, on a Mac Cmd+comma)."
 
 export default {
   folder: "Heron Lake survey",

@@ -86,7 +86,7 @@ const SUGGESTIONS = `- **把我的提纲写成论文引言**：新建一个文�
 
 想收回一轮，输入 \`/undo\`，文件也会恢复原样。`
 
-const CONNECT = "要和真正的模型对话，请关掉演示，运行 `npm start`，再到 **设置 → 服务商** 里连接你的模型。"
+const CONNECT = "要和真正的模型对话，请关掉演示，运行 `npm start`。你发出第一条消息时，它会请你连接模型。"
 
 export default {
   folder: "白鹭湖水鸟调查",

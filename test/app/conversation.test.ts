@@ -46,7 +46,9 @@ test("a screen reader hears what the agent asks and its finished answer, but not
   const heard = () => page.getByRole("region", { name: "通知" }).getByRole("paragraph").ariaSnapshot()
   const rest = Promise.withResolvers<void>()
   const ask = { question: "用哪种语言？", header: "语言", options: [{ label: "中文", description: "" }] }
-  desk.model.say({ call: "question", with: { questions: [ask] } }, ["**引言**", { wait: rest.promise }, "写好了。"])
+  const done = { call: "todowrite", with: { todos: [{ content: "引言", status: "completed", priority: "high" }] } }
+  desk.model.say({ call: "question", with: { questions: [ask] } })
+  desk.model.say(["**引言**", { wait: rest.promise }, "写好了。", done], "")
 
   await desk.send("写引言")
   await expect.poll(heard).toContain("用哪种语言？")

@@ -30,11 +30,14 @@ export function announceAnswers({ projection, status }: Conversation) {
   // After a lost connection, the status may arrive before the end of the answer.
   const hasEnded = () => status() === "idle" && Boolean(lastMessage()?.time.completed ?? lastMessage()?.error)
 
-  /** Returns undefined if the turn has ended without an answer. What went wrong is announced by its card. */
+  /**
+   * Returns undefined if the turn has ended without an answer. What went wrong is announced by its card. Many models tick
+   * off their last tasks after the answer.
+   */
   function findAnswer() {
     const part = turn()
       ?.shownParts()
-      .findLast(({ type }) => type !== "reasoning")
+      .findLast((part) => part.type !== "reasoning" && !(part.type === "tool" && part.tool === "todowrite"))
     return part?.type === "text" && !lastMessage()?.error && !lastMessage()?.summary ? part : undefined
   }
 

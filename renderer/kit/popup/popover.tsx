@@ -35,13 +35,15 @@ function Portal(props: ParentProps) {
 
   function leaveByTab(event: Event) {
     const { currentTarget: panel, target } = event
-    if (!(event instanceof KeyboardEvent && panel instanceof Element && target instanceof Element)) return
-    if (event.key !== "Tab") return
+    if (!(event instanceof KeyboardEvent && panel instanceof HTMLElement && target instanceof Element)) return
+    if (event.key !== "Tab" || isComposing(event)) return
     const direction = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
     if (findControls(panel).some((control) => target.compareDocumentPosition(control) & direction)) return
-    // The browser moves the focus on from there.
     triggerRef()?.focus()
-    if (event.shiftKey) event.preventDefault()
+    if (event.shiftKey) return event.preventDefault()
+    // The browser now moves the focus on. After the last control of the page, it would come back to the panel.
+    panel.inert = true
+    setTimeout(() => (panel.inert = false))
   }
 
   return (

@@ -111,6 +111,22 @@ test("Tab leads from a popover to the control after its trigger, and Shift+Tab t
   await expect.element(button("状态")).toHaveFocus()
 })
 
+test("Tab doesn't lead back into the popover of the page's last button, and belongs to an input method while it composes", async () => {
+  await mount(() => (
+    <Popover trigger="用量">
+      <input />
+    </Popover>
+  ))
+  await button("用量").click()
+  const field = page.getByRole("textbox")
+  await expect.element(field).toHaveFocus()
+  const composing = new KeyboardEvent("keydown", { key: "Tab", isComposing: true, bubbles: true })
+  field.element().dispatchEvent(composing)
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard("{Tab}")
+  await expect.element(field).not.toHaveFocus()
+})
+
 test("a floating window moves by pointer and keys, but never out of the page", async () => {
   const [open, setOpen] = createSignal(true)
   await mount(() => (

@@ -1,7 +1,7 @@
 import { createSignal, For, type JSX } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { cdp, page, userEvent } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -12,6 +12,7 @@ import {
   type SegmentedControlProps
 } from "#renderer/kit/control/segmented-control.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
+import { useContrastTheme } from "#renderer/test/contrast-theme.ts"
 import "#renderer/style.css"
 
 const show = (view: () => JSX.Element) => onTestFinished(render(view, document.body))
@@ -92,10 +93,7 @@ test.for([
 })
 
 test("a contrast theme shows which controls are on, and where a button ends", async () => {
-  const showColors = (value: "active" | "none") =>
-    cdp().send("Emulation.setEmulatedMedia", { features: [{ name: "forced-colors", value }] })
-  onTestFinished(async () => void (await showColors("none")))
-  await showColors("active")
+  await useContrastTheme()
   show(() => (
     <>
       <Switch defaultChecked />

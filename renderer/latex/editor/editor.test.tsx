@@ -13,6 +13,7 @@ import { latexSourceSelection } from "#renderer/latex/editor/overlay/quote.tsx"
 import type { LatexEditorCommands, LatexEditorProps } from "#renderer/latex/editor/props.ts"
 import { latexPendingBatches } from "#renderer/latex/review/records.ts"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
+import { useContrastTheme } from "#renderer/test/contrast-theme.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { inputMethod } from "#renderer/test/pointer.ts"
 
@@ -508,6 +509,18 @@ test("a heading ends with its own closing brace, and an unfinished argument with
   const tokens = (kind: string) => editor.all(`.qv-tex-${kind}`).map((token) => token.textContent.trim())
   await expect.poll(() => tokens("title")).toEqual(["摘", "要", "CO", "的", "吸附", "量", "方法"])
   expect(tokens("reference")).toEqual(["a"])
+})
+
+test("a contrast theme marks what a search has found", async () => {
+  await import("#renderer/style.css")
+  await useContrastTheme()
+  const editor = await openEditor("引言 引言")
+  editor.select(0)
+  await userEvent.keyboard("{ControlOrMeta>}f{/ControlOrMeta}")
+  await page.getByRole("textbox", { name: "查找" }).fill("引言")
+  await expect.poll(() => editor.all(".cm-searchMatch").length).toBe(2)
+  const colors = editor.all(".cm-searchMatch").map((found) => getComputedStyle(found).backgroundColor)
+  expect(colors).toEqual(Array(2).fill("rgb(255, 255, 0)"))
 })
 
 test("the editor's chunk is loaded once, and a retry uses a new URL of the same chunk", async () => {

@@ -10,7 +10,9 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { clearWorkspaceTerminals } from "#renderer/terminal/list/record.ts"
 import TerminalPanel from "#renderer/terminal/panel/terminal-panel.tsx"
 import { TerminalProvider, useTerminal } from "#renderer/terminal/terminal.ts"
+import { useContrastTheme } from "#renderer/test/contrast-theme.ts"
 import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { mouse } from "#renderer/test/pointer.ts"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
@@ -139,6 +141,21 @@ test("Ctrl+Tab in a terminal reaches the shortcuts of the window", async () => {
   onTestFinished(() => document.removeEventListener("keydown", heard))
   await userEvent.keyboard("{Control>}{Tab}{/Control}")
   expect(heard).toHaveLastReturnedWith(["Tab", false])
+})
+
+test("a contrast theme shows the cursor and the selected text", async () => {
+  await useContrastTheme()
+  const { command } = await openWindow(await startShells())
+  command.trigger("terminal.new")
+  await run("echo 引言")
+  await shows("引言")
+  const styleOf = (selector: string) => getComputedStyle(document.querySelector(selector) ?? document.body)
+  await expect.poll(() => styleOf(".xterm-cursor").outlineStyle).toBe("solid")
+  await mouse.move(document.querySelector(".xterm-screen")!)
+  await mouse.down()
+  await mouse.moveBy(0, -600)
+  await mouse.up()
+  await expect.poll(() => styleOf(".xterm-decoration-top").color).not.toBe(styleOf("body").color)
 })
 
 test("two windows replace a missing shell only once", async () => {

@@ -6,7 +6,7 @@ import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 
-test("closing a tab by its button or a middle click doesn't select it", async () => {
+test("closing a tab by its button or a middle click doesn't select it, and Tab reaches no hidden button", async () => {
   const closed = vi.fn()
   await mount(() => (
     <PanelTabs defaultValue="正文">
@@ -15,6 +15,7 @@ test("closing a tab by its button or a middle click doesn't select it", async ()
           {(name) => (
             <PanelTabs.Trigger
               value={name}
+              hideCloseButton={name === "附录"}
               onMiddleClick={() => closed("middle")}
               closeButton={<PanelTabs.CloseButton onClick={() => closed("button")} />}
             >
@@ -33,6 +34,8 @@ test("closing a tab by its button or a middle click doesn't select it", async ()
   await page.getByRole("tab", { name: "正文" }).click()
   await userEvent.keyboard("{Tab}{Enter} ")
   expect(closed.mock.calls.flat()).toEqual(["button", "middle", "button", "button"])
+  await userEvent.keyboard("{Tab}")
+  await expect.element(close).not.toHaveFocus()
 })
 
 test("a middle click that closes a tab doesn't paste the selected text into the focused field", async () => {

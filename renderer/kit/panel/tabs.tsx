@@ -24,13 +24,13 @@ type TriggerProps = ComponentProps<typeof Base.Trigger<"button">> & {
   subtext?: JSX.Element
   /** Rendered beside the tab, so that pressing it doesn't select the tab. */
   closeButton?: JSX.Element
-  /** Shows the close button only while the tab is hovered or has the focus. */
+  /** Shows the close button only while the tab is hovered or has the focus. The Tab key skips it. */
   hideCloseButton?: boolean
   onMiddleClick?: () => void
 }
 
-/** The id of the label of the tab to which a close button belongs. */
-const TabLabel = createContext<string>()
+/** The tab to which a close button belongs. */
+const CurrentTab = createContext<{ labelID: string; hidesCloseButton: () => boolean | undefined }>()
 
 export const Tabs = Object.assign(tabSet("tabs"), {
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>
@@ -87,7 +87,7 @@ function Trigger(props: TriggerProps & { set: string }) {
         </span>
         <Show when={own.subtext}>{(text) => <span data-slot="tabs-subtext">{text()}</span>}</Show>
       </Base.Trigger>
-      <TabLabel.Provider value={labelID}>
+      <CurrentTab.Provider value={{ labelID, hidesCloseButton: () => own.hideCloseButton }}>
         <Show when={own.closeButton}>
           {(button) => (
             <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
@@ -95,7 +95,7 @@ function Trigger(props: TriggerProps & { set: string }) {
             </div>
           )}
         </Show>
-      </TabLabel.Provider>
+      </CurrentTab.Provider>
     </div>
   )
 }
@@ -113,7 +113,7 @@ function CloseButton(props: CloseButtonProps) {
   const [own, rest] = splitProps(props, ["onClick", "onKeyDown"])
   const { t } = useI18n()
   const id = createUniqueId()
-  const labelID = useContext(TabLabel)
+  const tab = useContext(CurrentTab)
   function stopEvent(event: Event) {
     event.preventDefault()
     event.stopPropagation()
@@ -123,7 +123,8 @@ function CloseButton(props: CloseButtonProps) {
       type="button"
       id={id}
       data-slot="tabs-v2-close-button"
-      aria-labelledby={labelID && `${id} ${labelID}`}
+      tabIndex={tab?.hidesCloseButton() ? -1 : undefined}
+      aria-labelledby={tab && `${id} ${tab.labelID}`}
       aria-label={t("ui.tabs.close")}
       {...rest}
       on:mousedown={stopEvent}

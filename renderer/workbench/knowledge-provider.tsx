@@ -11,16 +11,35 @@ import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-const CitedWorkContext = createContext<{ cited: () => CitedWork | undefined; forgetCitedWork: () => void }>()
+interface PanelRequests {
+  /** The source that was opened last. */
+  cited: () => CitedWork | undefined
+  /** Each increase moves the focus into the panel. */
+  focusRequests: () => number
+  forgetRequests: () => void
+}
+
+const KnowledgeRequests = createContext<PanelRequests>()
 
 export function KnowledgeProvider(props: ParentProps) {
   const { knowledge, openPanel } = useShell()
   const slots = useComposerSlots()
   const { t } = useLanguage()
   const [cited, setCited] = createSignal<CitedWork>()
-  const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
+  const [focusRequests, setFocusRequests] = createSignal(0)
+  const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={openLibrary} />
 
   listenTo("quorvel:tool-end", ({ module }) => module === "knowledge" && void knowledge.load())
+
+  function openLibrary() {
+    openPanel("knowledge")
+    setFocusRequests((count) => count + 1)
+  }
+
+  function forgetRequests() {
+    setCited(undefined)
+    setFocusRequests(0)
+  }
 
   function openSource(source: CitationSource) {
     const work = knowledge.available() ? toCitedWork(source) : undefined
@@ -31,17 +50,17 @@ export function KnowledgeProvider(props: ParentProps) {
   }
 
   return (
-    <CitedWorkContext.Provider value={{ cited, forgetCitedWork: () => setCited(undefined) }}>
+    <KnowledgeRequests.Provider value={{ cited, focusRequests, forgetRequests }}>
       <CitationOpener.Provider value={openSource}>
         <ComposerSlotsProvider value={{ ...slots, knowledgeControl }}>{props.children}</ComposerSlotsProvider>
       </CitationOpener.Provider>
-    </CitedWorkContext.Provider>
+    </KnowledgeRequests.Provider>
   )
 }
 
-/** The source that was opened last. */
-export function useCitedWork() {
-  const context = useContext(CitedWorkContext)
+/** Why the conversation has opened the knowledge panel. */
+export function useKnowledgeRequests() {
+  const context = useContext(KnowledgeRequests)
   if (!context) throw new Error("A knowledge panel must stand in a KnowledgeProvider")
   return context
 }

@@ -27,7 +27,7 @@ const tabs = (page: Page) => () =>
     .locator("[data-workspace-tab]")
     .evaluateAll((all) => all.map((tab) => tab.textContent + (tab.ariaSelected === "true" ? "*" : "")))
 
-const openHome = (page: Page) => page.getByRole("button", { name: "我的文档" }).click()
+const openHome = (page: Page) => page.getByRole("button", { name: "我的文档", exact: true }).click()
 
 test("documents are created, renamed, shared, trashed and restored, and no log keeps an invitation", async () => {
   const desk = await sharedDesk()

@@ -1,6 +1,6 @@
 // Keeps the code view in sync with the props, and the selection, marks and search in sync with the view.
 
-import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { createContent } from "#renderer/review/file/code/code-content.ts"
@@ -11,6 +11,7 @@ import { createFileFind } from "#renderer/review/file/find/find.ts"
 import type { FileProps } from "#renderer/review/file/props.ts"
 import { rowsOfRange } from "#renderer/review/file/selection/range.ts"
 import { createLineSelection } from "#renderer/review/file/selection/selection.ts"
+import { provideText } from "#renderer/review/markdown/copy.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElement>
@@ -112,6 +113,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
   })
 
   createEffect(on(() => props.wantedLine, showWantedLine, { defer: true }))
+
+  onMount(() => provideText(elements.wrapper(), selection.readTextToEdge))
 
   createEffect(() => {
     const search = props.search

@@ -1,4 +1,4 @@
-import { createSignal } from "solid-js"
+import { type Component, createSignal, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { fileDiffFromPatch } from "#renderer/review/diff/patch.ts"
@@ -12,16 +12,19 @@ const lines = (count: number, special: Record<number, string> = {}) =>
   Array.from({ length: count }, (_, index) => `${special[index + 1] ?? `第 ${index + 1} 行`}\n`).join("")
 const text = (contents: string) => ({ name: "论文.tex", contents })
 
-async function show(props: FileProps) {
+async function show(props: FileProps, wrapper?: Component<ParentProps>) {
   const onRendered = vi.fn()
-  const { container } = await mount(() => (
-    <>
-      <textarea aria-label="提问" />
-      <div data-testid="scroller" style={{ height: "300px", overflow: "auto" }}>
-        <File {...props} onRendered={onRendered} />
-      </div>
-    </>
-  ))
+  const { container } = await mount(
+    () => (
+      <>
+        <textarea aria-label="提问" />
+        <div data-testid="scroller" style={{ height: "300px", overflow: "auto" }}>
+          <File {...props} onRendered={onRendered} />
+        </div>
+      </>
+    ),
+    { ...(wrapper && { wrapper }) }
+  )
   await expect.poll(() => onRendered).toHaveBeenCalled()
   const all = (selector: string) => [
     ...container.querySelector("diffs-container")!.shadowRoot!.querySelectorAll<HTMLElement>(selector)
@@ -207,6 +210,44 @@ test("selected text is copied completely, even if some of its rows are no longer
   await expect.poll(() => all('[data-line="3"]')).toHaveLength(1)
   getSelection()?.extend(wordIn(3), 0)
   await expect.poll(() => onLineSelected).toHaveBeenLastCalledWith({ start: 3, end: 1003 })
+})
+
+test("text that is selected without lines is copied completely, even if some of its rows aren't rendered", async () => {
+  const contents = lines(3000).trimEnd()
+  const from = (line: number) =>
+    contents
+      .split("\n")
+      .slice(line - 1)
+      .join("\n")
+  const Panel = (props: ParentProps) => (
+    <section aria-label="文件">
+      <button>返回</button>
+      {props.children}
+    </section>
+  )
+  const { all, scroller } = await show({ mode: "text", file: text(contents) }, Panel)
+  const row = (line: number) => all(`[data-line="${line}"]`)[0]!
+
+  await userEvent.click(row(2))
+  await userEvent.keyboard("{Control>}a{/Control}")
+  expect(await copied()).toHaveValue(contents)
+  await page.getByRole("button", { name: "返回" }).click()
+  await userEvent.keyboard("{Control>}a{/Control}")
+  expect(await copied()).toHaveValue(contents)
+  getSelection()?.selectAllChildren(document.body)
+  expect(await copied()).toHaveValue(expect.stringContaining(contents))
+
+  await userEvent.dblClick(row(2))
+  await userEvent.keyboard("{Control>}{Shift>}{End}{/Shift}{/Control}")
+  expect(await copied()).toHaveValue(from(2))
+
+  scroller.scrollTo(0, 0)
+  await expect.poll(() => row(2)).toBeDefined()
+  await userEvent.dblClick(row(2), { position: { x: 5, y: 5 } })
+  const word = getSelection()?.toString()
+  scroller.scrollTo(0, 24 * 2000)
+  await expect.poll(() => row(2)).toBeUndefined()
+  expect(await copied()).toHaveValue(word)
 })
 
 test("a right click on selected text selects it again for the context menu, although a comment has taken the focus", async () => {

@@ -8,8 +8,19 @@ const BLOCKS = "blockquote, dd, dl, dt, h1, h2, h3, h4, h5, h6, li, ol, p, pre, 
 /** Copied even if they are empty. */
 const MARKS = "br, hr, img, td, th"
 const ATTRIBUTES = ["align", "alt", "colspan", "href", "rowspan", "src", "start"]
+/** A noncharacter, which no text contains. */
+const CODE_MARK = "\u{10ffff}"
 /** A part of one of these is copied with the element around it: a row needs its table. */
 const ENCLOSING = `${INLINE}, a, span, dl, ol, pre, pre *, table, tbody, tfoot, thead, tr, ul`
+
+/** Returns the selected text, or undefined if the page contains all of it. */
+type TextSource = (selected: StaticRange) => string | undefined
+
+/** Views that draw only the rows near the visible ones. */
+const textSources = new WeakMap<Element, TextSource>()
+
+/** Copies the selected text of the element from `source` instead of the page. */
+export const provideText = (element: Element, source: TextSource) => void textSources.set(element, source)
 
 const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE
 const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE
@@ -51,7 +62,7 @@ function writeSelection(page: Document, transfer: DataTransfer | null) {
 }
 
 /** A range can't cross the border of a shadow root. So each root has its own, and the page's contains the hosts. */
-function rangeIn(scope: Node, { startContainer, startOffset, endContainer, endOffset }: StaticRange) {
+export function rangeIn(scope: Node, { startContainer, startOffset, endContainer, endOffset }: StaticRange) {
   const range = new Range()
   range.selectNodeContents(scope)
   const startRoot = startContainer.getRootNode()
@@ -65,12 +76,16 @@ function rangeIn(scope: Node, { startContainer, startOffset, endContainer, endOf
 
 /** Returns the text as it is shown, without what is hidden. For that, the copy has to be in the page for a moment. */
 function textOf(copy: HTMLElement, page: Document) {
+  // Code is shown as it is, and a long file would take minutes to be laid out.
+  const codes = [...copy.querySelectorAll("pre")].map((code) => ({ code, content: [...code.childNodes] }))
+  for (const { code } of codes) code.textContent = CODE_MARK
   copy.style.cssText = "position: fixed; opacity: 0"
   page.body.append(copy)
   const text = copy.innerText
   copy.remove()
+  for (const { code, content } of codes) code.replaceChildren(...content)
   // Browsers copy plain text without non-breaking spaces.
-  return text.replaceAll("\u00a0", " ")
+  return text.replaceAll("\u00a0", " ").replaceAll(CODE_MARK, () => codes.shift()?.code.textContent ?? "")
 }
 
 /** Writes the spans out, as many programs ignore their style. */
@@ -100,6 +115,8 @@ function copyContent(root: Node, selected?: StaticRange) {
   function copyElement(element: Element, range: Range | undefined): Node[] {
     const { display, position, userSelect } = getComputedStyle(element)
     if (display === "none" || (range && display !== "contents" && !element.checkVisibility())) return []
+    const text = selected && textSources.get(element)?.(selected)
+    if (text !== undefined) return text ? [copyOfCode([text])] : []
     // A selection often ends at the start of the next block, or begins at the end of the previous one.
     const isPart = range && (element.contains(range.startContainer) || element.contains(range.endContainer))
     const formula = element.matches("[data-formula]") && formulaSource(element)
@@ -178,7 +195,7 @@ function copyOf(element: Element, content: readonly Node[]) {
   return copy
 }
 
-function copyOfCode(content: readonly Node[]) {
+function copyOfCode(content: readonly (Node | string)[]) {
   const code = createElement("pre", content)
   for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n")
   // Diffs have an element for each line, inside of others.

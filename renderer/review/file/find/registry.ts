@@ -38,6 +38,7 @@ function onKeyDown(event: KeyboardEvent) {
   const key = latinKey(event)
   const target = event.composedPath()[0]
   if (target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"))) return
+  if (key === "a") return passOnSelectAll(event)
   const open = [...hosts].find((host) => host.isOpen())
   const host = key === "g" ? open : key === "f" ? (open ?? nearestHost()) : undefined
   if (!host) return
@@ -47,15 +48,29 @@ function onKeyDown(event: KeyboardEvent) {
   else host.next(event.shiftKey ? -1 : 1)
 }
 
+/** Beside the only viewer of a panel, "select all" means its text. The browser would take the whole page's. */
+function passOnSelectAll(event: KeyboardEvent) {
+  const [host, other] = nearestHosts()
+  const viewer = host?.element()
+  if (!viewer || other || viewer === event.target || !document.activeElement?.closest(PANEL)) return
+  viewer.focus({ preventScroll: true, focusVisible: false })
+  if (!viewer.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+}
+
 function nearestHost() {
+  const nearHosts = nearestHosts()
+  return nearHosts.find((host) => host === lastUsed) ?? nearHosts[0]
+}
+
+function nearestHosts() {
   const shown = [...hosts].filter(
     (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
   )
   // Goes up from the focused element, which may be in the viewer or a button beside it.
   for (let ancestor = document.activeElement; ancestor; ancestor = ancestor.parentElement) {
     const nearHosts = shown.filter((host) => host.element().contains(ancestor) || ancestor.contains(host.element()))
-    if (nearHosts.length > 0) return nearHosts.find((host) => host === lastUsed) ?? nearHosts[0]
-    if (ancestor.matches(PANEL)) return undefined
+    if (nearHosts.length > 0) return nearHosts
+    if (ancestor.matches(PANEL)) return []
   }
-  return undefined
+  return []
 }

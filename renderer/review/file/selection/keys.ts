@@ -8,6 +8,7 @@ import { rangeBetween } from "#renderer/review/file/selection/range.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 interface Selection {
+  /** Whether lines can be selected. Otherwise only their text can. */
   isEnabled(): boolean
   current(): SelectedLineRange | null
   select(range: SelectedLineRange): void
@@ -52,12 +53,12 @@ export function createLineKeys(view: Accessor<CodeView | undefined>, selection: 
   return (event: KeyboardEvent) => {
     const codeView = view()
     const range = selection.current()
-    if (!selection.isEnabled() || event.target !== event.currentTarget || event.altKey || !codeView?.isReady()) return
+    if (event.target !== event.currentTarget || event.altKey || !codeView?.isReady()) return
     const offset = { ArrowUp: -1, ArrowDown: 1 }[event.key]
-    if (event.ctrlKey || event.metaKey) {
-      if (latinKey(event) !== "a") return
-      selectAll(codeView)
-    } else if (offset) move(codeView, offset, event.shiftKey)
+    const isCommand = event.ctrlKey || event.metaKey
+    if (isCommand && latinKey(event) === "a") selectAll(codeView)
+    else if (isCommand || !selection.isEnabled()) return
+    else if (offset) move(codeView, offset, event.shiftKey)
     else if (event.key === "Enter" && range) selection.end(range)
     else return
     event.preventDefault()

@@ -7,10 +7,13 @@ import type { FileProps, LinePlace } from "#renderer/review/file/props.ts"
 import { createLineKeys } from "#renderer/review/file/selection/keys.ts"
 import { fixDiffSelection, isSingleLine, rangeBetween, rowsOfRange } from "#renderer/review/file/selection/range.ts"
 import {
+  linesIn,
   markSelectedText,
   type SelectedText,
   selectedTextIn,
-  selectText
+  selectText,
+  textOfLines,
+  textToEdge
 } from "#renderer/review/file/selection/selected-text.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
@@ -51,7 +54,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function markText() {
     const root = view()?.root()
-    if (selectedText && root) markSelectedText(root, selectedText)
+    if (selectedText && root && props.enableLineSelection) markSelectedText(root, selectedText)
   }
 
   function forgetText() {
@@ -76,19 +79,23 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
       frame = requestAnimationFrame(() => props.onLineNumberSelectionEnd?.(selected))
   }
 
+  /** Remembers selected text until the button or key that changes the selection is released. */
+  function followText(...ends: ("pointerup" | "pointercancel" | "keyup")[]) {
+    partlyDrawnLines = null
+    forgetText()
+    textDrag?.abort()
+    const { signal } = (textDrag = new AbortController())
+    document.addEventListener("selectionchange", selectLinesOfText, { signal })
+    for (const end of ends) window.addEventListener(end, endTextDrag, { signal })
+  }
+
   function onPointerDown(event: PointerEvent) {
     const target = event.composedPath()[0]
     const line = target instanceof Node && lineOfNode(target)
     if (event.button === 2 && line) restoreSelection(line)
     if (event.button !== 0 || !line) return
     if (!event.shiftKey) anchor = line
-    partlyDrawnLines = null
-    forgetText()
-    textDrag?.abort()
-    const { signal } = (textDrag = new AbortController())
-    document.addEventListener("selectionchange", selectLinesOfText, { signal })
-    window.addEventListener("pointerup", endTextDrag, { signal })
-    window.addEventListener("pointercancel", endTextDrag, { signal })
+    followText("pointerup", "pointercancel")
   }
 
   function selectLinesOfText() {
@@ -98,8 +105,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const { from, to, isCut } = text
     const range = codeView.isDiff ? rangeBetween(from, to) : { start: from.lineNumber, end: to.lineNumber }
     partlyDrawnLines = isCut ? normalize(range) : null
-    if (!props.enableLineSelection) return undefined
-    if (!equalSelectedLines(range, lastSelection)) {
+    if (props.enableLineSelection && !equalSelectedLines(range, lastSelection)) {
       apply(range)
       props.onLineSelected?.(lastSelection)
     }
@@ -112,6 +118,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const root = view()?.root()
     if (!range || !root) return
     if (!partlyDrawnLines) selectedText = { ...selectedTextIn(root), lines: lastSelection }
+    if (!props.enableLineSelection) return
     markText()
     props.onLineSelectionEnd?.(lastSelection)
   }
@@ -120,7 +127,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   function incompleteLines() {
     const codeView = view()
     const isShown = !props.enableLineSelection || equalSelectedLines(partlyDrawnLines, lastSelection)
-    return partlyDrawnLines && isShown && codeView ? linesIn(partlyDrawnLines, codeView) : undefined
+    const rows = partlyDrawnLines && isShown && codeView && rowsOfRange(partlyDrawnLines, codeView.rowIndex)
+    return rows ? linesIn(codeView, Math.min(rows.start, rows.end), Math.max(rows.start, rows.end)) : undefined
   }
 
   /** Without a selection of the browser at this line, its context menu would not offer to copy the selected text. */
@@ -130,14 +138,37 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     const wholeLines = incompleteLines()?.map(({ text, ...place }) => ({ ...place, start: 0, end: text.length }))
     const pieces = wholeLines ?? selectedText?.pieces ?? []
     const isSelected = pieces.some((piece) => codeView?.rowIndex(piece) === codeView?.rowIndex(line))
-    if (root && isSelected) selectText(root, pieces)
+    const isKept = !props.enableLineSelection && getSelection()?.toString()
+    if (root && isSelected && !isKept) selectText(root, pieces)
+  }
+
+  function readTextToEdge(selected: StaticRange) {
+    const codeView = view()
+    return codeView && textToEdge(codeView, selected, anchor)
+  }
+
+  /** Returns undefined if the browser copies the selected text completely. */
+  function textToCopy() {
+    const root = view()?.root()
+    const selection = getSelection()
+    const [selected] = (root && selection?.getComposedRanges({ shadowRoots: [root] })) ?? []
+    if (root && selected && !selected.collapsed) {
+      const hasStart = root.contains(selected.startContainer)
+      // It continues outside of the view.
+      if (hasStart !== root.contains(selected.endContainer)) return undefined
+      const text = hasStart ? readTextToEdge(selected) : undefined
+      if (text !== undefined) return text
+    }
+    const lines = incompleteLines()
+    if (lines) return textOfLines(lines)
+    const isComplete = !props.enableLineSelection && selection?.toString() === selectedText?.text
+    return isComplete ? undefined : selectedText?.text
   }
 
   /** Copies selected text that is only partly in the DOM, or is no longer the browser's selection. */
   function onCopy(event: ClipboardEvent) {
     const field = event.target
-    const lines = incompleteLines()
-    const text = lines ? lines.map((line) => line.text).join("\n") : selectedText?.text
+    const text = textToCopy()
     const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
     if (text === undefined || (isTextField && field.selectionStart !== field.selectionEnd)) return
     event.preventDefault()
@@ -146,9 +177,27 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   }
 
   function selectAll(range: SelectedLineRange) {
+    const code = view()?.root()?.querySelector("pre")
+    // The browser's own selection of the whole element remains when rows are replaced.
+    if (!props.enableLineSelection && code) return getSelection()?.selectAllChildren(code)
     getSelection()?.removeAllRanges()
     changeSelection(range)
     partlyDrawnLines = lastSelection
+  }
+
+  const lineKeys = createLineKeys(view, {
+    isEnabled: () => props.enableLineSelection === true,
+    current: () => lastSelection,
+    select: changeSelection,
+    selectAll,
+    end: (range) => props.onLineSelectionEnd?.(range)
+  })
+
+  function onKeyDown(event: KeyboardEvent) {
+    // These keys change the browser's selection.
+    const extendsText = event.shiftKey && /^(Arrow|Page|Home|End)/.test(event.key)
+    if (extendsText && !props.enableLineSelection) followText("keyup")
+    else lineKeys(event)
   }
 
   createEffect(() => {
@@ -160,13 +209,8 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   return {
     onPointerDown,
     onCopy,
-    onKeyDown: createLineKeys(view, {
-      isEnabled: () => props.enableLineSelection === true,
-      current: () => lastSelection,
-      select: changeSelection,
-      selectAll,
-      end: (range) => props.onLineSelectionEnd?.(range)
-    }),
+    readTextToEdge,
+    onKeyDown,
     reapply: () => apply(lastSelection),
     markText,
     callbacks: {
@@ -198,16 +242,4 @@ function readShadowLineSelection({ root: rootOf, rowIndex }: CodeView, anchor: L
   if (!isCut) return to && { from, to, isCut: false }
   const ordered = [...ends, anchor].toSorted((one, other) => row(one) - row(other))
   return { from: ordered[0]!, to: ordered.at(-1)!, isCut: true }
-}
-
-/** Returns the visible lines of a range, without their line breaks. */
-function linesIn(range: SelectedLineRange, { lines, rowIndex, isFolded }: CodeView) {
-  const rows = rowsOfRange(range, rowIndex)
-  if (!rows) return []
-  const first = Math.min(rows.start, rows.end)
-  const last = Math.max(rows.start, rows.end)
-  const isSelected = (row = -1) => row >= first && row <= last
-  return [...lines()]
-    .filter((line) => isSelected(rowIndex(line)) && !isFolded(line))
-    .map((line) => ({ ...line, text: line.text.replace(/\r?\n$/, "") }))
 }

@@ -59,6 +59,8 @@ export interface KnowledgeHit {
   title: string
   /** The file has no title, so this is its name. */
   isFileName?: true
+  /** The original file has another format, and can't be shown. */
+  isPdf?: false
   marked: string
   snippets: KnowledgeSnippet[]
   authors: string[]
@@ -103,6 +105,8 @@ export interface KnowledgeDocument {
   name: string
   /** The file has no title, so `name` is its file name. */
   isFileName?: true
+  /** The original file has another format, and can't be shown. */
+  isPdf?: false
   authors: string[]
   year?: number
   journal: string

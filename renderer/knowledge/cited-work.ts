@@ -28,6 +28,7 @@ export function toCitedWork({ title, library, rows }: CitationSource): CitedWork
       identifier: text("identifier", "source_doc_id", "doc_id", "id"),
       title,
       ...(row["title_is_file_name"] === true && { isFileName: true }),
+      ...(row["is_pdf"] === false && { isPdf: false }),
       marked: "",
       snippets: [],
       authors: textsOf(row["author"] ?? row["authors"]),

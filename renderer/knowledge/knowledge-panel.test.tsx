@@ -179,6 +179,15 @@ describe("an open work", () => {
     expect(bridge.original.mock.calls).toEqual([[{ identifier: "甲" }], [{ identifier: "甲" }]])
   })
 
+  test("an original that is known to be no PDF isn't offered", async () => {
+    const { bridge } = await openKnowledge({ isLocal: true })
+    bridge.find.mockResolvedValue(findings([{ ...work, isPdf: false, snippets: [{ text: "幻灯片", page: 2 }] }]))
+    await search("综述")
+    await button("示例研究综述").click()
+    await expect.element(button("复制引用")).toBeVisible()
+    expect(page.getByRole("button", { name: "原文" }).query()).toBeNull()
+  })
+
   test("a hit names the page of each passage, and opens the original there, with the found words marked", async () => {
     const { bridge } = await openKnowledge({ isLocal: true })
     const snippets = [{ text: "没有页码" }, { text: "这里是<em>中文</em>", page: 2 }]

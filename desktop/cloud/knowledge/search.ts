@@ -93,6 +93,7 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
     identifier: text("identifier"),
     title: text("title", "doc_name", "identifier"),
     ...(item["title_is_file_name"] === true && { isFileName: true }),
+    ...(item["is_pdf"] === false && { isPdf: false }),
     marked: textsOf(highlight["title"])[0] ?? "",
     snippets: snippetsOf(highlight),
     authors: textsOf(item["author"]),

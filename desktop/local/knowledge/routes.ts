@@ -263,6 +263,7 @@ function metadataRow(document: Pick<Document, "name" | "work">, { withDOI = true
     title,
     ...withoutAbsent({
       title_is_file_name: isTitled ? undefined : true,
+      is_pdf: formatOf(document.name) === "pdf" ? undefined : false,
       author: authors,
       journal,
       publisher,

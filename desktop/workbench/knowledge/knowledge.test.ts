@@ -54,9 +54,10 @@ test("a document can be uploaded, found, read, and opened as its original file",
   ])
 
   const found = valueOf(await bridge["quorvel.resources.find"]({}, { query: "捕鱼", collections: [kb], page: 1 }))
-  expect(found).toMatchObject({ total: 1, page: 1, pages: 1, hits: [{ title: "苍鹭", collection: kb }] })
+  expect(found).toMatchObject({ total: 1, page: 1, pages: 1, hits: [{ title: "苍鹭", collection: kb, isPdf: false }] })
   const listing = valueOf(await bridge["quorvel.resources.browse"]({}, kb, undefined, 1))
-  expect(listing).toMatchObject({ folders: [], total: 1, documents: [{ name: "苍鹭", preview: true, download: true }] })
+  const document = { name: "苍鹭", preview: true, download: true, isPdf: false }
+  expect(listing).toMatchObject({ folders: [], total: 1, documents: [document] })
 
   const { id } = listing.documents[0]!
   const read = (page: number) => bridge["quorvel.resources.read"]({}, kb, id, undefined, page)

@@ -56,6 +56,7 @@ const STATES = new Map<unknown, KnowledgeDocument["state"]>([
 export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...marketDocumentOf(row),
   ...(row["title_is_file_name"] === true && { isFileName: true }),
+  ...(row["is_pdf"] === false && { isPdf: false }),
   journal: firstText(row["journal"]),
   publisher: firstText(row["publisher"]),
   ...publicationOf(row),

@@ -35,7 +35,7 @@ export const describeItem = (item: KnowledgeDetailItem) =>
         title: plainText(item.hit.title),
         library: item.library,
         types: item.hit.types,
-        viewable: item.viewable,
+        viewable: item.viewable && item.hit.isPdf !== false,
         original: { identifier: item.hit.identifier }
       }
     : {
@@ -43,7 +43,7 @@ export const describeItem = (item: KnowledgeDetailItem) =>
         title: item.doc.name,
         library: item.target.library,
         types: [],
-        viewable: item.doc.download,
+        viewable: item.doc.download && item.doc.isPdf !== false,
         original: { kb: item.target.kb, doc: item.doc.id }
       }
 

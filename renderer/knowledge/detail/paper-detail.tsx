@@ -144,7 +144,7 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
       <For each={props.item.passages}>
         {(passage) => (
           <figure>
-            <Show when={props.item.viewable && passage.page}>
+            <Show when={describeItem(props.item).viewable && passage.page}>
               {(number) => (
                 <Button
                   variant="ghost-accent"

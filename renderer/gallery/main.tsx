@@ -36,7 +36,7 @@ const locale = () => "zh-Hans"
 render(
   () => (
     <ThemeProvider>
-      <UiI18nProvider value={{ locale, ...createTranslator(() => dictionary, locale) }}>
+      <UiI18nProvider value={{ intl: locale, ...createTranslator(() => dictionary, locale) }}>
         <DialogProvider>
           <Gallery />
         </DialogProvider>

@@ -3,9 +3,9 @@ import type { ResourceProgress } from "#common/cloud/knowledge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { createUploadProgress, uploadState } from "#renderer/knowledge/upload/upload-controller.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./upload-view.css"
 
 /** Shows the progress of uploads, and updates itself. */
@@ -19,9 +19,9 @@ export function UploadStatus(props: {
 }) {
   // oxlint-disable-next-line solid/reactivity -- the bridge never changes
   const { state, canCheck, check } = createUploadProgress(props.bridge, () => props.uploads)
-  const { locale, t } = useI18n()
+  const { intl, t } = useLanguage()
   const nameOf = ({ id, name }: ResourceProgress) =>
-    new Intl.ListFormat(locale()).format(props.names.get(id) ?? []) || name
+    new Intl.ListFormat(intl()).format(props.names.get(id) ?? []) || name
   const files = () => state.files.map((file) => ({ ...file, name: nameOf(file) }))
   return (
     <>
@@ -46,7 +46,7 @@ const STATES = {
 } as const satisfies Record<string, { text: string; icon: IconName }>
 
 function ResourceProgressView(props: { progress: readonly ResourceProgress[] }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const mean = () => props.progress.reduce((sum, { progress }) => sum + progress, 0) / props.progress.length
   return (
     <Show when={props.progress.length > 0}>

@@ -5,7 +5,6 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import {
   type CompileFailure,
   createCompileFailure,
@@ -13,6 +12,7 @@ import {
 } from "#renderer/latex/failure/compile-failure-controller.ts"
 import type { LatexCompileFinding } from "#renderer/latex/failure/diagnosis.ts"
 import { LatexCompileLogDialog, LogStatus } from "#renderer/latex/failure/log-dialog.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./compile-failure.css"
 
 const TITLES = {
@@ -33,7 +33,7 @@ const REASONS = {
 const REPAIR_LABELS = { ready: "aiFix", failed: "aiFix", sending: "fixSending", sent: "fixSent" } as const
 
 export function LatexCompileFailure(props: LatexCompileFailureProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const failure = createCompileFailure(props)
   const title = () => t(`quorvel.compile.${TITLES[props.job.failure]}`)
   const isCompileFailure = () => props.job.failure === "compile"
@@ -110,7 +110,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
 }
 
 function Locations(props: { failure: CompileFailure; disabled: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const count = () => props.failure.locations().length
   return (
     <nav aria-label={t("quorvel.compile.locate")}>
@@ -144,7 +144,7 @@ function Locations(props: { failure: CompileFailure; disabled: boolean }) {
 }
 
 function Finding(props: { finding: LatexCompileFinding }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const diagnosisText = (part: "title" | "detail" | "steps") => t(`quorvel.diagnosis.${props.finding.key}.${part}`)
   return (
     <article>

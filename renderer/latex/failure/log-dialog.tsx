@@ -4,8 +4,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { LatexLogState } from "#renderer/latex/compile/job.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./log-dialog.css"
 
 interface LogStatusProps {
@@ -21,7 +21,7 @@ interface LatexCompileLogDialogProps extends LogStatusProps {
 }
 
 export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const { copyResult, copy } = createLogCopy(props)
   const placeholder = () => (props.state === "loading" || props.state === "failed" ? "" : t("quorvel.latex.logEmpty"))
   return (
@@ -60,7 +60,7 @@ export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
 
 /** Renders nothing once the log is loaded. */
 export function LogStatus(props: LogStatusProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Switch>
       <Match when={props.state === "loading"}>

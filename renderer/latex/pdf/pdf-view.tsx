@@ -4,8 +4,8 @@ import { onMount, Show } from "solid-js"
 import type { PdfBox } from "#common/latex/records.ts"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/pdf-controller.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
 import "./pdf-view.css"
 
@@ -13,7 +13,7 @@ import "./pdf-view.css"
 const MIN_MARK_SIZE = { width: 40, height: 12 }
 
 export function LatexPdfView(props: LatexPdfViewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const view = createPdfView(props)
   const isSlow = createDelayedPending(view.isOpening)
   let root!: HTMLDivElement

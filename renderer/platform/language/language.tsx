@@ -43,7 +43,7 @@ function KitLanguage(props: ParentProps) {
   const { intl, layoutLocale, t, plural, hasTexts } = useLanguage()
   showStorageFailures(t)
   return (
-    <UiI18nProvider value={{ locale: intl, layoutLocale, t, plural }}>
+    <UiI18nProvider value={{ intl, layoutLocale, t, plural }}>
       <Show when={hasTexts()}>{props.children}</Show>
     </UiI18nProvider>
   )

@@ -2,7 +2,7 @@ import { Dialog } from "@kobalte/core/dialog"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ImagePart } from "#renderer/prompt/state/parts.ts"
 import { Picture } from "#renderer/review/artifact/picture.tsx"
 import "./preview.css"
@@ -16,7 +16,7 @@ export function useImagePreview() {
 
 /** Shows one image over the whole window. Open it through the dialog stack. */
 export function ImagePreview(props: { src: string; alt?: string | undefined }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const name = () => props.alt || t("ui.imagePreview.alt")
   return (
     <Dialog.Content

@@ -5,10 +5,10 @@ import { Dynamic } from "solid-js/web"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { AttachmentCard, CommentCard, FileLines } from "#renderer/prompt/attachment/card.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
@@ -77,7 +77,7 @@ export function PromptInputAttachments(props: {
 }
 
 function AttachmentBeingRead(props: { name: string; tile: boolean | undefined }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const Card = () => (
     <AttachmentCard title={props.name}>
       <Spinner />
@@ -109,7 +109,7 @@ export function PromptContextItems(props: {
   openComment?: (key: string) => void
   active?: (item: PromptContextItem) => boolean
 }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.items.length > 0}>
       <ul data-component="prompt-context-items">
@@ -150,7 +150,7 @@ const ContextItem = (props: { item: PromptContextItem }) => (
 )
 
 function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen: (attachment: ImagePart) => void }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const name = () => getFilename(props.part.filename)
   const lostNote = () => (props.part.blob.url === "" ? t("prompt.attachment.lost") : undefined)
   const Card = () => (

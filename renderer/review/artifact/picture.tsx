@@ -1,7 +1,7 @@
 import { createSignal, onCleanup, Show } from "solid-js"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import "./picture.css"
@@ -18,7 +18,7 @@ export function Picture(props: {
   onLoad?: (image: HTMLImageElement) => void
   onError?: () => void
 }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [copy, setCopy] = createSignal<string | null>()
   const [isWaiting, setWaiting] = createSignal(true)
   const isSlow = createDelayedPending(isWaiting)

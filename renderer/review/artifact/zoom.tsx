@@ -1,5 +1,5 @@
 import { Stepper } from "#renderer/kit/control/stepper.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 const [MIN, MAX, STEP] = [25, 300, 25]
 
@@ -13,7 +13,7 @@ interface ZoomStepperProps {
 
 /** Sets how large a page is drawn, in percent of the width at which it just fits. */
 export function ZoomStepper(props: ZoomStepperProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const min = () => props.min ?? MIN
   const max = () => props.max ?? MAX
   /** The next full step. The mouse wheel may have stopped between two. */

@@ -1,8 +1,8 @@
 // Comments on the lines of one file or diff. Nothing is stored here: the owner keeps the comments and passes them back.
 
 import { type Accessor, batch, Show } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
   createLineCommentAnnotationRenderer,
   createLineCommentAnnotations,
@@ -37,7 +37,7 @@ interface LineCommentOwner {
 /** Returns props for the viewer. */
 export function createLineCommentController(owner: LineCommentOwner) {
   const { state } = owner
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const annotations = createLineCommentAnnotations(owner.comments, state.commenting)
   const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
     key === DRAFT ? <CommentDraft {...owner} /> : <SavedComment {...owner} id={key} />
@@ -84,7 +84,7 @@ function hasUnsavedText({ state, comments }: LineCommentOwner) {
 }
 
 function CommentDraft(props: LineCommentOwner) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const submit = (comment: string, range: SelectedLineRange) =>
     batch(() => {
       const quote = props.state.quote() ?? props.quote(range)
@@ -111,7 +111,7 @@ function CommentDraft(props: LineCommentOwner) {
 }
 
 function SavedComment(props: LineCommentOwner & { id: string }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   let card!: HTMLDivElement
 
   const label = ({ selection, isLost }: LineComment) =>

@@ -1,8 +1,8 @@
 import type { JSX } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./comment.css"
 
 interface LineCommentProps {
@@ -33,7 +33,7 @@ export const LineCommentView = (props: LineCommentProps) => (
 )
 
 export function ReviewCommentMenu(props: { canEdit: boolean; onEdit: () => void; onDelete: () => void }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Menu placement="bottom-end">
       <Menu.Trigger

@@ -2,9 +2,9 @@ import { createEffect, createMemo, createSignal, createUniqueId, For, on, onClea
 import { Button } from "#renderer/kit/control/button.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { insertMention, mentionAt, type MentionQuery, type MentionSource } from "#renderer/review/comment/mention.ts"
 import "./comment.css"
 
@@ -28,7 +28,7 @@ interface EditorProps {
 export function LineCommentEditor(props: EditorProps) {
   let field!: HTMLTextAreaElement
   let cancelButton!: HTMLButtonElement
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const listID = createUniqueId()
   const editor = createEditor(
     props,

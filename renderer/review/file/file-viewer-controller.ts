@@ -1,8 +1,8 @@
 // Keeps the code view in sync with the props, and the selection, marks and search in sync with the view.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createContent } from "#renderer/review/file/code/code-content.ts"
 import { indexOfRow } from "#renderer/review/file/code/code-rows.ts"
 import { type CodeView, createCodeView } from "#renderer/review/file/code/code-view.ts"
@@ -18,7 +18,7 @@ type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElem
 
 export function createViewer(props: FileProps, elements: ViewerElements) {
   useCodeViewTexts()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const content = createContent(props)
   const [view, setView] = createSignal<CodeView>()
   const selection = createLineSelection(props, view)

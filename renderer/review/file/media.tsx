@@ -2,8 +2,8 @@
 
 import { createEffect, createMemo, createSignal, type JSX, Match, on, onCleanup, Show, Switch } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
   dataUrlFromMediaValue,
   hasMediaValue,
@@ -28,7 +28,7 @@ export interface MediaOptions {
 }
 
 export function FileMedia(props: { media: MediaOptions | undefined; fallback: () => JSX.Element }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const media = (): MediaOptions => (props.media?.mode === "off" ? {} : (props.media ?? {}))
   const path = createMemo(() => media().path ?? "")
   const current = createMemo(() => media().current)
@@ -77,7 +77,7 @@ export function FileMedia(props: { media: MediaOptions | undefined; fallback: ()
 }
 
 function Playable(props: { kind: "image" | "audio"; media: MediaOptions }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const { source, state, fail } = createMediaSource(props)
   return (
     <div data-component="file-media">

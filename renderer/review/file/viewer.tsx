@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createViewer } from "#renderer/review/file/file-viewer-controller.ts"
 import { FileSearchBar } from "#renderer/review/file/find/bar.tsx"
 import { FileMedia } from "#renderer/review/file/media.tsx"
@@ -11,7 +11,7 @@ export default function Viewer(props: FileProps) {
 }
 
 function CodeViewer(props: FileProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   let wrapper!: HTMLDivElement
   let container!: HTMLDivElement
   let overlay!: HTMLDivElement

@@ -1,5 +1,5 @@
 import { createSignal, createUniqueId, type JSX, Match, Switch } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
 import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
 import type { ReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
@@ -20,7 +20,7 @@ interface ChangedFilesProps {
 
 /** Shows the changed files as a tree or, while they are filtered, as a list in which the filter's keys move. */
 export function ReviewPanelSidebar(props: ChangedFilesProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const listID = createUniqueId()
   const [chosenPath, setChosenPath] = createSignal<string>()
   const isSearching = () => props.state.filter().trim() !== ""

@@ -2,8 +2,8 @@ import { For, Show } from "solid-js"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./choice.css"
 
 export type DiffStyle = "unified" | "split"
@@ -13,7 +13,7 @@ export const HINT_DELAY_MS = 2000
 
 /** Renders nothing if there is no room for both layouts. */
 export function DiffStyleChoice(props: { value: DiffStyle; onChange: ((style: DiffStyle) => void) | undefined }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.onChange}>
       <IconChoice

@@ -1,11 +1,11 @@
 import type { JSX, ParentProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./empty.css"
 
 /** The message for an empty review: there are no changes, or those of the last turn are unknown. */
 export function SessionReviewEmptyChanges(props: { reason: "changes" | "turn" | "unrecorded" }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <ReviewNotice
       icon={<Icon name="review" size="large" />}

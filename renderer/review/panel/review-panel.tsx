@@ -4,9 +4,9 @@ import { useLocale } from "@kobalte/core/i18n"
 import { For, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DiffStyle, DiffStyleChoice, HINT_DELAY_MS, IconChoice } from "#renderer/review/panel/choice.tsx"
 import type { ExpandMode } from "#renderer/review/panel/review-panel-state.ts"
 import { SessionFilePanel, SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
@@ -36,7 +36,7 @@ const STEPS = [
 ] as const
 
 export function SessionReviewPanel(props: ReviewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const navigation = createFileNavigation(props)
   return (
     <SessionFilePanel

@@ -2,9 +2,9 @@ import { type JSX, onMount, type ParentProps, Show } from "solid-js"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SIDEBAR_WIDTH } from "#renderer/review/panel/review-panel-state.ts"
 import "./sidebar.css"
 
@@ -30,7 +30,7 @@ interface SidebarProps extends FilterProps, ParentProps {
 
 /** The children must scroll by themselves. */
 export function SessionReviewSidebar(props: SidebarProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.open}>
       <aside
@@ -63,7 +63,7 @@ export function SessionReviewSidebarToggle(props: {
   disabled?: boolean | undefined
   onToggle: () => void
 }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <ToolButton
       icon="filetree"
@@ -77,7 +77,7 @@ export function SessionReviewSidebarToggle(props: {
 }
 
 function Filter(props: FilterProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   let input!: HTMLInputElement
   onMount(() => props.filterRef?.(input))
   return (

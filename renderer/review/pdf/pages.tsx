@@ -2,7 +2,7 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type ComponentProps, createComputed, createMemo, For, type JSX, Show, splitProps } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createPdfColumn, type PdfColumn } from "#renderer/review/pdf/column.ts"
 import { PAGE_GAP } from "#renderer/review/pdf/layout.ts"
 import "./pages.css"
@@ -20,7 +20,7 @@ interface PdfPagesProps {
 }
 
 export default function PdfPages(props: PdfPagesProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const column = createPdfColumn({
     pdf: () => props.pdf,
     pageWidth: (availableWidth) => Math.min(availableWidth, MAX_FIT_WIDTH) * props.scale,
@@ -68,7 +68,7 @@ export function PdfScroller(props: PdfScrollerProps) {
 }
 
 function Page(props: { column: PdfColumn; number: number; children: JSX.Element }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const picture = createMemo(() => props.column.pictureOf(props.number))
   return (
     <div

@@ -3,10 +3,10 @@
 import "./review.css"
 import { createEffect, createMemo, For, type JSX, on, Show, splitProps } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { type DiffStyle, DiffStyleChoice } from "#renderer/review/panel/choice.tsx"
 import { sortInTreeOrder } from "#renderer/review/panel/review-files.ts"
@@ -112,7 +112,7 @@ export function SessionReviewTab(props: TabProps) {
 }
 
 function FoldAll(props: { isOpen: boolean; onChange: (isOpen: boolean) => void }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Button
       data-slot="session-review-fold"

@@ -6,10 +6,10 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Folder } from "#renderer/kit/display/folder.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { mediaKindFromPath } from "#renderer/review/file/media-source.ts"
@@ -22,7 +22,7 @@ const PASSING_MS = 50
 export const hasChangesToShow = (change: DiffRecord) => lineCount(change) > 0 || isMedia(change.file)
 
 export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFile: () => void }>) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [isWanted, setWanted] = createSignal(false)
   const isLarge = () => lineCount(props.change) > LARGE_CHANGE_LINES
   return (
@@ -56,7 +56,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
 }
 
 function Summary(props: { change: DiffRecord }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const hasCounts = () => lineCount(props.change) > 0 && !isMedia(props.change.file)
   const statusText = () => {
     if (props.change.status === "added") return t("ui.sessionReview.change.added")
@@ -74,8 +74,8 @@ function Summary(props: { change: DiffRecord }) {
 }
 
 function LargeChange(props: { lines: number; onShow: () => void }) {
-  const { t, locale } = useI18n()
-  const formatCount = (count: number) => count.toLocaleString(locale())
+  const { t, intl } = useLanguage()
+  const formatCount = (count: number) => count.toLocaleString(intl())
   return (
     <div data-slot="session-review-large">
       <strong>{t("ui.sessionReview.largeDiff.title")}</strong>

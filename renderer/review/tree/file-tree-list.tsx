@@ -1,7 +1,7 @@
 import { createMemo } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
 import { FileTreeRowView } from "#renderer/review/tree/file-tree-row.tsx"
 import { VirtualList } from "#renderer/review/tree/virtual-list.tsx"
@@ -20,7 +20,7 @@ interface FileListProps {
 
 /** Lists the files that match a filter, whose field handles the keys. Fills its parent and scrolls by itself. */
 export function SessionFileList(props: FileListProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const highlighted = createMemo(() => props.highlighted)
   const target = createMemo(() => {
     const key = highlighted()

@@ -1,6 +1,6 @@
 import { Index, type ParentProps, Show } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
 
 const KIND_CHANGES = { add: "added", del: "deleted", mix: "modified" } as const
@@ -62,7 +62,7 @@ const GuideLines = (props: { level: number }) => (
 )
 
 function ChangeBadge(props: { change: (typeof KIND_CHANGES)[ChangeKind]; isDot: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <span
       data-slot="file-row-change"

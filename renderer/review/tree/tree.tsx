@@ -2,7 +2,7 @@ import { createEffect, createMemo, createSelector, createSignal, createUniqueId,
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
 import { FileTreeRowView } from "#renderer/review/tree/file-tree-row.tsx"
 import type { FileTreeNode, FileTreeRow } from "#renderer/review/tree/model.ts"
@@ -26,7 +26,7 @@ export interface FileTreeProps {
 /** Fills its parent and scrolls by itself. */
 export function FileTree(props: FileTreeProps) {
   const tree = createFileTree(props)
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const id = createUniqueId()
   const rowID = (path: string) => `${id}-${encodeURIComponent(path.toWellFormed())}`
   return (

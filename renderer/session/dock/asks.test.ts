@@ -151,8 +151,8 @@ test.for([
   [{ tool: "u1f_get", toolName: "知网_get", input: { query: "苍鹭", 年: 2024 } }, ["知网_get", "苍鹭", "年=2024"]],
   [{ tool: "lab_get" }, ["lab_get"]]
 ] as const)("a call that is repeated in vain is shown in plain words: %j", ([metadata, shown]) => {
-  const i18n = { locale, ...createTranslator(() => dictionary, locale) }
-  expect(repeatedCall({ ...permission("p"), metadata }, i18n)).toEqual(shown)
+  const language = { intl: locale, ...createTranslator(() => dictionary, locale) }
+  expect(repeatedCall({ ...permission("p"), metadata }, language)).toEqual(shown)
 })
 
 test.for([

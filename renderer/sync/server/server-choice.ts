@@ -1,8 +1,8 @@
 // The server that a part of the page uses.
 
 import { type Accessor, createMemo } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
@@ -28,7 +28,7 @@ export function useServerProtocol() {
 export function useServerBundle(choice: ServerChoice) {
   const global = useGlobal()
   const server = useServer()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const bundle = createMemo(() => {
     const connection = choice.server?.() ?? server.current()
     if (!connection) throw new Error(t("error.serverSDK.noServerAvailable"))

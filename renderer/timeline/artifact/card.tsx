@@ -1,7 +1,7 @@
 import { createEffect, createMemo, For, type JSX, Match, Show, Switch, untrack } from "solid-js"
 import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ArtifactSource, type CardView, createArtifact } from "#renderer/timeline/artifact/artifact.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
@@ -36,7 +36,7 @@ const tabs = [
 /** The card of a file that the agent has read, written or edited, with a preview. */
 export function InlineArtifactCard(props: ArtifactCardProps) {
   const stage = useArtifactStage()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const key = () => props.cardKey ?? props.revision
   const view = () => stage.cards.of(key())
   const updateView = (next: CardView) => stage.cards.change(key(), next)

@@ -3,8 +3,8 @@ import { Dynamic } from "solid-js/web"
 import type { FileContent } from "#common/file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import type { Artifact } from "#renderer/timeline/artifact/artifact.ts"
 import { isOfficeFile } from "#renderer/timeline/artifact/kind.ts"
@@ -25,7 +25,7 @@ type ContentProps = PreviewProps & { content: FileContent }
 const MAX_INLINE_TEXT_LENGTH = 20_000
 
 export function ArtifactPreview(props: PreviewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const isSlow = createDelayedPending(() => props.artifact.loading())
   return (
     <Switch fallback={<Unavailable {...props} />}>
@@ -47,7 +47,7 @@ export function ArtifactPreview(props: PreviewProps) {
 
 /** The buttons that the card and the fullscreen view have in common. */
 export function PreviewActions(props: PreviewProps & { previewing: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <>
       <Show when={props.artifact.kind() === "presentation" && props.artifact.source.onOpenInApp}>
@@ -88,7 +88,7 @@ function Page(props: ContentProps) {
 }
 
 function ScriptConsent(props: PreviewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <div data-slot="artifact-notice">
       {t("ui.artifact.waiting")}
@@ -143,7 +143,7 @@ function estimateHeight({ type, content, encoding }: FileContent) {
 }
 
 function PlainText(props: ContentProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const isTruncated = () => !props.fullscreen && props.content.content.length > MAX_INLINE_TEXT_LENGTH
   return (
     <Show when={props.content.type === "text"} fallback={<Unavailable {...props} />}>
@@ -166,7 +166,7 @@ function PlainText(props: ContentProps) {
 }
 
 function Unavailable(props: PreviewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <div data-slot="artifact-notice">
       {t("ui.artifact.unavailable")}

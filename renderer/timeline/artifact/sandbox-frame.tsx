@@ -5,8 +5,8 @@ import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/page-file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { WHEEL_MESSAGE, withArtifactScroll } from "#renderer/timeline/artifact/sandbox-page.ts"
 
 const BLOCKED_MESSAGE = "kestrune:artifact-blocked"
@@ -40,7 +40,7 @@ export function SandboxFrame(props: FrameProps) {
 }
 
 function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "online"> }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [wantsNetwork, setWantsNetwork] = createSignal(false)
   let frame!: HTMLIFrameElement
 
@@ -83,7 +83,7 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
 
 /** Runs the page only while it is in view. At its end, the wheel scrolls the conversation. */
 export function InlineFrame(props: FrameProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   let box!: HTMLDivElement
   const setVisible = (visible: boolean) =>
     setOnScreen((boxes) => [...boxes.filter((other) => other !== box), ...(visible ? [box] : [])])

@@ -6,7 +6,7 @@ import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/ki
 import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
   type ArtifactSource,
   type ArtifactView,
@@ -47,7 +47,7 @@ function createStage() {
 }
 
 function Fullscreen(props: ArtifactSource & { views: ArtifactViews; onClose: () => void }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   // oxlint-disable-next-line solid/reactivity -- a stage keeps its views
   const artifact = createArtifact(props, props.views, () => true)
   const returnFocus = rememberOpener()

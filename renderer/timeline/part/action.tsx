@@ -3,8 +3,8 @@
 import { splitProps } from "solid-js"
 import { createCopy } from "#renderer/kit/clipboard.ts"
 import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 export function MessageActionButton(props: IconButtonProps & { label: string }) {
   const [own, button] = splitProps(props, ["label"])
@@ -17,7 +17,7 @@ export function MessageActionButton(props: IconButtonProps & { label: string }) 
 
 /** Confirms only if copying has succeeded, and doesn't take the focus. */
 export function CopyButton(props: { text: string; markup?: () => string; label?: string }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const { copied, copy } = createCopy()
   return (
     <MessageActionButton

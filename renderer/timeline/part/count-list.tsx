@@ -2,7 +2,7 @@
 
 import { createMemo, Index } from "solid-js"
 import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./count-list.css"
 
 type CountKey = `ui.messagePart.context.${"read" | "search" | "list"}`
@@ -12,7 +12,7 @@ export function AnimatedCountList(props: {
   fallback?: string
   class?: string
 }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const firstActive = () => props.items.findIndex((item) => item.count > 0)
   return (
     <span data-component="count-list" class={props.class}>
@@ -32,9 +32,9 @@ export function AnimatedCountList(props: {
 }
 
 function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: string }) {
-  const i18n = useI18n()
+  const language = useLanguage()
   const words = createMemo(() => {
-    const splitLabel = (count: number) => splitAtCount(i18n.plural(props.plural, count), count)
+    const splitLabel = (count: number) => splitAtCount(language.plural(props.plural, count), count)
     const one = splitLabel(1)
     const other = splitLabel(2)
     const active = splitLabel(Math.round(props.count))

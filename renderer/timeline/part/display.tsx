@@ -3,7 +3,7 @@
 import { Match, Show, splitProps, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { ToolPart } from "#common/message.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
@@ -46,7 +46,7 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
     "loadFile",
     "getFileContent"
   ])
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const result = () => (props.part.state.status === "completed" ? props.part.state : undefined)
   return (
     <div
@@ -83,7 +83,7 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
 
 /** Says what the call waits for, or that the changes of this call can't be undone. */
 function SnapshotNote(props: { part: ToolPart }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const note = () => {
     const snapshot = props.part.metadata?.["snapshot"]
     if (snapshot === "failed") return t("ui.messagePart.snapshot.failed")
@@ -100,9 +100,9 @@ function SnapshotNote(props: { part: ToolPart }) {
 
 function FailedCall(props: PartProps<ToolPart>) {
   const data = useData()
-  const i18n = useI18n()
+  const language = useLanguage()
   const input = () => props.part.state.input
-  const info = () => describeCall(i18n, props.part.tool, input(), metadataOf(props.part))
+  const info = () => describeCall(language, props.part.tool, input(), metadataOf(props.part))
   const openChild = () => {
     const child = props.part.tool === "task" ? textOf(metadataOf(props.part)["sessionId"]) : ""
     const navigate = data.navigateToSession
@@ -112,7 +112,7 @@ function FailedCall(props: PartProps<ToolPart>) {
     <ToolErrorCard
       tool={props.part.tool}
       error={props.part.state.status === "error" ? props.part.state.error : ""}
-      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), i18n) ?? info().title}
+      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), language) ?? info().title}
       subtitle={info().subtitle}
       href={props.part.tool === "webfetch" ? textOf(input()["url"]) : undefined}
       onSubtitleClick={openChild()}

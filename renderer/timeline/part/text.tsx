@@ -2,9 +2,10 @@
 
 import { createMemo, createSignal, Show } from "solid-js"
 import type { AssistantMessage, Message, ReasoningPart, TextPart } from "#common/message.ts"
-import { type UiI18n, useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { withReferences } from "#renderer/review/citation/reference.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { answerMarkup } from "#renderer/review/markdown/copy.ts"
@@ -81,7 +82,7 @@ function useShownID(props: PartProps) {
 }
 
 function CompactionSummary(props: PartProps<TextPart>) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [expanded, setExpanded] = createSignal(false)
   function onOpenChange(open: boolean) {
     setExpanded(open)
@@ -102,7 +103,7 @@ function CompactionSummary(props: PartProps<TextPart>) {
 
 function Answer(props: PartProps<TextPart>) {
   const data = useData()
-  const i18n = useI18n()
+  const language = useLanguage()
   const [cited, setCited] = createSignal<readonly CitationSource[]>([])
   let actions: HTMLDivElement | undefined
   const text = () => readPartText(data.store.part_text_accum_delta, props.part)
@@ -134,12 +135,12 @@ function Answer(props: PartProps<TextPart>) {
           <CopyButton
             text={withReferences(text(), cited())}
             markup={markup}
-            label={i18n.t("ui.message.copyResponse")}
+            label={language.t("ui.message.copyResponse")}
           />
           <Show when={answer()} keyed>
             {(message) => (
               <span data-slot="text-part-meta">
-                {answerMeta(message, data.store.provider, i18n, props.turnDurationMs)}
+                {answerMeta(message, data.store.provider, language, props.turnDurationMs)}
                 {data.renderAssistantMeta?.(message)}
               </span>
             )}
@@ -151,14 +152,14 @@ function Answer(props: PartProps<TextPart>) {
 }
 
 /** The line below an answer, with the agent, the model and the duration. */
-function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, i18n: UiI18n, turnDurationMs?: number) {
+function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, language: UiI18n, turnDurationMs?: number) {
   const { created, completed } = message.time
   const durationMs = turnDurationMs ?? (completed === undefined ? undefined : completed - created)
   return [
-    agentName(message.agent, i18n.t),
+    agentName(message.agent, language.t),
     modelName(catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID),
-    durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, i18n),
-    wasInterrupted(message) && i18n.t("ui.message.interrupted")
+    durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, language),
+    wasInterrupted(message) && language.t("ui.message.interrupted")
   ]
     .filter(Boolean)
     .join(" · ")
@@ -166,9 +167,9 @@ function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, i18n: U
 
 const wasInterrupted = (message: AssistantMessage) => message.error?.name === "MessageAbortedError"
 
-function formatDuration(durationMs: number, { t, locale }: UiI18n) {
+function formatDuration(durationMs: number, { t, intl }: UiI18n) {
   const seconds = Math.round(durationMs / 1000)
-  const format = (count: number) => count.toLocaleString(locale())
+  const format = (count: number) => count.toLocaleString(intl())
   if (seconds < 60) return t("ui.message.duration.seconds", { count: format(seconds) })
   const minutes = Math.floor(seconds / 60)
   return t("ui.message.duration.minutesSeconds", { minutes: format(minutes), seconds: format(seconds % 60) })

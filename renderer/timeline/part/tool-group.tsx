@@ -1,7 +1,7 @@
 import { createMemo, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { ToolPart } from "#common/message.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { AnimatedCountList } from "#renderer/timeline/part/count-list.tsx"
 import { PartDisplay } from "#renderer/timeline/part/display.tsx"
@@ -41,7 +41,7 @@ export function RegisteredToolGroup(props: ToolGroupProps) {
 
 /** Shows consecutive reads, searches and listings as one line with counts. */
 function ContextToolGroup(props: ToolGroupProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const pending = createMemo(() => props.busy || props.parts.some((part) => isPending(part.state.status)))
   const counts = createMemo(() => {
     const summary = contextToolSummary(props.parts)
@@ -77,10 +77,10 @@ function ContextToolGroup(props: ToolGroupProps) {
 
 function ContextLine(props: { part: ToolPart }) {
   const data = useData()
-  const i18n = useI18n()
-  const title = createMemo(() => contextToolTrigger(props.part, i18n, data.directory))
+  const language = useLanguage()
+  const title = createMemo(() => contextToolTrigger(props.part, language, data.directory))
   const failure = () =>
-    props.part.state.status === "error" && describeToolError(i18n, props.part.tool, props.part.state.error)
+    props.part.state.status === "error" && describeToolError(language, props.part.tool, props.part.state.error)
   return (
     <div data-slot="tool-line">
       <ToolTitle {...title()} pending={isPending(props.part.state.status)} />
@@ -92,7 +92,7 @@ function ContextLine(props: { part: ToolPart }) {
         )}
       </Show>
       <Show when={isTooLong(metadataOf(props.part))}>
-        <span>{i18n.t("ui.tool.tooLong")}</span>
+        <span>{language.t("ui.tool.tooLong")}</span>
       </Show>
     </div>
   )

@@ -3,9 +3,9 @@
 import { type Accessor, children, createEffect, createUniqueId, For, type JSX, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
 import { inputChips, inputLabel, toolDisplayName } from "#renderer/timeline/tool/info.ts"
 import { createDeferredOpen, createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
@@ -152,7 +152,7 @@ export function Subtitle(props: {
 export function GenericTool(
   props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails" | "attachments">
 ) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <>
       <BasicTool
@@ -171,6 +171,6 @@ export function GenericTool(
 
 /** The server replaces a call that names no tool or has invalid arguments by a call of the tool "invalid". */
 export function InvalidTool(props: ToolRendererProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return <BasicTool status={props.status} hideDetails trigger={{ title: t("quorvel.sessionTool.invalid") }} />
 }

@@ -1,7 +1,7 @@
 import { type ComponentProps, createMemo, Show, splitProps } from "solid-js"
 import { Card } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
@@ -22,19 +22,19 @@ interface ToolErrorCardProps extends OpenStateProps, Omit<ComponentProps<"div">,
 }
 
 export function ToolErrorCard(props: ToolErrorCardProps) {
-  const i18n = useI18n()
+  const language = useLanguage()
   const [own, state, card] = splitProps(
     props,
     ["tool", "error", "title", "subtitle", "href", "onSubtitleClick"],
     ["defaultOpen", "open", "onOpenChange"]
   )
   const [open, setOpen] = createOpenState(state)
-  const text = createMemo(() => describeToolError(i18n, own.tool, own.error))
+  const text = createMemo(() => describeToolError(language, own.tool, own.error))
 
   const line = () => (
     <>
       <Icon name="circle-ban-sign" size="small" />
-      <span data-slot="tool-title">{own.title ?? describeCall(i18n, own.tool).title}</span>
+      <span data-slot="tool-title">{own.title ?? describeCall(language, own.tool).title}</span>
       <span data-slot="tool-error-reason">{text().reason}</span>
       <Show when={own.subtitle}>
         <Show when={own.href} fallback={<Subtitle text={own.subtitle} onClick={own.onSubtitleClick} />}>
@@ -48,7 +48,7 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
     <Card variant="error" data-kind="tool-error-card" data-tool={own.tool} data-open={open()} {...card}>
       <BasicTool trigger={line} open={open()} onOpenChange={setOpen} hideDetails={!text().body} defer>
         <p data-slot="tool-error-body">{divideLongText(text().body)}</p>
-        <CopyButton text={text().fullText} label={i18n.t("ui.toolErrorCard.copyError")} />
+        <CopyButton text={text().fullText} label={language.t("ui.toolErrorCard.copyError")} />
       </BasicTool>
     </Card>
   )

@@ -89,9 +89,9 @@ export function toolInfo(tool: string) {
   return name && toolInfos[name]
 }
 
-export function describeCall(i18n: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
+export function describeCall(language: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
   const { title, subtitle } = toolInfo(tool) ?? defaultInfo
-  const call = { ...i18n, tool, input, metadata, text: (name: string) => textOf(input[name]) }
+  const call = { ...language, tool, input, metadata, text: (name: string) => textOf(input[name]) }
   return { title: title(call), subtitle: subtitle?.(call) || undefined }
 }
 

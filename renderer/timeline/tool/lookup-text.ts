@@ -12,14 +12,14 @@ export function contextToolSummary(parts: readonly ToolPart[]) {
   return { read: count("read"), search: count("search"), list: count("list") }
 }
 
-export const contextToolTrigger = (part: ToolPart, i18n: Translator, directory = ""): TriggerTitle =>
+export const contextToolTrigger = (part: ToolPart, language: Translator, directory = ""): TriggerTitle =>
   toolInfo(part.tool)?.lookup
-    ? lookupTitle(i18n, part.tool, part.state.input, directory)
-    : { title: describeCall(i18n, part.tool, part.state.input).title, subtitle: contextToolDetail(part, i18n) }
+    ? lookupTitle(language, part.tool, part.state.input, directory)
+    : { title: describeCall(language, part.tool, part.state.input).title, subtitle: contextToolDetail(part, language) }
 
 /** The subtitle is the file that is read, or the folder that is searched or listed; "/" is the whole project. */
-export function lookupTitle(i18n: Translator, tool: string, input: JsonRecord, directory: string) {
-  const { title, subtitle } = describeCall(i18n, tool, input)
+export function lookupTitle(language: Translator, tool: string, input: JsonRecord, directory: string) {
+  const { title, subtitle } = describeCall(language, tool, input)
   return {
     title,
     subtitle: tool === "read" ? subtitle : projectPath(textOf(input["path"]), directory) || "/",
@@ -27,9 +27,9 @@ export function lookupTitle(i18n: Translator, tool: string, input: JsonRecord, d
   }
 }
 
-function contextToolDetail(part: ToolPart, i18n: Translator) {
+function contextToolDetail(part: ToolPart, language: Translator) {
   const { state } = part
   const outcome = state.status === "error" ? state.error : state.status === "pending" ? undefined : state.title
-  const { subtitle } = describeCall(i18n, part.tool, state.input, metadataOf(part))
+  const { subtitle } = describeCall(language, part.tool, state.input, metadataOf(part))
   return subtitle || outcome || textOf(state.input["description"])
 }

@@ -1,7 +1,7 @@
 import { createMemo, For, Show } from "solid-js"
 import type { FilePart } from "#common/message.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { isPicture } from "#renderer/timeline/message/message-content.ts"
@@ -22,7 +22,7 @@ export function ReturnedPictures(props: { files: readonly FilePart[] | undefined
 /** A click shows the picture over the whole window. */
 function ReturnedPicture(props: { file: FilePart }) {
   const dialog = useDialog()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const name = () => props.file.filename || t("ui.message.attachment.alt")
 
   function preview() {

@@ -8,7 +8,7 @@ import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
 import { describeCall, inputChips, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
-const i18n = createTranslator(
+const language = createTranslator(
   () => dictionary,
   () => "zh"
 )
@@ -27,7 +27,7 @@ test.each([
   [": 细节", "失败", "细节"],
   ["Error: ", "失败", ""]
 ])("the error %j is shown as %j", (error, reason, body = error) => {
-  expect(describeToolError(i18n, "read", error)).toMatchObject({ reason, body })
+  expect(describeToolError(language, "read", error)).toMatchObject({ reason, body })
 })
 
 test.each([
@@ -38,8 +38,8 @@ test.each([
 ])("%s in the project %s is shown as %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
 
 test("a tool that has another name for the model is shown with its own name", () => {
-  expect(describeCall(i18n, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
-  expect(describeCall(i18n, "lab_get").title).toBe("lab_get")
+  expect(describeCall(language, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
+  expect(describeCall(language, "lab_get").title).toBe("lab_get")
 })
 
 test("a card shows the first three plain inputs as chips, except those in the subtitle", () => {

@@ -33,7 +33,7 @@ interface ToolRegistration {
   name: string
   render: Component<ToolRendererProps>
   /** Says what a call does. Shown on the card of a failed call and in its permission request. */
-  label?: (input: JsonRecord, i18n: UiI18n) => string | undefined
+  label?: (input: JsonRecord, language: UiI18n) => string | undefined
 }
 
 export interface ToolGroupProps extends Omit<OpenStateProps, "defaultOpen"> {

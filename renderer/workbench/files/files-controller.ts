@@ -1,10 +1,10 @@
 import { createComputed, createEffect, createMemo, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
 import { generatedPaths } from "#renderer/workbench/files/activity/generated.ts"
 import { createFolder, type FilesBridge } from "#renderer/workbench/files/folder.ts"
@@ -50,7 +50,7 @@ const newConversationState = (): ConversationState => ({
 export type FilesController = ReturnType<typeof createFilesController>
 
 export function createFilesController(props: FilesPanelProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [state, update] = createState<ConversationState & { saving: boolean }>({
     ...newConversationState(),
     saving: false

@@ -2,8 +2,8 @@ import { createMemo, createSignal, Match, onMount, Show, Switch } from "solid-js
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import {
@@ -17,7 +17,7 @@ import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/noti
 import "./files-panel.css"
 
 export function FilesPanel(props: FilesPanelProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const panel = createFilesController(props)
   let list!: HTMLDivElement
 
@@ -41,7 +41,7 @@ export function FilesPanel(props: FilesPanelProps) {
 }
 
 function FileView(props: { panel: FilesController; path: string; onBack: () => void }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [attempt, setAttempt] = createSignal(0)
   /** A new object if the file has changed, which triggers a reload. */
   const entry = createMemo(() => props.panel.allFiles().find(({ path }) => path === props.path))

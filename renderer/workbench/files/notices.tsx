@@ -4,12 +4,12 @@ import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
 /** Shows the result of the last save, or that a file could not be shown in the file manager. */
 export function Notices(props: { panel: FilesController }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.panel.state.notice} keyed>
       {(notice) => (
@@ -27,7 +27,7 @@ export function Notices(props: { panel: FilesController }) {
 }
 
 export function Failure(props: ParentProps<{ onRetry?: () => void }>) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Card variant="error" role="alert">
       <CardTitle>
@@ -51,7 +51,7 @@ export const Empty = (props: ParentProps<{ icon: IconName }>) => (
 )
 
 export function Loading() {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <div data-slot="files-empty">
       <DelayedLoadingStatus>{t("quorvel.workspace.loading")}</DelayedLoadingStatus>

@@ -2,8 +2,8 @@
 
 import { type Accessor, batch, createEffect, createMemo, createSignal, on, type ParentProps, Show } from "solid-js"
 import type { Part, ToolPart } from "#common/message.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sameItems } from "#renderer/kit/same-items.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
@@ -28,7 +28,7 @@ export function SessionToolsProvider(props: ParentProps) {
  */
 export function watchSessionTools(workbenchSession: Accessor<string>) {
   const data = useData()
-  const { locale } = useI18n()
+  const { intl } = useLanguage()
   const sessionID = createMemo(() => data.sessionID)
   // The announcer depends on single fields of the calls, so it needs the reactive parts from the store.
   const calls = createMemo(
@@ -47,7 +47,7 @@ export function watchSessionTools(workbenchSession: Accessor<string>) {
       const openedAt = Date.now()
       const reportedCalls = createMemo(() => (workbenchSession() === id ? calls() : []))
       createEffect(
-        on(announcerModule, (tools) => tools?.createToolAnnouncer({ calls: reportedCalls, openedAt, locale }))
+        on(announcerModule, (tools) => tools?.createToolAnnouncer({ calls: reportedCalls, openedAt, locale: intl }))
       )
     })
   )

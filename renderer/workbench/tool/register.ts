@@ -13,6 +13,6 @@ export function registerQuorvelSessionTools() {
     ToolRendererRegistry.register({
       name,
       render: QuorvelTool,
-      label: (input, { locale }) => describeQuorvelTool(name, input, locale())?.title
+      label: (input, { intl }) => describeQuorvelTool(name, input, intl())?.title
     })
 }

@@ -1,7 +1,7 @@
 import { createSignal, type JSX, lazy, untrack } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
 import { SheetsView } from "#renderer/review/artifact/sheet/sheet-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
@@ -78,7 +78,7 @@ function Frame(props: {
   scale: number
   onLoad: () => void
 }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [isLoaded, setLoaded] = createSignal(false)
   const { size, observe } = createElementSize()
   const availableWidth = () => size().width - SCROLL_BAR_WIDTH

@@ -5,8 +5,8 @@ import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
 import { canReuseView, PreviewArea } from "#renderer/review/artifact/pane/area.tsx"
 import {
@@ -27,7 +27,7 @@ const HINTS: Partial<Record<ArtifactKind, "archive" | "document" | "media">> = {
 }
 
 export default function ArtifactPane(props: ArtifactViewProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const pane = createArtifactPane(props)
   const shown = createMemo(
     on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }),
@@ -81,7 +81,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
 }
 
 function Failure(props: { code: string }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Card variant="error" role="alert">
       <CardTitle>
@@ -95,7 +95,7 @@ function Failure(props: { code: string }) {
 const ZOOMABLE = new Set<ArtifactKind | undefined>(["image", "tiff", "word", "presentation", "spreadsheet", "pdf"])
 
 function PaneHeader(props: { pane: ArtifactPaneController; path: string | undefined; hasSource: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const state = () => props.pane.state
   const canZoom = () => !state().source && !state().error && ZOOMABLE.has(props.pane.kind())
   const hasPages = () => !state().source && state().pages > 1

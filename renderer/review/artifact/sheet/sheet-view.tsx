@@ -1,8 +1,8 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createElementSize } from "#renderer/kit/element-size.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
   cellKey,
   columnName,
@@ -20,7 +20,7 @@ const NUMBER_COLUMN_EM = 4
 const SPARE_ROWS = 8
 
 export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [chosen, choose] = createSignal<string>()
   const sheet = createMemo(() => props.sheets.find(({ name }) => name === chosen()) ?? props.sheets[0])
   /** Changes only with the sheet's name, so a sheet that is read again keeps its scroll position. */

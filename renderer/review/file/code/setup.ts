@@ -5,7 +5,7 @@ import { WorkerPoolManager } from "@pierre/diffs/worker"
 // oxlint-disable-next-line import/default -- the bundler makes a class of the script
 import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { createComputed } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import shadowStyle from "./shadow.css?inline"
@@ -55,7 +55,7 @@ export const getWorkerPool = () => (pool ??= new WorkerPoolManager(workers, high
 let translatedInto: string | undefined
 
 export function useCodeViewTexts() {
-  const { t, plural, locale } = useI18n()
+  const { t, plural, intl } = useLanguage()
   createComputed(() => {
     const one = plural("ui.file.unchanged", 1)
     const other = t("ui.file.unchanged.other", { count: "#" })
@@ -63,7 +63,7 @@ export function useCodeViewTexts() {
     if (translatedInto === other) return
     translatedInto = other
     i18n.set({
-      locale: locale(),
+      locale: intl(),
       messages: {
         unmodifiedLines: `{count, plural, one {${one}} other {${other}}}`,
         unknownUnmodifiedLines: t("ui.file.moreUnchanged"),

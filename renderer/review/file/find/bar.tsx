@@ -3,15 +3,15 @@ import { Portal } from "solid-js/web"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { FileFind } from "#renderer/review/file/find/find.ts"
 import "./bar.css"
 
 /** Floats at the top right of the element that scrolls the viewer. */
 export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [place, setPlace] = createSignal({ top: "8px", right: "8px" })
 
   onMount(() => {

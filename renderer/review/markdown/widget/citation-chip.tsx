@@ -1,7 +1,7 @@
 import { createSignal, Show, useContext } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BarePopover } from "#renderer/kit/popup/popover.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import { citationLabel, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
@@ -10,7 +10,7 @@ import "./citation-chip.css"
 
 /** The source's number in the text. A click shows the source beside the conversation, or else on a card. */
 export function CitationChip(props: { source: CitationSource; number: number; page: string | undefined }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const openLink = useLinkOpener()
   const openSource = useContext(CitationOpener)
   const [isOpen, setOpen] = createSignal(false)

@@ -1,8 +1,8 @@
 import { createEffect, createMemo, createSignal, Match, Show, Switch, untrack } from "solid-js"
 import { createCopy } from "#renderer/kit/clipboard.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { referenceTo } from "#renderer/review/citation/reference.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sourceOfHost } from "#renderer/review/markdown/screen/citations.ts"
@@ -48,7 +48,7 @@ function Citation(props: Props) {
 
 /** Copies the code beside its host. */
 function MarkdownCopyButton(props: { host: HTMLElement }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const { copied, copy } = createCopy()
   const label = () => t(copied() ? "ui.message.copied" : "ui.message.copy")
   const code = () => props.host.parentElement?.querySelector("pre")?.textContent ?? ""
@@ -76,7 +76,7 @@ const allowedAddresses = new Set<string>()
 
 /** Requests nothing before a click. */
 function RemoteImage(props: { address: string; alt: string }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [state, setState] = createSignal<"held" | "shown" | "failed">(
     allowedAddresses.has(untrack(() => props.address)) ? "shown" : "held"
   )

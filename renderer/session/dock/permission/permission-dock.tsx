@@ -4,7 +4,6 @@ import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
@@ -39,7 +38,7 @@ export function SessionPermissionDock(props: {
   const { t } = useLanguage()
   const slots = useComposerSlots()
   const sync = useSync()
-  const i18n = useI18n()
+  const language = useLanguage()
   const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
 
   function hint() {
@@ -53,11 +52,11 @@ export function SessionPermissionDock(props: {
   function title() {
     const { messageID = "", callID } = props.request.tool ?? {}
     const call = sync().data.part[messageID]?.find((part) => part.type === "tool" && part.callID === callID)
-    return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, i18n) : undefined
+    return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, language) : undefined
   }
 
   function subjects() {
-    if (props.request.permission === "doom_loop") return repeatedCall(props.request, i18n)
+    if (props.request.permission === "doom_loop") return repeatedCall(props.request, language)
     // Where an import goes is said by the program, all else by the assistant.
     const { destination } = props.request.metadata
     return permissionSubjects(props.request, title()).map((subject) =>

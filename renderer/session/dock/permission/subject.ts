@@ -40,12 +40,12 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
 }
 
 /** Describes the call that the agent keeps repeating: the title of its card, and what it is about. */
-export function repeatedCall({ metadata }: PermissionRequest, i18n: UiI18n) {
+export function repeatedCall({ metadata }: PermissionRequest, language: UiI18n) {
   const tool = textOf(metadata["tool"])
   const input = recordOf(metadata["input"])
-  const { title, subtitle } = describeCall(i18n, tool, input, metadata)
+  const { title, subtitle } = describeCall(language, tool, input, metadata)
   const details = subtitle === undefined ? [inputLabel(input), ...inputChips(input)] : [subtitle]
-  return [ToolRendererRegistry.find(tool)?.label?.(input, i18n) ?? title, ...details].filter(
+  return [ToolRendererRegistry.find(tool)?.label?.(input, language) ?? title, ...details].filter(
     (text) => text !== undefined
   )
 }

@@ -4,7 +4,7 @@ import { createMemo, For, Show } from "solid-js"
 import { listOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "#renderer/timeline/artifact/card.tsx"
@@ -18,7 +18,7 @@ import { lookupTitle } from "#renderer/timeline/tool/lookup-text.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function ReadCard(props: ToolRendererProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const path = () => inputPath(props.input)
 
   function received() {
@@ -51,15 +51,15 @@ const isRefused = ({ refused }: FilePart) => refused !== undefined
 
 export function SearchCard(props: ToolRendererProps) {
   const data = useData()
-  const i18n = useI18n()
+  const language = useLanguage()
   return (
     <BasicTool
       {...props}
-      trigger={lookupTitle(i18n, props.tool, props.input, data.directory)}
+      trigger={lookupTitle(language, props.tool, props.input, data.directory)}
       hideDetails={props.hideDetails || !props.output}
       defer
     >
-      <div data-slot="tool-output" role="region" tabIndex={0} aria-label={i18n.t("ui.scrollView.ariaLabel")}>
+      <div data-slot="tool-output" role="region" tabIndex={0} aria-label={language.t("ui.scrollView.ariaLabel")}>
         <Markdown text={props.output ?? ""} />
       </div>
     </BasicTool>
@@ -67,17 +67,17 @@ export function SearchCard(props: ToolRendererProps) {
 }
 
 export function SkillCard(props: ToolRendererProps) {
-  const i18n = useI18n()
-  const title = () => describeCall(i18n, "skill", props.input).title
-  const subtitle = () => (textOf(props.input["name"]) ? i18n.t("ui.tool.skill") : undefined)
+  const language = useLanguage()
+  const title = () => describeCall(language, "skill", props.input).title
+  const subtitle = () => (textOf(props.input["name"]) ? language.t("ui.tool.skill") : undefined)
   return <BasicTool status={props.status} trigger={{ title: title(), subtitle: subtitle() }} hideDetails />
 }
 
 function PlainRead(props: ToolRendererProps) {
   const data = useData()
-  const i18n = useI18n()
+  const language = useLanguage()
   const title = createMemo(() => {
-    const { args, ...title } = lookupTitle(i18n, "read", props.input, data.directory)
+    const { args, ...title } = lookupTitle(language, "read", props.input, data.directory)
     return { ...title, args: args.filter((chip) => !chip.endsWith("=0")) }
   })
   // Instruction files that the server has added to the file that was read.
@@ -90,7 +90,7 @@ function PlainRead(props: ToolRendererProps) {
         {(path) => (
           <div data-slot="tool-line" data-loaded-file="">
             <Icon name="enter" size="small" />
-            {i18n.t("ui.tool.loaded")}
+            {language.t("ui.tool.loaded")}
             <Subtitle text={relativizeProjectPath(path, data.directory)} />
           </div>
         )}

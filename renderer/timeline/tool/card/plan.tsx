@@ -4,13 +4,13 @@ import { Index, Show } from "solid-js"
 import { listOf, recordOf } from "#common/json.ts"
 import { isEndedTodo } from "#common/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function TodoCard(props: ToolRendererProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const todos = () =>
     listOf([props.metadata["todos"], props.input["todos"]].find(Array.isArray))
       .map(recordOf)
@@ -40,7 +40,7 @@ export function TodoCard(props: ToolRendererProps) {
 }
 
 export function QuestionCard(props: ToolRendererProps) {
-  const { t, plural } = useI18n()
+  const { t, plural } = useLanguage()
   const questions = () => listOf(props.input["questions"]).map((entry) => textOf(recordOf(entry)["question"]))
   const answers = () => listOf(props.metadata["answers"])
   const answered = () => answers().length > 0

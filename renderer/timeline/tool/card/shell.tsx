@@ -2,8 +2,8 @@
 
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
 import { revealCharacters } from "#renderer/kit/characters.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
@@ -15,7 +15,7 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** Can be opened while the command runs, to follow its output. */
 export function ShellCard(props: ToolRendererProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const wasPending = untrack(() => isPending(props.status))
   // A failed command is still a completed call. The exit code is null if the command was stopped.
   const failure = () => {
@@ -41,14 +41,14 @@ export function ShellCard(props: ToolRendererProps) {
 
 /** Shows the script, its result, and the tools that it calls. */
 export function ScriptCard(props: ToolRendererProps) {
-  const i18n = useI18n()
-  const info = () => describeCall(i18n, "execute", props.input, props.metadata)
+  const language = useLanguage()
+  const info = () => describeCall(language, "execute", props.input, props.metadata)
   const result = createMemo(() => scriptResult(props.output ?? ""))
   const line = () => (
     <>
       <ToolTitle {...info()} pending={isPending(props.status)} />
       <Show when={result().failed}>
-        <span data-slot="tool-failure">{i18n.t("ui.toolErrorCard.failed")}</span>
+        <span data-slot="tool-failure">{language.t("ui.toolErrorCard.failed")}</span>
       </Show>
     </>
   )
@@ -71,7 +71,7 @@ const ShellSubmessage = (props: { text: string; animate: boolean }) => (
 
 /** Output in a monospaced, scrollable box with a copy button. */
 function PrintedText(props: { text: string; isLive: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const text = createMemo(() => props.text)
   let region!: HTMLPreElement
   // Scrolls along with live output until the user scrolls up.

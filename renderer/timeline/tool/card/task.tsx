@@ -2,7 +2,7 @@ import { createMemo, Show } from "solid-js"
 import { SessionProgressIndicator } from "#renderer/kit/display/session-progress.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
@@ -13,7 +13,7 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 /** The card of a subagent, which links to its session. */
 export function TaskCard(props: ToolRendererProps) {
   const data = useData()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const agent = createMemo(() => taskAgent(props.input["subagent_type"], data.store.agent))
   const childID = createMemo(
     () =>

@@ -1,6 +1,6 @@
 import { createMemo, For, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
 import { webAddresses } from "#renderer/timeline/tool/card/output.ts"
@@ -9,7 +9,7 @@ import { WebLink } from "#renderer/timeline/tool/link.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function WebFetchCard(props: ToolRendererProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const line = () => (
     <>
       <ToolTitle title={t("ui.tool.webfetch")} pending={isPending(props.status)} />
@@ -27,12 +27,12 @@ export function WebFetchCard(props: ToolRendererProps) {
 }
 
 export function WebSearchCard(props: ToolRendererProps) {
-  const i18n = useI18n()
+  const language = useLanguage()
   const addresses = createMemo(() => webAddresses(props.output ?? ""))
   return (
     <BasicTool
       {...props}
-      trigger={describeCall(i18n, "websearch", props.input, props.metadata)}
+      trigger={describeCall(language, "websearch", props.input, props.metadata)}
       hideDetails={props.hideDetails || addresses().length === 0}
       defer
     >

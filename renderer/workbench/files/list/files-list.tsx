@@ -4,7 +4,7 @@ import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 import { FILE_GROUPS, fileGroup, fileTree } from "#renderer/workbench/files/list/arrange.ts"
 import { DocumentRow, FolderRow, GeneratedRow, Spark, TreeNodes } from "#renderer/workbench/files/list/files-rows.tsx"
@@ -22,7 +22,7 @@ interface ListProps {
 }
 
 export function FileList(props: ListProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const hasFailed = () => props.panel.folder()?.failed()
   return (
     <>
@@ -47,7 +47,7 @@ export function FileList(props: ListProps) {
 }
 
 function Header(props: ListProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   let searchButton: HTMLButtonElement | undefined
   /** Unknown until the folder has been loaded. */
   const countLabel = (files: number) => (props.panel.isLoading() ? "" : files)
@@ -110,7 +110,7 @@ function Header(props: ListProps) {
 }
 
 function GeneratedView(props: ListProps) {
-  const { t, plural } = useI18n()
+  const { t, plural } = useLanguage()
   const groups = createMemo(() => Map.groupBy(props.panel.generatedFiles(), ({ name }) => fileGroup(name)))
   const otherCount = () => props.panel.allCount() - props.panel.generatedCount()
   const emptyText = () =>
@@ -147,7 +147,7 @@ function GeneratedView(props: ListProps) {
 }
 
 function AllView(props: ListProps) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const tree = createMemo(() => fileTree(props.panel.files()))
   return (
     <Show
@@ -194,7 +194,7 @@ const Group = (props: ParentProps<{ title: string; count: number }>) => (
 )
 
 function NoFiles(props: ParentProps<ListProps>) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.panel.hasQuery()} fallback={<Empty icon="files">{props.children}</Empty>}>
       <Empty icon="search">

@@ -3,9 +3,9 @@
 import { type Accessor, createContext, createEffect, createMemo, For, on, Show, useContext } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
@@ -27,11 +27,11 @@ import "./card.css"
 const IMAGES_MADE: Label = ["Image generated", "已生成图片", "已產生圖片"]
 
 export function QuorvelTool(props: ToolRendererProps) {
-  const { t, locale } = useI18n()
+  const { t, intl } = useLanguage()
   const { webProducts: hasCloud = false } = usePlatform()
   const isSingleCall = useContext(SingleCallContext)
   const output = createMemo(() => props.output && parseOutput(props.output))
-  const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
+  const summary = createMemo(() => summarizeTool(props.tool, output(), intl()))
   const uploads = createMemo(() => uploadsOf(props.tool, output(), props.metadata))
   const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.skipped.length)
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
@@ -41,13 +41,13 @@ export function QuorvelTool(props: ToolRendererProps) {
   const hasImages = createMemo(() => Boolean(findings()?.images.length))
   const sentence = createMemo(() => {
     const { tool, input, status } = props
-    const presentation = describeQuorvelTool(tool, input, locale(), hasCloud)
+    const presentation = describeQuorvelTool(tool, input, intl(), hasCloud)
     if (!presentation) return tool
     const running = isPending(status)
     // Replaces the warning about costs with the actual price.
     const outcome = makesImages(tool, input) && {
-      ...(hasImages() && { title: localize(IMAGES_MADE, locale()) }),
-      args: [imageBillingText(output(), locale(), running)]
+      ...(hasImages() && { title: localize(IMAGES_MADE, intl()) }),
+      args: [imageBillingText(output(), intl(), running)]
     }
     return toolSentence(
       {
@@ -57,7 +57,7 @@ export function QuorvelTool(props: ToolRendererProps) {
         running,
         total: uploads()?.uploadedCount ?? summary().total
       },
-      locale()
+      intl()
     )
   })
   const [open, setOpen] = createOpenState({
@@ -81,7 +81,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   }
   const incompleteNote = (
     <Show when={isIncomplete()}>
-      <span data-slot="tool-failure">{localize(INCOMPLETE, locale())}</span>
+      <span data-slot="tool-failure">{localize(INCOMPLETE, intl())}</span>
     </Show>
   )
 
@@ -130,7 +130,7 @@ export function QuorvelTool(props: ToolRendererProps) {
 
 /** A button that shows the passages in the panel. */
 function KnowledgeFindings(props: { title: string; input: JsonRecord; output: unknown; summary: ToolSummary }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const knowledge = createMemo(() => knowledgeResults(props.output, props.input["query"]))
   // Sent without an operation id, because the panel of a dismissed call would not open again.
   const show = () =>
@@ -150,12 +150,12 @@ function KnowledgeFindings(props: { title: string; input: JsonRecord; output: un
 }
 
 function SummaryView(props: { summary: ToolSummary }) {
-  const { t, locale } = useI18n()
+  const { t, intl } = useLanguage()
   const facts = () => props.summary.fields.map(({ label, value }) => ({ label, value: translateMessage(t, value) }))
   return (
     <>
       <Show when={props.summary.fields.length > 0}>
-        <p data-slot="facts">{factsLine(facts(), locale())}</p>
+        <p data-slot="facts">{factsLine(facts(), intl())}</p>
       </Show>
       <Show when={(props.summary.total ?? 0) > props.summary.items.length && props.summary.total}>
         {(total) => <p>{t("quorvel.sessionTool.shown", { total: total(), shown: props.summary.items.length })}</p>}

@@ -1,6 +1,6 @@
 import { createEffect, createMemo, on, type ParentProps } from "solid-js"
 import type { ToolPart } from "#common/message.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
@@ -15,7 +15,7 @@ import "./card.css"
 
 /** Combines successive calls for one document in one row. It expands when a call fails. */
 export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
-  const { t, locale } = useI18n()
+  const { t, intl } = useLanguage()
   const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
   const isSingleCall = createMemo(() => props.parts.length === 1)
   const failedCount = createMemo(() => props.parts.filter(hasFailed).length)
@@ -40,13 +40,13 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
     const keyPrefix = group?.suggestion ? "quorvel.review.submissions" : "quorvel.tools.group"
     const state = failedCount() > 0 ? "Failed" : isRunning() ? "Running" : ""
     const count = props.parts.length
-    const title = group ? localize(group.label, locale()) : ""
+    const title = group ? localize(group.label, intl()) : ""
     return t(`${keyPrefix}${state}${isSingleCall() ? "Single" : ""}`, { title, count, failed: failedCount() })
   }
 
   function subject() {
     const [part] = props.parts
-    return part && isSingleCall() ? describeQuorvelTool(part.tool, part.state.input, locale())?.subtitle : undefined
+    return part && isSingleCall() ? describeQuorvelTool(part.tool, part.state.input, intl())?.subtitle : undefined
   }
 
   return (

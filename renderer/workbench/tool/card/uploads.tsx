@@ -1,9 +1,9 @@
 import { Show } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { UploadStatus } from "#renderer/knowledge/upload/upload-view.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { firstText, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
@@ -44,7 +44,7 @@ export function uploadsOf(tool: string, output: unknown, metadata: JsonRecord): 
 
 /** Shows the current state of the uploaded files. */
 export function UploadDetails(props: { uploads: Uploads }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const skippedRows = () =>
     props.uploads.skipped.map((name) => ({
       id: name,

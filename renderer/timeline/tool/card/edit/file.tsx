@@ -2,8 +2,8 @@
 
 import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { recordOf } from "#common/json.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { useData } from "#renderer/state/directory/data.ts"
@@ -64,7 +64,7 @@ export function FileTitle(
   props: { title: string; path: string; counts?: JSX.Element } & Pick<ToolRendererProps, "status" | "onOpenFile">
 ) {
   const data = useData()
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const directory = () => getDirectory(projectPath(props.path, data.directory))
   function open(event?: Event) {
     event?.stopPropagation()
@@ -95,10 +95,10 @@ interface FileCardProps extends ParentProps<ToolRendererProps> {
 }
 
 function FileCard(props: FileCardProps) {
-  const i18n = useI18n()
+  const language = useLanguage()
   const line = () => (
     <FileTitle
-      title={describeCall(i18n, props.source).title}
+      title={describeCall(language, props.source).title}
       path={props.path}
       status={props.status}
       counts={props.counts}

@@ -1,6 +1,6 @@
 import { createMemo, createSignal, Index, Show } from "solid-js"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
@@ -13,7 +13,7 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** One call that adds, updates, moves or deletes any number of files. */
 export function PatchCard(props: ToolRendererProps) {
-  const i18n = useI18n()
+  const language = useLanguage()
   const files = createMemo(() => patchFiles(props.metadata["files"]))
   const singleFile = () => (files().length === 1 ? files()[0] : undefined)
   // Determined once, when the first files arrive. If there are several, deleted ones start closed.
@@ -24,12 +24,12 @@ export function PatchCard(props: ToolRendererProps) {
   const [userExpanded, setUserExpanded] = createSignal<string[]>()
   const expanded = () => userExpanded() ?? initiallyExpanded() ?? []
 
-  const title = () => i18n.t("ui.tool.patch")
+  const title = () => language.t("ui.tool.patch")
   const line = () => (
     <Show
       when={singleFile()}
       fallback={
-        <ToolTitle title={title()} subtitle={fileCount(i18n, files().length)} pending={isPending(props.status)} />
+        <ToolTitle title={title()} subtitle={fileCount(language, files().length)} pending={isPending(props.status)} />
       }
     >
       {(file) => (
@@ -62,7 +62,7 @@ export function PatchCard(props: ToolRendererProps) {
 const actions = { add: "created", delete: "deleted", move: "moved", update: undefined } as const
 
 function PatchedFile(props: ToolRendererProps & { file: PatchFileEntry; expanded: boolean }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const ready = createDeferredOpen(() => props.expanded)
   return (
     <ToolFileItem

@@ -2,9 +2,9 @@
 
 import { createMemo, createResource, For, type JSX, type ParentProps, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
 import { type Diagnostic, sameChange } from "#renderer/timeline/tool/card/edit/change.ts"
@@ -72,7 +72,7 @@ export function ChangeView(
 }
 
 export function DiagnosticsDisplay(props: { diagnostics: readonly Diagnostic[] }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <Show when={props.diagnostics.length > 0}>
       <ul data-component="diagnostics">

@@ -3,8 +3,8 @@
 import { Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { scholarLocation } from "#renderer/workbench/tool/announce/scholar.ts"
 import { GeneratedImages, generatedImages } from "#renderer/workbench/tool/card/product/images.tsx"
 import { scholarCards, ScholarCardsView } from "#renderer/workbench/tool/card/product/scholars.tsx"
@@ -29,7 +29,7 @@ export function productFindings(tool: string, input: JsonRecord, output: unknown
 }
 
 export function ProductFindings(props: { findings: Findings }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <>
       <Show when={props.findings.scholars.length > 0}>

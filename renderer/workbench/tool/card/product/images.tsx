@@ -1,7 +1,7 @@
 import { createSignal, For, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
 import { publicAddress } from "#renderer/workbench/tool/card/product/address.ts"
 
@@ -25,7 +25,7 @@ export function generatedImages(output: unknown): GeneratedImage[] {
 }
 
 export function GeneratedImages(props: { images: readonly GeneratedImage[] }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   return (
     <ul data-component="generated-images" aria-label={t("quorvel.sessionTool.images")}>
       <For each={props.images}>{(image) => <Picture {...image} />}</For>
@@ -34,7 +34,7 @@ export function GeneratedImages(props: { images: readonly GeneratedImage[] }) {
 }
 
 function Picture(props: GeneratedImage) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const [hasFailed, setFailed] = createSignal(false)
   return (
     <li>

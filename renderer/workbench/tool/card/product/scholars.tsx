@@ -2,8 +2,8 @@
 
 import { For, Show } from "solid-js"
 import { isUUID, recordOf } from "#common/json.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
@@ -42,7 +42,7 @@ export function scholarCards(output: unknown): ScholarCard[] {
 }
 
 export function ScholarCardsView(props: { cards: readonly ScholarCard[] }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const open = ({ id, name }: ScholarCard) =>
     sendEvent("quorvel:scholar-open", { location: { id: "chat", path: `/scholar/${id}` }, title: name })
   return (

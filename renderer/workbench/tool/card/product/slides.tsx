@@ -2,7 +2,7 @@
 
 import { For, Show } from "solid-js"
 import { recordOf } from "#common/json.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { secureAddress } from "#renderer/workbench/tool/card/product/address.ts"
@@ -40,7 +40,7 @@ export function readSlidesDraft(output: unknown): SlidesDraft | undefined {
 }
 
 export function SlidesDraftView(props: { draft: SlidesDraft }) {
-  const { t } = useI18n()
+  const { t } = useLanguage()
   const label = () => t(`quorvel.slides.${props.draft.stage}`)
   return (
     <section data-component="slides-draft" aria-label={label()}>

@@ -36,10 +36,10 @@ export default defineConfig({
   plugins: [withoutEffect, withoutContainer, patchedSolid, patchedKobalte, solid(), pdfData, packages],
   resolve: {
     alias: [
-      { find: /^shiki\/langs$/, replacement: `${root}/renderer/review/highlight/languages.ts` },
+      { find: /^shiki\/langs$/, replacement: `${root}/renderer/content/highlight/languages.ts` },
       {
         find: /^@pierre\/(theming\/themes|highlights\/themes\/loader)$/,
-        replacement: `${root}/renderer/review/highlight/theme.ts`
+        replacement: `${root}/renderer/content/highlight/theme.ts`
       }
     ]
   },

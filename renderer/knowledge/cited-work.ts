@@ -2,8 +2,8 @@
 
 import type { KnowledgeHit, KnowledgeSnippet } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
+import type { CitationSource } from "#renderer/content/citation/source.ts"
 import { highlightMatches } from "#renderer/knowledge/paper/markup.ts"
-import type { CitationSource } from "#renderer/review/citation/source.ts"
 
 export interface CitedWork {
   hit: KnowledgeHit

@@ -1,6 +1,6 @@
 // An answer with everything that the markdown view supports, and the sources that it cites.
 
-import type { CitationSource } from "#renderer/review/citation/source.ts"
+import type { CitationSource } from "#renderer/content/citation/source.ts"
 import text from "./answer.txt?raw"
 
 export const sampleAnswer = text

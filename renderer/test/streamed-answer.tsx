@@ -3,9 +3,9 @@
 import "#renderer/style.css"
 import { createSignal } from "solid-js"
 import { render } from "solid-js/web"
+import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { createBrowserPlatform } from "#renderer/platform/browser/platform.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
-import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 
 const DELTAS = 60
 

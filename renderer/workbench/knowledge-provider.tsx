@@ -1,14 +1,14 @@
 // Connects the conversation with the knowledge base: the scope beside the message box, and sources that open on click.
 
 import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
+import { CitationOpener } from "#renderer/content/citation/citation-context.ts"
+import type { CitationSource } from "#renderer/content/citation/source.ts"
 import { type CitedWork, toCitedWork } from "#renderer/knowledge/cited-work.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
-import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
-import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 interface PanelRequests {

@@ -10,7 +10,7 @@ const ORDER: Record<string, string> = {
   server: "runtime config llm provider history project lsp mcp tool codemode session http",
   desktop: "cloud local plugin shell workbench browser approval",
   renderer:
-    "kit platform sync state review terminal dialogs prompt timeline session " +
+    "kit platform sync state content terminal dialogs prompt timeline session " +
     "latex documents knowledge browser workbench layout app"
 }
 

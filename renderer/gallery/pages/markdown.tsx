@@ -1,11 +1,11 @@
 import { createSignal, onCleanup } from "solid-js"
+import { Citations } from "#renderer/content/citation/citation-context.ts"
+import { DiffChanges } from "#renderer/content/diff/changes.tsx"
+import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createBrowserPlatform } from "#renderer/platform/browser/platform.ts"
 import { PlatformProvider } from "#renderer/platform/platform.ts"
-import { Citations } from "#renderer/review/citation/citation-context.ts"
-import { DiffChanges } from "#renderer/review/diff/changes.tsx"
-import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 
 export default function MarkdownExhibits() {

@@ -1,5 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
 import type { KnowledgeSnippet } from "#common/cloud/knowledge.ts"
+import type { OpenPdf } from "#renderer/content/pdf/document.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -9,7 +10,6 @@ import { citation, missingParts } from "#renderer/knowledge/paper/citation.ts"
 import { matchesIn } from "#renderer/knowledge/paper/markup.ts"
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
-import type { OpenPdf } from "#renderer/review/pdf/document.ts"
 
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
 
@@ -102,4 +102,4 @@ export function createKnowledgeDetail(
   return { state, missing, pdf, loadText, preview, setZoom, send, copy, goBack }
 }
 
-const openPdf = async (bytes: Uint8Array) => (await import("#renderer/review/pdf/document.ts")).openPdf(bytes)
+const openPdf = async (bytes: Uint8Array) => (await import("#renderer/content/pdf/document.ts")).openPdf(bytes)

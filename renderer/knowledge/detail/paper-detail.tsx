@@ -2,6 +2,7 @@
 
 import { createEffect, For, lazy, on, Show, untrack } from "solid-js"
 import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
+import { ZoomStepper } from "#renderer/content/artifact/zoom.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
@@ -17,10 +18,9 @@ import {
 import { DocumentState, HighlightedText, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 import "./paper-detail.css"
 
-const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
+const PdfPages = lazy(() => import("#renderer/content/pdf/pages.tsx"))
 
 interface KnowledgeDetailProps {
   bridge: KnowledgeBridge

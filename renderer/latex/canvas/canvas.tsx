@@ -2,6 +2,8 @@
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { missingChapters, missingCharacters } from "#common/latex/log.ts"
+import { ZoomStepper } from "#renderer/content/artifact/zoom.tsx"
+import { registerFind } from "#renderer/content/file/find/registry.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
@@ -18,8 +20,6 @@ import { createLatexSplitPreference } from "#renderer/latex/toolbar/view/split.t
 import { LatexViewSwitch } from "#renderer/latex/toolbar/view/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
-import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
-import { registerFind } from "#renderer/review/file/find/registry.ts"
 import "./canvas.css"
 
 /** Selects the PDF, or the first button of the compile failure that covers it. */

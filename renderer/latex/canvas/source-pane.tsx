@@ -1,4 +1,8 @@
 import { createMemo, createSignal, Match, onMount, Show, Switch, untrack } from "solid-js"
+import type { ArtifactContent } from "#renderer/content/artifact/artifact-content.ts"
+import { ArtifactView } from "#renderer/content/artifact/artifact-view.tsx"
+import { artifactKind } from "#renderer/content/artifact/kind.ts"
+import { Picture } from "#renderer/content/artifact/picture.tsx"
 import { createDelayedPending, DelayedLoadingStatus, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
@@ -6,10 +10,6 @@ import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { latexCompileLocations } from "#renderer/latex/failure/diagnosis.ts"
 import { isTextName } from "#renderer/latex/source/actions/extension.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
-import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
-import { artifactKind } from "#renderer/review/artifact/kind.ts"
-import { Picture } from "#renderer/review/artifact/picture.tsx"
 
 /** The editor with the open file, a file proposed by the agent, or the preview of a binary file. */
 export function SourcePane(props: { canvas: Canvas; active: boolean }) {

@@ -1,8 +1,8 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
+import { createPdfColumn } from "#renderer/content/pdf/column.ts"
+import type { OpenPdf, SharedPdfWorker } from "#renderer/content/pdf/document.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createPdfColumn } from "#renderer/review/pdf/column.ts"
-import type { OpenPdf, SharedPdfWorker } from "#renderer/review/pdf/document.ts"
 
 /** In percent of the width at which a page fits the view. */
 export const ZOOM = { min: 50, max: 400 }
@@ -125,7 +125,7 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isSusp
   async function open(url: string, job: string | undefined) {
     const isCurrent = freshness.supersede()
     setFailed(false)
-    const starting = import("#renderer/review/pdf/document.ts").then((reader) => {
+    const starting = import("#renderer/content/pdf/document.ts").then((reader) => {
       if (isCurrent()) pdfWorker ??= reader.acquirePdfWorker()
       return reader
     })

@@ -2,11 +2,11 @@
 
 import { onMount, Show } from "solid-js"
 import type { PdfBox } from "#common/latex/records.ts"
+import { PdfScroller } from "#renderer/content/pdf/pages.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/pdf-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
 import "./pdf-view.css"
 
 /** In PDF units. Used for boxes without a size. */

@@ -1,10 +1,10 @@
 import { Dialog } from "@kobalte/core/dialog"
+import { Picture } from "#renderer/content/artifact/picture.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ImagePart } from "#renderer/prompt/state/parts.ts"
-import { Picture } from "#renderer/review/artifact/picture.tsx"
 import "./preview.css"
 
 export function useImagePreview() {

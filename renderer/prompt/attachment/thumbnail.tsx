@@ -1,8 +1,8 @@
 import { createSignal, untrack } from "solid-js"
+import { MAX_PAINTED_PIXELS } from "#renderer/content/artifact/picture.tsx"
+import { shrinkPicture } from "#renderer/content/artifact/worker/jobs.ts"
+import type { LargePicture } from "#renderer/content/artifact/worker/picture.ts"
 import { flag } from "#renderer/kit/part.ts"
-import { MAX_PAINTED_PIXELS } from "#renderer/review/artifact/picture.tsx"
-import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
-import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
 import "./thumbnail.css"
 
 /** The shorter side of a copy, in pixels. It is enough for the cropped thumbnail on a high-resolution screen. */

@@ -3,6 +3,7 @@
 import { generateID } from "#common/identifier.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
+import { mentionedPaths } from "#renderer/content/comment/mention.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { formatCommentNote, formatFormerText } from "#renderer/prompt/send/comment-note.ts"
 import type { FoundItem } from "#renderer/prompt/send/lines.ts"
@@ -15,7 +16,6 @@ import {
   type Prompt,
   promptText
 } from "#renderer/prompt/state/parts.ts"
-import { mentionedPaths } from "#renderer/review/comment/mention.ts"
 import { encodeFilePath } from "#renderer/state/file/path.ts"
 
 export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string }

@@ -2,6 +2,7 @@
 
 import { sleep } from "#common/client/event-stream.ts"
 import { generateID } from "#common/identifier.ts"
+import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
@@ -22,7 +23,6 @@ import {
 } from "#renderer/prompt/send/request.ts"
 import { waitForPromptWorktree } from "#renderer/prompt/send/worktree.ts"
 import { isImage } from "#renderer/prompt/state/parts.ts"
-import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { pathOnServer } from "#renderer/sync/server/path.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

@@ -1,5 +1,6 @@
 // The commands of a session, for the palette, keyboard shortcuts and slash commands.
 
+import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
@@ -7,7 +8,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
-import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
 import { useForkDialog } from "#renderer/session/actions/fork.tsx"
 import type { SessionPageActions } from "#renderer/session/actions/session-actions.ts"
 import { useFileSearchCommand } from "#renderer/session/file-search.ts"

@@ -2,7 +2,7 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { Part } from "#common/message.ts"
-import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
+import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/content/citation/source.ts"
 import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 
 const MAX_OUTPUT_LENGTH = 4_000_000

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { Part, StoredMessage } from "#common/message.ts"
+import { useCitations } from "#renderer/content/citation/citation-context.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import { citationSources, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx"
 import { emptySessionData } from "#renderer/sync/session/data.ts"

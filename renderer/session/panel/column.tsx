@@ -1,11 +1,11 @@
 // The column of the side panel that lists the changed files or all files.
 
 import { Show } from "solid-js"
+import { FileTree } from "#renderer/content/tree/tree.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FileTree } from "#renderer/review/tree/tree.tsx"
 import { DirectoryTree } from "#renderer/session/panel/browser/tree.tsx"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"

@@ -1,10 +1,10 @@
 // The messages that the side panel shows instead of its content.
 
 import { ErrorBoundary, type ParentProps, Show } from "solid-js"
+import { SessionFilePanelEmpty } from "#renderer/content/review/panel/shell.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 
 export const Note = (props: ParentProps) => <div data-slot="side-panel-note">{props.children}</div>

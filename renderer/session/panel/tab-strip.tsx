@@ -1,6 +1,7 @@
 // The tab bar of the side panel, with buttons to open a file and to close the panel.
 
 import { createEffect, createSignal, For, lazy, on, onMount, type ParentProps, Show } from "solid-js"
+import { SessionReviewSidebarToggle } from "#renderer/content/review/panel/sidebar.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
@@ -10,7 +11,6 @@ import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionReviewSidebarToggle } from "#renderer/review/panel/sidebar.tsx"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
 import { OpenInApp } from "#renderer/session/header/open-in.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"

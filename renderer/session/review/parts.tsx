@@ -1,10 +1,10 @@
 // The parts that the reviews of both designs have in common.
 
 import { Match, Show, Switch } from "solid-js"
+import { SessionReviewEmptyChanges } from "#renderer/content/review/panel/empty.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Select } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionReviewEmptyChanges } from "#renderer/review/panel/empty.tsx"
 import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"

@@ -1,11 +1,11 @@
 // The state of the review of the open session.
 
 import { batch, createMemo, createSignal } from "solid-js"
+import { filterFiles, reviewDiffKinds, sortInTreeOrder } from "#renderer/content/review/panel/review-files.ts"
+import { createReviewPanelState } from "#renderer/content/review/panel/review-panel-state.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { filterFiles, reviewDiffKinds, sortInTreeOrder } from "#renderer/review/panel/review-files.ts"
-import { createReviewPanelState } from "#renderer/review/panel/review-panel-state.ts"
 import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
 import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"

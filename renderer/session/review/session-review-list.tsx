@@ -1,10 +1,10 @@
 // The review in the classic design, which lists the changes of all files.
 
 import { createEffect, on, Show, untrack } from "solid-js"
+import type { DiffStyle } from "#renderer/content/review/panel/choice.tsx"
+import { SessionReviewTab } from "#renderer/content/review/session-review.tsx"
 import { LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
-import { SessionReviewTab } from "#renderer/review/session/review.tsx"
 import {
   ChangeFailure,
   ChangeViewer,

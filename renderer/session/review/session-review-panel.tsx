@@ -1,15 +1,15 @@
 import { createEffect, Match, on, Show, Switch, untrack } from "solid-js"
+import { DiffChangesCounts } from "#renderer/content/diff/changes.tsx"
+import { ReviewPanelSidebar } from "#renderer/content/review/panel/changed-files.tsx"
+import type { DiffStyle } from "#renderer/content/review/panel/choice.tsx"
+import { SessionReviewPanel } from "#renderer/content/review/panel/review-panel.tsx"
+import { SessionFilePanelEmpty } from "#renderer/content/review/panel/shell.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Loader, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
-import { ReviewPanelSidebar } from "#renderer/review/panel/changed-files.tsx"
-import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
-import { SessionReviewPanel } from "#renderer/review/panel/review-panel.tsx"
-import { SessionFilePanelEmpty } from "#renderer/review/panel/shell.tsx"
 import {
   ChangeFailure,
   ChangeViewer,

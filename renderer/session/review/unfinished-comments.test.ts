@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
+import { quoteLines } from "#renderer/content/comment/quote.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
-import { quoteLines } from "#renderer/review/comment/quote.ts"
 import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"

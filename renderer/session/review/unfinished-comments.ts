@@ -2,16 +2,16 @@
 // windows.
 
 import { createMemo } from "solid-js"
-import { sameItems } from "#renderer/kit/same-items.ts"
-import { persisted } from "#renderer/platform/storage/persisted.ts"
-import { Persist } from "#renderer/platform/storage/target.ts"
 import {
   createLineCommentState,
   type LineCommentState,
   NOTHING_WRITTEN,
   type SelectionStore,
   type Writing
-} from "#renderer/review/comment/comment-state.ts"
+} from "#renderer/content/comment/comment-state.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
 
 /** `view` is the tab of a file, or the name of a changed file in the review. */

@@ -1,7 +1,7 @@
 // Decides which files have a preview in the conversation, and of which kind.
 
+import { artifactKind, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { artifactKind, extensionOf } from "#renderer/review/artifact/kind.ts"
 
 type InlineKind = "html" | "svg" | "image" | "presentation" | "document"
 

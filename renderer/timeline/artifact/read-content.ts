@@ -3,8 +3,8 @@
 import type { FileContent } from "#common/file.ts"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
-import { artifactBytes, decodeText } from "#renderer/review/artifact/artifact-content.ts"
-import { artifactMime, extensionOf } from "#renderer/review/artifact/kind.ts"
+import { artifactBytes, decodeText } from "#renderer/content/artifact/artifact-content.ts"
+import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 import { optionalText } from "#renderer/timeline/tool/call.ts"
 

@@ -1,10 +1,10 @@
 // The list of files that a turn has changed, with their diffs.
 
 import { For, Show } from "solid-js"
+import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { RowProps } from "#renderer/timeline/row/props.ts"
 import { ChangeView, ToolFileItem } from "#renderer/timeline/tool/card/edit/section.tsx"
 

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
+import { citationURL } from "#renderer/content/citation/source.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { citationURL } from "#renderer/review/citation/source.ts"
 import { Subtitle } from "#renderer/timeline/tool/basic.tsx"
 
 /**

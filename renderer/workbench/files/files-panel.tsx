@@ -1,11 +1,11 @@
 import { createMemo, createSignal, Match, onMount, Show, Switch } from "solid-js"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
+import { ArtifactView } from "#renderer/content/artifact/artifact-view.tsx"
+import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
-import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import {
   createFilesController,
   type FilesController,

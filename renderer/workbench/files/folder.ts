@@ -3,8 +3,8 @@
 import { type Accessor, createComputed, createSignal, on } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ArtifactContent } from "#renderer/content/artifact/artifact-content.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
 import { reconcileFiles } from "#renderer/workbench/files/list/arrange.ts"
 
 type Workspaces = QuorvelApi["managedWorkspace"]

@@ -3,9 +3,9 @@
 import { For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewHasContent } from "#common/review/report.ts"
+import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import type { TextKey } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 
 export const ReviewMarkdown = (props: { text: string }) => <Markdown text={props.text} />
 

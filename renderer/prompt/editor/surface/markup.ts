@@ -1,8 +1,8 @@
 // Converts prompt parts to the content of an editable element, and back.
 
+import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { type AgentMention, type FileMention, type InlinePart, textPart } from "#renderer/prompt/state/parts.ts"
-import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 
 /** A run of text, a line break element or a mention, with its text in the prompt. */
 interface Segment {

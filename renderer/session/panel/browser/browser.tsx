@@ -1,10 +1,10 @@
 // The file browser: the project's files as a tree or as search results, beside the selected file.
 
 import { createEffect, createMemo, createSignal, createUniqueId, Match, Switch } from "solid-js"
+import { SessionFilePanel } from "#renderer/content/review/panel/shell.tsx"
+import { SessionReviewSidebar } from "#renderer/content/review/panel/sidebar.tsx"
+import { SessionFileList } from "#renderer/content/tree/file-tree-list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { SessionFilePanel } from "#renderer/review/panel/shell.tsx"
-import { SessionReviewSidebar } from "#renderer/review/panel/sidebar.tsx"
-import { SessionFileList } from "#renderer/review/tree/file-tree-list.tsx"
 import { createFileSearch } from "#renderer/session/panel/browser/search.ts"
 import { DirectoryTree } from "#renderer/session/panel/browser/tree.tsx"
 import { ActiveFile } from "#renderer/session/panel/file/active.tsx"

@@ -2,8 +2,8 @@
 
 import { keepPreviousData, useQuery } from "@tanstack/solid-query"
 import { createMemo, createSignal } from "solid-js"
+import { applyFileListKeyDown } from "#renderer/content/review/panel/keys.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 

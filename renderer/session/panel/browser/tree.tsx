@@ -1,6 +1,6 @@
 import { createEffect, Match, on, Switch } from "solid-js"
+import { FileTree, type FileTreeProps } from "#renderer/content/tree/tree.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { FileTree, type FileTreeProps } from "#renderer/review/tree/tree.tsx"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"

@@ -2,7 +2,7 @@
 // wrap differently at another width, and rows that aren't rendered have an estimated height.
 
 import { createSignal, onCleanup } from "solid-js"
-import type { LinePlace } from "#renderer/review/file/props.ts"
+import type { LinePlace } from "#renderer/content/file/props.ts"
 import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 
 /** After a long jump, rows are rendered some frames later. */

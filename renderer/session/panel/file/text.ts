@@ -1,7 +1,7 @@
 import type { FileContent } from "#common/file.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { artifactBytes, decodeText } from "#renderer/review/artifact/artifact-content.ts"
-import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { artifactBytes, decodeText } from "#renderer/content/artifact/artifact-content.ts"
+import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
 /** Decodes texts in old Chinese encodings, which arrive as bytes. Returns other content unchanged. */

@@ -1,7 +1,7 @@
 // The record of a changed file in a review.
 
 import type { VcsFileDiff } from "#common/vcs.ts"
-import { normalizePath } from "#renderer/review/panel/review-files.ts"
+import { normalizePath } from "#renderer/content/review/panel/review-files.ts"
 
 /** The patch contains only a few lines of context. */
 export interface Change extends Required<VcsFileDiff> {

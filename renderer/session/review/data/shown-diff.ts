@@ -2,9 +2,9 @@
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { textOfFile } from "#renderer/review/artifact/artifact-content.ts"
-import { parseChangeAsync } from "#renderer/review/diff/parse-async.ts"
-import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
+import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
+import { parseChangeAsync } from "#renderer/content/diff/parse-async.ts"
+import { parseChange, patchHead } from "#renderer/content/diff/patch.ts"
 import { type Change, lacksLines } from "#renderer/session/review/data/change.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"

@@ -1,10 +1,10 @@
 // The cards of shell commands and of code-mode scripts.
 
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { countOf, isPending, textOf } from "#renderer/timeline/tool/call.ts"

@@ -1,7 +1,7 @@
 // Groups a folder's files by type, and builds the tree of folders.
 
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
-import { type ArtifactKind, artifactKind } from "#renderer/review/artifact/kind.ts"
+import { type ArtifactKind, artifactKind } from "#renderer/content/artifact/kind.ts"
 
 export const FILE_GROUPS = ["documents", "figures", "data", "web", "code", "other"] as const
 type FileGroup = (typeof FILE_GROUPS)[number]

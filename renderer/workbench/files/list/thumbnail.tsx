@@ -1,8 +1,8 @@
 import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { artifactKind, artifactMime } from "#renderer/content/artifact/kind.ts"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
-import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
 /** Images cross the bridge as base64 strings, so only small ones are loaded, and few at a time. */

@@ -2,10 +2,10 @@
 
 import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { recordOf } from "#common/json.ts"
+import { DiffChanges } from "#renderer/content/diff/changes.tsx"
+import type { DiffRecord } from "#renderer/content/diff/record.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { DiffChanges } from "#renderer/review/diff/changes.tsx"
-import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "#renderer/timeline/artifact/card.tsx"
 import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"

@@ -1,7 +1,7 @@
 import { createMemo, createSignal, Index, Show } from "solid-js"
+import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
 import { type PatchFileEntry, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"

@@ -1,11 +1,11 @@
 // The file below an editing card, with a header, the diff and its errors.
 
 import { createMemo, createResource, For, type JSX, type ParentProps, Show } from "solid-js"
+import type { DiffRecord } from "#renderer/content/diff/record.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
 import { type Diagnostic, sameChange } from "#renderer/timeline/tool/card/edit/change.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
@@ -94,7 +94,7 @@ export function DiagnosticsDisplay(props: { diagnostics: readonly Diagnostic[] }
 
 async function readPatch({ file, patch = "" }: DiffRecord) {
   try {
-    const { fileDiffFromPatch } = await import("#renderer/review/diff/patch.ts")
+    const { fileDiffFromPatch } = await import("#renderer/content/diff/patch.ts")
     return fileDiffFromPatch(file, patch, { partial: true })
   } catch (error) {
     console.warn("Could not read the patch of a tool call; it is shown as text", error)

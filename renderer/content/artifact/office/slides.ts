@@ -1,0 +1,31 @@
+import { pptxToHtml } from "@jvmr/pptx-to-html"
+import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
+import styles from "./pages.css?raw"
+
+const MAX_XML_BYTES = 24 * 1024 * 1024
+const SLIDE_WIDTH = 960
+
+export async function renderSlides(bytes: Uint8Array<ArrayBuffer>) {
+  const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  const presentation = parts.get("ppt/presentation.xml")
+  if (!presentation) throw new Error("document")
+  const size = new DOMParser().parseFromString(await presentation.text(), "application/xml").querySelector("sldSz")
+  const ratio = Number(size?.getAttribute("cy")) / Number(size?.getAttribute("cx")) || 9 / 16
+  const height = Math.round(SLIDE_WIDTH * ratio)
+  const file = await rewriteParts(bytes, parts, /^ppt\/slides\/[^/]+\.xml$/, withPicturedFormulas)
+  const slides = await pptxToHtml(file, { width: SLIDE_WIDTH, height, scaleToFit: true, letterbox: false })
+  if (slides.length === 0) throw new Error("document")
+  return { markup: slides.map((slide) => `<section>${slide}</section>`).join(""), styles, pageWidth: SLIDE_WIDTH }
+}
+
+/** The library omits formulas, so a text box with one becomes the picture that PowerPoint stores as its fallback. */
+const withPicturedFormulas = (xml: string) =>
+  replaceElements(xml, "mc:AlternateContent", (both) => {
+    const fallback = both.slice(Math.max(0, both.indexOf("<mc:Fallback")))
+    const [offset, extent, picture] = [/<a:off\s[^<>]*>/, /<a:ext\s+cx=[^<>]*>/, /<a:blip\s[^<>]*>/].map(
+      (tag) => tag.exec(fallback)?.[0]
+    )
+    if (!/<a14:m[\s>]/.test(both) || !offset || !extent || !picture) return undefined
+    const blip = picture.replace(/\/?>$/, "/>")
+    return `<p:pic><p:blipFill>${blip}</p:blipFill><p:spPr><a:xfrm>${offset}${extent}</a:xfrm></p:spPr></p:pic>`
+  })

@@ -1,0 +1,54 @@
+import { isOleContainer, isText } from "#common/office/signature.ts"
+import { decodeText } from "#renderer/content/artifact/artifact-content.ts"
+import { extensionOf } from "#renderer/content/artifact/kind.ts"
+import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/delimited.ts"
+import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
+import { readOldOfficeFile, readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
+
+export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
+  if (isOleContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
+  const extension = extensionOf(path)
+  if (extension === "csv" || extension === "tsv") {
+    const text = decodeText(bytes)
+    return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
+  }
+  if (extension === "xls" && isText(bytes)) return [toSheet("", readTextRows(decodeText(bytes)), String)]
+  const sheets =
+    extension === "ods"
+      ? await (await import("#renderer/content/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)
+      : await readWorkbook({ bytes, formats: await numberFormatsOf(bytes) }, signal)
+  if (sheets.length === 0) throw new Error("document")
+  return sheets
+}
+
+/** Literature databases and offices export HTML tables or plain text as .xls files, which Excel opens too. */
+function readTextRows(text: string) {
+  if (!/<table[\s>]|^\s*<\?xml/i.test(text)) return delimitedRows(text, separatorOf(text))
+  const rows = new DOMParser().parseFromString(text, "text/html").querySelectorAll("tr")
+  if (rows.length === 0) throw new Error("document")
+  return expandMergedCells(Array.from(rows, (row) => Array.from(row.cells)))
+}
+
+/** Puts the text of a merged cell into the first place that it covers, and leaves the others empty. */
+function expandMergedCells(rows: HTMLTableCellElement[][]) {
+  const texts: string[][] = rows.map(() => [])
+  for (const [index, cells] of rows.entries()) {
+    const row = texts[index]!
+    let column = 0
+    for (const { textContent, rowSpan, colSpan } of cells) {
+      while (row[column] !== undefined) column++
+      const end = Math.min(column + colSpan, MAX_COLUMNS + 1)
+      for (const covered of texts.slice(index, index + rowSpan))
+        for (let cell = column; cell < end; cell++) covered[cell] = ""
+      if (column < end) row[column] = textContent.trim()
+    }
+  }
+  return texts
+}
+
+/** Formats are optional: without them the plain values are shown. The workbook reader reports a broken file. */
+async function numberFormatsOf(bytes: Uint8Array) {
+  const { readNumberFormats } = await import("#renderer/content/artifact/sheet/number-formats.ts")
+  return (await readNumberFormats(bytes).catch(logFailure("read the number formats of a workbook"))) ?? undefined
+}

@@ -1,0 +1,65 @@
+import { escapeHTML } from "#renderer/content/markdown/html.ts"
+import {
+  type Conversion,
+  type HighlightToken,
+  type ProjectedBlock,
+  toPlainTokens
+} from "#renderer/content/markdown/protocol.ts"
+
+export interface RenderResult {
+  text: string
+  /** A block that looks the same as before is the same object. */
+  blocks: readonly RenderedBlock[]
+  /** The text is complete and converted, so the result can be shown again as it is. */
+  isFinal?: boolean
+}
+
+export type RenderedBlock = ProseBlock | CodeBlock
+
+/** Its `html` is sanitized. */
+export interface ProseBlock extends Conversion {
+  mode: "full" | "live"
+  key: string
+  raw: string
+  /** Text that arrived after the conversion. */
+  tail?: string
+  /** Not converted: `html` is the text as it was written. */
+  plain?: boolean
+}
+
+export interface CodeBlock {
+  mode: "code"
+  key: string
+  raw: string
+  language: string
+  complete: boolean
+  /** 0 until the worker has highlighted the code. */
+  generation: number
+  stable: readonly HighlightToken[]
+  unstable: readonly HighlightToken[]
+}
+
+export const markdownBlockKey = (owner: string, index: number, { mode }: ProjectedBlock) => `${owner}:${index}:${mode}`
+
+export const toPlainProse = (key: string, raw: string): ProseBlock => ({
+  mode: "full",
+  key,
+  raw,
+  plain: true,
+  html: `<p data-slot="markdown-plain">${escapeHTML(raw.trimEnd())}</p>`,
+  formulas: {}
+})
+
+export const toPlainCode = (
+  key: string,
+  { raw, src, language = "text", complete = false }: ProjectedBlock
+): CodeBlock => ({
+  mode: "code",
+  key,
+  raw,
+  language,
+  complete,
+  generation: 0,
+  stable: [],
+  unstable: toPlainTokens(src)
+})

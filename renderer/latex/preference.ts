@@ -1,7 +1,6 @@
 // The editor's settings, shared by all tabs and windows.
 
-import { createSignal } from "solid-js"
-import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
+import { createStoredSignal } from "#renderer/platform/storage/stored-signal.ts"
 
 const FONT_SIZES = { min: 8, max: 48 }
 
@@ -15,18 +14,4 @@ export type LatexEditorPreference = ReturnType<typeof createLatexEditorPreferenc
 
 export function createLatexEditorPreference() {
   return { wordWrap, setWordWrap, fontSize, setFontSize, autoCompile, setAutoCompile }
-}
-
-/** `check` returns the default for a missing or invalid value. */
-function createStoredSignal<Value>(key: string, check: (value: unknown) => Value) {
-  const read = () => check(readLocal(key))
-  const [value, setValue] = createSignal(read())
-  // The key is null when the whole storage was cleared.
-  addEventListener("storage", (event) => (event.key ?? key) === key && setValue(read))
-
-  function store(next: Value) {
-    setValue(() => check(next))
-    writeLocal(key, next)
-  }
-  return [value, store] as const
 }

@@ -2,7 +2,6 @@
 
 import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createJumps } from "#renderer/latex/canvas/jumps.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
 import type { PdfZoom } from "#renderer/latex/pdf/pdf-controller.ts"
@@ -13,6 +12,7 @@ import type { ManuscriptReviewWindow } from "#renderer/latex/toolbar/toolbar.tsx
 import { sendRequest } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { createStoredSignal } from "#renderer/platform/storage/stored-signal.ts"
 
 export interface CanvasProps extends LatexTabProps {
   /** The conversation that the tab belongs to. Undefined for a draft. */
@@ -147,7 +147,8 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   }
 }
 
-const CLOSED_KEY = "quorvel.latex.filesClosed"
+/** Shared by all tabs. Earlier versions stored 0 and 1. */
+const [isFileListClosed, setFileListClosed] = createStoredSignal("quorvel.latex.filesClosed", Boolean)
 /** Keep in sync with sidebar.css. */
 const NARROW_WIDTH = 520
 /** Below this width, the list doesn't fit beside source and PDF. */
@@ -155,7 +156,6 @@ const WIDTH_FOR_ALL = 1040
 
 /** Decides whether the file list is open. In a narrow tab it covers the text, and its state is not stored. */
 function createFileList(tabWidth: Accessor<number>, isSplit: Accessor<boolean>) {
-  const [isOpen, setOpen] = createSignal(readPreference(CLOSED_KEY) !== "1")
   const [isOpenOverText, setOpenOverText] = createSignal(false)
   // A hidden tab has the width 0, so the last real width is kept.
   const width = createMemo<number>((before) => tabWidth() || before, Infinity)
@@ -169,10 +169,13 @@ function createFileList(tabWidth: Accessor<number>, isSplit: Accessor<boolean>) 
 
   function show(open: boolean) {
     if (coversText()) return void setOpenOverText(open)
-    setOpen(open)
+    setFileListClosed(!open)
     setClosedForRoom(false)
-    writePreference(CLOSED_KEY, open ? "0" : "1")
   }
 
-  return { coversText, isOpen: () => (coversText() ? isOpenOverText() : isOpen() && !isClosedForRoom()), show }
+  return {
+    coversText,
+    isOpen: () => (coversText() ? isOpenOverText() : !isFileListClosed() && !isClosedForRoom()),
+    show
+  }
 }

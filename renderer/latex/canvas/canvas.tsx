@@ -16,7 +16,7 @@ import { LatexReviewBar } from "#renderer/latex/review/bar.tsx"
 import { LatexSidebar } from "#renderer/latex/sidebar/sidebar.tsx"
 import { LatexConflictNotice, LatexSourceDialogs } from "#renderer/latex/source/dialogs.tsx"
 import { LatexToolbar } from "#renderer/latex/toolbar/toolbar.tsx"
-import { createLatexSplitPreference } from "#renderer/latex/toolbar/view/split.ts"
+import { latexSplit } from "#renderer/latex/toolbar/view/split.ts"
 import { LatexViewSwitch } from "#renderer/latex/toolbar/view/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
@@ -37,7 +37,6 @@ export function LatexCanvasContent(props: CanvasProps) {
   const canvas = createCanvas(props, () => size().width)
   const { controller, review } = canvas
   const { state, setState } = controller
-  const split = createLatexSplitPreference()
   const [element, setElement] = createSignal<HTMLElement>()
   const anchor = createImmersiveAnchor(
     "latex",
@@ -152,8 +151,8 @@ export function LatexCanvasContent(props: CanvasProps) {
             <LatexViewSwitch
               mode={state.mode}
               onModeChange={(mode) => setState({ mode })}
-              splitLayout={split.layout()}
-              onSplitLayoutChange={split.setLayout}
+              splitLayout={latexSplit.layout()}
+              onSplitLayoutChange={latexSplit.setLayout}
               forwardDisabled={!canvas.editor() || !canvas.showsOpenText()}
               onForwardSearch={canvas.showCursorInPdf}
             >
@@ -172,9 +171,9 @@ export function LatexCanvasContent(props: CanvasProps) {
               role="region"
               aria-label={t(`quorvel.latex.${state.mode}`)}
               mode={PANES[state.mode]}
-              ratio={split.ratio()}
-              onRatioChange={split.setRatio}
-              direction={split.layout()}
+              ratio={latexSplit.ratio()}
+              onRatioChange={latexSplit.setRatio}
+              direction={latexSplit.layout()}
               responsiveElement={element()}
               label={t("quorvel.latex.resizeSplit")}
             >

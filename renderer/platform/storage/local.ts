@@ -5,10 +5,13 @@ import { parseJson } from "#common/json.ts"
 /** Contains only values that the storage has refused. Any others would hide newer values from other windows. */
 const refusedValues = new Map<string, string>()
 
-/** Returns undefined if the value is missing or unreadable. */
+/** Returns undefined if the value is missing. Text that isn't JSON, which earlier versions stored, is returned as it is. */
 export function readLocal(key: string) {
   try {
-    return parseJson(refusedValues.get(key) ?? localStorage.getItem(key) ?? "")
+    const text = refusedValues.get(key) ?? localStorage.getItem(key)
+    if (text === null) return undefined
+    const value = parseJson(text)
+    return value === undefined ? text : value
   } catch (error) {
     console.warn(`Could not read "${key}"`, error)
     return undefined

@@ -1,20 +1,18 @@
-import { createSignal, onCleanup } from "solid-js"
-import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
+import { createStoredSignal } from "#renderer/platform/storage/stored-signal.ts"
 
 export const SHELL_MOBILE_WIDTH = 760
 export const WIDTH_KEY = "quorvel.sidebar.width"
 const minWidth = 200
 const defaultWidth = 248
 const widthLimit = 420
-const SAVE_DELAY_MS = 150
 
 /** A narrow window shrinks the sidebar without changing the preferred width. */
 export function createSidebarWidth() {
-  const stored = Number(readPreference(WIDTH_KEY))
-  const [preferred, setPreferred] = createSignal(stored >= minWidth && stored <= widthLimit ? stored : defaultWidth)
+  const [preferred, setPreferred] = createStoredSignal(WIDTH_KEY, (value) =>
+    typeof value === "number" && value >= minWidth && value <= widthLimit ? value : defaultWidth
+  )
   const viewport = createWindowWidth()
-  let timer: number | undefined
 
   const reservedWidth = () => (viewport() <= SHELL_MOBILE_WIDTH ? 48 : 360)
   const maxWidth = () => Math.max(minWidth, Math.min(widthLimit, viewport() - reservedWidth()))
@@ -22,18 +20,8 @@ export function createSidebarWidth() {
   const width = () => clamp(preferred())
 
   function setWidth(wanted: number) {
-    if (!Number.isFinite(wanted)) return
-    setPreferred(clamp(wanted))
-    clearTimeout(timer)
-    timer = setTimeout(save, SAVE_DELAY_MS)
+    if (Number.isFinite(wanted)) setPreferred(clamp(wanted))
   }
-
-  function save() {
-    clearTimeout(timer)
-    timer = undefined
-    writePreference(WIDTH_KEY, `${preferred()}`)
-  }
-  onCleanup(() => timer !== undefined && save())
 
   return { width, minWidth, maxWidth, setWidth, resetWidth: () => setWidth(defaultWidth) }
 }

@@ -9,6 +9,12 @@ export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
+/** Returns the value if it is text, and otherwise undefined. */
+export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
+
+/** Returns the value if it is text, and otherwise an empty text. */
+export const textOf = (value: unknown) => optionalText(value) ?? ""
+
 /** Returns undefined if the text is not valid JSON. */
 export function parseJson(text: string): unknown {
   try {

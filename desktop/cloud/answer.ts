@@ -4,8 +4,6 @@ import { recordOf } from "#common/json.ts"
 
 export const recordsOf = (value: unknown) => (Array.isArray(value) ? value.map(recordOf) : [])
 
-export const textOf = (value: unknown) => (typeof value === "string" ? value : undefined)
-
 /** Returns the first value that is a number or a non-empty string, as a string, or "" if there is none. */
 export const firstText = (...values: unknown[]) =>
   String(values.find((value) => (typeof value === "string" && value !== "") || typeof value === "number") ?? "")

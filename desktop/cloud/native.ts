@@ -1,8 +1,7 @@
 // Runs the backend's own editing operations on LaTeX projects and Word documents. There is no fallback if the backend
 // lacks them.
 
-import { isRecord, isUUID, type JsonRecord, recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, isUUID, type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -53,9 +52,9 @@ const WORD: Editor = {
     ok === false ||
     (ok === true &&
       document_id === id &&
-      Boolean(textOf(updated_at)) &&
+      Boolean(optionalText(updated_at)) &&
       typeof pending === "boolean" &&
-      (landed === false || (landed === true && Boolean(textOf(batch_id))))),
+      (landed === false || (landed === true && Boolean(optionalText(batch_id))))),
   messages: {
     invalidID: "Word 文稿编号无效",
     oldCatalog: "Word 原生工具目录版本不受支持",

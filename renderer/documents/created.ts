@@ -1,6 +1,6 @@
 // Reads the created project or document from an operation's output. Each service uses another format.
 
-import { recordOf } from "#common/json.ts"
+import { optionalText, recordOf } from "#common/json.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
 interface CreatedResource {
@@ -18,13 +18,13 @@ export function createdResource(operation: string | undefined, output: unknown):
   const project = recordOf(record["project"])
   const document = recordOf(record["document"])
   const ownID = (creations: string[]) => (creations.includes(operation ?? "") ? record["id"] : undefined)
-  const from = asText(record["old_path"])
-  const to = asText(record["path"])
+  const from = optionalText(record["old_path"])
+  const to = optionalText(record["path"])
   const isMoved = operation === "latex.rename_file" && record["renamed"] === true
   return {
     docType: record["doc_type"] ?? document["doc_type"],
-    projectID: asText(record["project_id"] ?? project["id"] ?? ownID(PROJECT_CREATIONS)),
-    documentID: asText(record["document_id"] ?? document["id"] ?? ownID(["writing.document_create"])),
+    projectID: optionalText(record["project_id"] ?? project["id"] ?? ownID(PROJECT_CREATIONS)),
+    documentID: optionalText(record["document_id"] ?? document["id"] ?? ownID(["writing.document_create"])),
     renamedFile: isMoved && from !== undefined && to !== undefined ? { from, to } : undefined
   }
 }
@@ -34,5 +34,3 @@ export function payloadOf(output: unknown) {
   const data = recordOf(recordOf(output)["data"])
   return Object.keys(data).length > 0 ? data : recordOf(output)
 }
-
-const asText = (value: unknown) => (typeof value === "string" ? value : undefined)

@@ -38,5 +38,3 @@ export const download = (
   )
 
 const isTransient = ({ status }: DownloadError) => status === undefined || status === 429 || status >= 500
-
-export const isWebAddress = (text: string) => /^https?:\/\//i.test(text)

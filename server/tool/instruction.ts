@@ -3,6 +3,7 @@
 import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { StoredMessage } from "#common/message.ts"
+import { isWebAddress } from "#common/web-address.ts"
 import { Config } from "#server/config/config.ts"
 import { isRealPathInside } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
@@ -64,14 +65,14 @@ function* make() {
     const { instructions = [] } = yield* config.get()
     const namedPaths = yield* Effect.forEach(instructions, (setting) => {
       const path = expand(setting)
-      if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
+      if (isAbsolute(path) || isWebAddress(path)) return Effect.succeed([path])
       return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
     })
     const root = projectRoot(instance)
     const isTrusted = yield* config.isProjectTrusted()
     // Until the user has trusted the project's settings, links in the project to files outside are ignored.
     const allowedPaths = yield* Effect.filter(namedPaths.flat(), (path) =>
-      isTrusted || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
+      isTrusted || isWebAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
     )
     const project = yield* projectFiles(instance.directory, instance)
     return [...new Set([join(Path.config, fileName), ...project, ...allowedPaths])]
@@ -85,7 +86,7 @@ function* make() {
   })
 
   const read = Effect.fnUntraced(function* (path: string) {
-    const content = yield* isAddress(path) ? download(path) : undefinedIfUnreadable(path, readInstructions(fs, path))
+    const content = yield* isWebAddress(path) ? download(path) : undefinedIfUnreadable(path, readInstructions(fs, path))
     return content?.trim() ? [{ path, content }] : []
   })
   const readAll = (paths: readonly string[]) =>
@@ -127,8 +128,6 @@ export async function isProjectText(path: string, root: string) {
 }
 
 export const instructionText = ({ path, content }: InstructionFile) => `Instructions from: ${path}\n${content}`
-
-const isAddress = (source: string) => /^https?:\/\//.test(source)
 
 const fetchText = (address: string) =>
   Effect.tryPromise({

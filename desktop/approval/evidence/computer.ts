@@ -2,11 +2,11 @@
 
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
-import { isRecord, parseJson } from "#common/json.ts"
+import { isRecord, optionalText, parseJson } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { actionOf, approvalSensitiveAction, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface, SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
 const MAX_TEXT_LENGTH = 6000
@@ -99,7 +99,9 @@ async function readState(program: string, app: string) {
   const output = await promisify(execFile)(program, args, options).catch(() => undefined)
   const state = output && parseJson(output.stdout)
   if (!isRecord(state) || state["isError"] === true || !Array.isArray(state["content"])) return undefined
-  const texts = recordsOf(state["content"]).flatMap(({ type, text }) => (type === "text" ? (textOf(text) ?? []) : []))
+  const texts = recordsOf(state["content"]).flatMap(({ type, text }) =>
+    type === "text" ? (optionalText(text) ?? []) : []
+  )
   return texts.join("\n").slice(0, MAX_TEXT_LENGTH)
 }
 

@@ -2,6 +2,7 @@
 
 import { join, sep } from "node:path"
 import { fileURLToPath } from "node:url"
+import { optionalText, textOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { latestComputerObservation } from "#desktop/approval/evidence/computer.ts"
@@ -11,7 +12,6 @@ import { type ReadResearchPage, readSurface } from "#desktop/approval/evidence/s
 import { COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
 import type { AgentServer } from "#desktop/approval/server.ts"
 import { terminalEvidence } from "#desktop/approval/terminal/evidence.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 
 /** Actions look at the last 50 messages only. */
 const RECENT_MESSAGES = 50
@@ -44,7 +44,7 @@ export async function readEvidence(
     ...(operation && (await readOperation(directory, request, operation))),
     isInSettings: request.permission === "edit" && (await isInSettings(server, scope, request, signal)),
     surface: operation && (await readScreen(server, scope, operation, readPage, signal)),
-    grantToken: textOf(request.metadata["latex_approval_token"])
+    grantToken: optionalText(request.metadata["latex_approval_token"])
   }
 }
 
@@ -85,9 +85,9 @@ async function readOperation(directory: string, { permission, metadata }: Permis
   const { tool, input } = operation
   // A plugin may have changed the arguments of the call. The request's metadata contains the actual ones.
   if (permission === "bash" && tool === "bash") {
-    const command = textOf(input["command"])
+    const command = optionalText(input["command"])
     if (command === undefined || metadata["command"] !== command) return undefined
-    return { terminal: await terminalEvidence(directory, command, textOf(input["workdir"])) }
+    return { terminal: await terminalEvidence(directory, command, optionalText(input["workdir"])) }
   }
 
   const path = operationPath(directory, operation)
@@ -109,7 +109,7 @@ async function isInSettings(
   signal: AbortSignal
 ) {
   const settings = await server.call(scope, signal, (client) => client.config.get())
-  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map(normalizePath)
+  const names = [textOf(metadata["filepath"]), ...patterns].map(normalizePath)
   const files = textsIn(settings).map((text) => normalizePath(pathIn(text)))
   return files.some((file) => names.some((name) => name.endsWith(file)))
 }

@@ -1,9 +1,9 @@
 // Reads the page or the application that an action works on.
 
+import { textOf } from "#common/json.ts"
 import { bundledComputerUsePath, readComputerApproval } from "#desktop/approval/evidence/computer.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { approvalSensitiveAction, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 
 /**
@@ -32,7 +32,7 @@ export async function readSurface(
   }
   if (tool !== "quorvel_browser") return undefined
   if (input["action"] === "open" || input["action"] === "download") {
-    const address = textOf(input["url"]) ?? ""
+    const address = textOf(input["url"])
     const text = "Navigation or download target from the actual tool input"
     return { kind: "browser", identity: address, title: address, text }
   }

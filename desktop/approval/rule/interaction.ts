@@ -2,6 +2,7 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { isWebAddress } from "#common/web-address.ts"
 import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
@@ -46,7 +47,7 @@ export const actionOf = ({ tool, input }: ToolOperation) =>
 function addressFault(address: unknown) {
   const url = typeof address === "string" ? URL.parse(address) : null
   if (!url) return messageText("approval.badAddress")
-  if (!isWebAddress(url) || url.username || url.password || isSensitiveAddress(url))
+  if (!isWebAddress(url.href) || url.username || url.password || isSensitiveAddress(url))
     return messageText("approval.sensitiveAddress")
   if (!isPublicName(url.hostname)) return messageText("approval.internalAddress")
   return decodeAddress(url.href).length > MAX_SENT_LENGTH ? messageText("approval.longAddress") : undefined
@@ -54,7 +55,7 @@ function addressFault(address: unknown) {
 
 function targetFault({ label, href, search }: SurfaceTarget) {
   const link = href ? URL.parse(href) : undefined
-  if (link === null || (link && !isWebAddress(link))) return messageText("approval.oddLink")
+  if (link === null || (link && !isWebAddress(link.href))) return messageText("approval.oddLink")
   const text = `${label} ${href ?? ""}`
   const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
   // A click on a link opens its address, so that is checked too.
@@ -72,8 +73,6 @@ function inputFault(action: string, { label, role, type, search }: SurfaceTarget
   if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return messageText("approval.enter")
   return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? messageText("approval.longText") : undefined
 }
-
-const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"
 
 /**
  * Decodes the address first, since websites read "%6cogout" as "logout". The hash is included, because many websites

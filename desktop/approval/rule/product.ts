@@ -1,10 +1,9 @@
 // Rules for the product's own tools. Their effects are known, so they can be approved without a model.
 
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, optionalText, recordOf, textOf } from "#common/json.ts"
 import { nativeEffectOf } from "#common/latex/native-operations.ts"
 import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 
 interface ProductCandidate {
@@ -48,7 +47,7 @@ export function productApproval({ request, operation, instruction }: ApprovalEvi
     case "quorvel_latex_edit":
       return latexCandidate(permission, input)
     case "quorvel_action":
-      return actionCandidate(permission, textOf(input["name"]) ?? "", input["parameters"], instruction)
+      return actionCandidate(permission, textOf(input["name"]), input["parameters"], instruction)
   }
   return undefined
 }
@@ -67,7 +66,7 @@ function latexCandidate(permission: string, input: unknown): ProductCandidate | 
 
 function actionCandidate(permission: string, name: string, parameters: unknown, instruction: string) {
   const kind = actionKind(permission, name, instruction)
-  const projectID = textOf(recordOf(parameters)["project_id"])
+  const projectID = optionalText(recordOf(parameters)["project_id"])
   const needsProject = kind === "project-read" || kind === "import"
   if (!kind || (needsProject && !projectID) || !hasValidParameters(name, parameters ?? {})) return undefined
   return { kind, projectID }

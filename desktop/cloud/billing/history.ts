@@ -1,8 +1,8 @@
 // The account's coin bookings, merged from the two ledgers that hold them.
 
 import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
-import { isRecord, recordOf } from "#common/json.ts"
-import { isPositiveInteger, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { isRecord, optionalText, recordOf } from "#common/json.ts"
+import { isPositiveInteger, recordsOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import { ACCOUNT_CHANGED } from "#desktop/cloud/billing/audit.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
@@ -52,9 +52,9 @@ function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
     return {
       id: String(row["id"] ?? ""),
       ledger,
-      source: textOf(row["source"])?.trim().slice(0, 60) || DEFAULT_SOURCE[ledger],
-      action: textOf(row["action_type"])?.slice(0, 100) ?? "",
-      description: textOf(row["description"])?.slice(0, 300) ?? "",
+      source: optionalText(row["source"])?.trim().slice(0, 60) || DEFAULT_SOURCE[ledger],
+      action: optionalText(row["action_type"])?.slice(0, 100) ?? "",
+      description: optionalText(row["description"])?.slice(0, 300) ?? "",
       change: String(change),
       createdAt
     }

@@ -1,12 +1,12 @@
 // The cost of a model call or a product task. These functions return undefined unless the amount is confirmed.
 
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { recordsOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import { parseAmount } from "#desktop/cloud/billing/amount.ts"
 
 const SETTLED: unknown[] = ["settled", "already_settled", "admin_exempt"]
 
-export const callID = (call: JsonRecord) => textOf(call["request_id"])
+export const callID = (call: JsonRecord) => optionalText(call["request_id"])
 
 export const uniqueCalls = (calls: readonly JsonRecord[]) =>
   uniqueBy(calls, callID).filter((call) => callID(call) !== undefined)

@@ -1,8 +1,8 @@
 // Adds up model calls and product tasks, and tells whether the sum may be too low.
 
 import type { BillingEntry, BillingTotal } from "#common/cloud/billing.ts"
-import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, withoutAbsent } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { formatAmount, formatKnown, sumKnown } from "#desktop/cloud/billing/amount.ts"
 import {
   callID,
@@ -66,11 +66,11 @@ function callEntry(call: JsonRecord): BillingEntry {
   const hasTime = typeof created === "number" && Math.abs(created) < MAX_SECONDS
   const details = withoutAbsent({
     refundedCoins: receipt && formatAmount(receipt.refunded),
-    model: textOf(item["model"]),
-    mode: textOf(call["mode"]),
+    model: optionalText(item["model"]),
+    mode: optionalText(call["mode"]),
     capability: (["text", "vision"] as const).find((known) => known === capability),
     sourceVerified: call["source_verified"] === true,
-    turnID: textOf(turn_id),
+    turnID: optionalText(turn_id),
     createdAt: hasTime ? new Date(created * 1000).toISOString() : undefined,
     inputTokens: tokenCount(usage["prompt_tokens"]),
     outputTokens: tokenCount(usage["completion_tokens"]),

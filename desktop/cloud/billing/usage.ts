@@ -1,6 +1,5 @@
 import type { Usage } from "#common/cloud/account.ts"
-import { recordOf, withoutAbsent } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { optionalText, recordOf, withoutAbsent } from "#common/json.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -8,7 +7,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 export async function usage(cloud: Cloud, userID?: string, signal?: AbortSignal): Promise<Usage> {
   const answer = recordOf(await request(cloud, "GET", "/writing/me/usage/tokens", { userID, signal }))
   const { error, balance, free_tokens_remaining } = recordOf(answer["billing"] ?? recordOf(answer["data"])["billing"])
-  if (error) return { billing: { error: textOf(error) ?? "unavailable" } }
+  if (error) return { billing: { error: optionalText(error) ?? "unavailable" } }
   const { coins, vip_coins } = recordOf(balance)
   return {
     billing: withoutAbsent({

@@ -1,7 +1,7 @@
 // Downloads the images and other binary files of a LaTeX project from the sign-in service's public storage.
 
 import { createHash } from "node:crypto"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#common/json.ts"
 import { send } from "#desktop/cloud/request/send.ts"
 import { bytesOf, discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -21,7 +21,7 @@ export async function readLatexAsset(cloud: Cloud, projectID: string, asset: Sto
 }
 
 export function latexAssetURL(value: unknown, origin: string | undefined, projectID: string) {
-  const url = URL.parse(textOf(value) ?? "")
+  const url = URL.parse(textOf(value))
   const trusted = URL.parse(origin ?? "")
   if (!url || !trusted) throw new Error("资源缺少可信存储地址")
   const isTrusted =

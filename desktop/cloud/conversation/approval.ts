@@ -2,8 +2,8 @@
 
 import { rm } from "node:fs/promises"
 import { join, normalize } from "node:path"
-import { isUUID } from "#common/json.ts"
-import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
+import { isUUID, optionalText } from "#common/json.ts"
+import { isPositiveInteger } from "#desktop/cloud/answer.ts"
 import { type Conversation, keyedPath, readRecord } from "#desktop/cloud/conversation/record.ts"
 import { isRunning } from "#desktop/cloud/lock.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
@@ -25,7 +25,7 @@ export async function readLatexApprovalMode(authDirectory: string, scope: Approv
     console.warn("The approval mode could not be read", error)
   )
   const { pid, nonce } = record ?? {}
-  return isPositiveInteger(pid) && isRunning(pid) ? textOf(nonce) : undefined
+  return isPositiveInteger(pid) && isRunning(pid) ? optionalText(nonce) : undefined
 }
 
 export function grantPath(authDirectory: string, token: string) {

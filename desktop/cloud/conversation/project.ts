@@ -1,7 +1,6 @@
 // The writing project in which the documents of a conversation are created.
 
-import { isRecord, isUUID, recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, isUUID, optionalText, recordOf } from "#common/json.ts"
 import {
   type Conversation,
   conversationPath,
@@ -39,7 +38,7 @@ export async function sessionProject(cloud: Cloud, sessionID: string, next?: str
   const userID = await signedInUser(cloud, expected, "账号已切换或未登录")
   const record = conversationRecord(cloud, "session-project", { userID, sessionID })
   return locked(cloud, async () => {
-    if (next === undefined) return textOf((await record.read())["projectID"])
+    if (next === undefined) return optionalText((await record.read())["projectID"])
     await record.write({ projectID: next })
     return next
   })
@@ -78,7 +77,7 @@ function sessionLock<Result>(
 async function createInSessionProject(cloud: Cloud, input: DocumentInput, sessionID: string) {
   const storedID = await sessionProject(cloud, sessionID, undefined, input.userID)
   const answer = await post(cloud, input, storedID && (await liveProject(cloud, storedID, input)))
-  const newID = textOf(recordOf(recordOf(answer)["document"])["project_id"])
+  const newID = optionalText(recordOf(recordOf(answer)["document"])["project_id"])
   // A failure here is only logged: the document exists, and the caller needs its id.
   if (newID && newID !== storedID)
     await sessionProject(cloud, sessionID, newID, input.userID).catch((error: unknown) =>

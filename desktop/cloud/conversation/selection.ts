@@ -2,9 +2,8 @@
 // verified after it.
 
 import { randomUUID } from "node:crypto"
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import { conversationRecord, isConversationID, type RecordKind } from "#desktop/cloud/conversation/record.ts"
 import { latexRead } from "#desktop/cloud/latex/project.ts"
@@ -61,7 +60,7 @@ const WORD: SelectionKind<string> = {
  * the choice.
  */
 export async function latexSelection(cloud: Cloud, sessionID: string, next?: LatexSelection | null, userID?: string) {
-  if (textOf(sessionID)?.trim()) return select(cloud, LATEX, sessionID, next, userID)
+  if (optionalText(sessionID)?.trim()) return select(cloud, LATEX, sessionID, next, userID)
   if (next !== undefined) throw new Error("LaTeX 选择缺少会话编号")
   return undefined
 }

@@ -1,8 +1,8 @@
 // Reads the gateway's catalogue of models.
 
 import type { PriceRow } from "#common/cloud/price.ts"
-import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, withoutAbsent } from "#common/json.ts"
+import { isPositiveInteger, recordsOf } from "#desktop/cloud/answer.ts"
 import { modelFetch } from "#desktop/cloud/gateway/fetch.ts"
 import { type ModelPricing, modelPricing, quoteOf } from "#desktop/cloud/gateway/pricing.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
@@ -55,11 +55,11 @@ function modelOf(row: JsonRecord): GatewayModel[] {
   const details = withoutAbsent({
     pricing: modelPricing(row["pricing"]),
     inputModalities: Array.isArray(inputs) ? inputs.filter(isModality) : undefined,
-    visionBillingMode: textOf(row["vision_billing_mode"]),
+    visionBillingMode: optionalText(row["vision_billing_mode"]),
     limit: modelLimit(row["context_window"], row["max_output_tokens"]),
     visionLimit: modelLimit(row["vision_context_window"], row["vision_max_output_tokens"])
   })
-  return [{ id, name: textOf(row["name"]) || id, ...details }]
+  return [{ id, name: optionalText(row["name"]) || id, ...details }]
 }
 
 const modelLimit = (context: unknown, output: unknown) =>

@@ -1,8 +1,8 @@
 // The price of a model, and how long the quoted price stays valid.
 
 import type { PriceQuote } from "#common/cloud/price.ts"
-import { recordOf } from "#common/json.ts"
-import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, textOf } from "#common/json.ts"
+import { isPositiveInteger } from "#desktop/cloud/answer.ts"
 
 export type ModelPricing = PriceQuote | PromotedPricing
 
@@ -58,4 +58,4 @@ export function writingMultiplier({ coin_multiplier, list_tokens_per_coin }: Lis
   })
 }
 
-const timeOf = (value: unknown) => Date.parse(textOf(value) ?? "")
+const timeOf = (value: unknown) => Date.parse(textOf(value))

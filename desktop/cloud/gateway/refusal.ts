@@ -1,7 +1,6 @@
 // Turns failed completions into status 400, which callers don't retry: the request may have been charged already.
 
-import { parseJson, recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { parseJson, recordOf, textOf } from "#common/json.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 
 export const CONNECTION_LOST = "Quorvel模型连接中断，请先核对本次调用状态；不会自动重复生成"
@@ -28,7 +27,7 @@ export async function withoutRetry(response: Response) {
 
 async function conflictMessage(response: Response) {
   const text = await response.text().catch(() => "")
-  const detail = textOf(recordOf(parseJson(text))["detail"]) ?? ""
+  const detail = textOf(recordOf(parseJson(text))["detail"])
   if (response.headers.get("x-quorvel-error-reason") === "content_filter")
     return "模型服务的内容审核中断了这次回答，未自动重试"
   if (detail.startsWith("模型返回内容异常，已按确认用量结算"))

@@ -4,9 +4,8 @@
 import { readFile, stat } from "node:fs/promises"
 import { basename, extname, parse } from "node:path"
 import { documentImportKind } from "#common/cloud/import.ts"
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, optionalText, recordOf, textOf } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
 import { explainRefusal, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
@@ -128,8 +127,8 @@ function receiptOf(path: string, answer: unknown) {
     path,
     document_id: id,
     project_id,
-    title: textOf(title) ?? "",
-    doc_type: textOf(doc_type) ?? "prose",
+    title: textOf(title),
+    doc_type: optionalText(doc_type) ?? "prose",
     ...(deduplicated === true && { deduplicated })
   }
 }

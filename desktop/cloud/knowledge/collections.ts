@@ -1,7 +1,7 @@
 // Reads the account's knowledge bases and their folders.
 
-import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { firstText, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, textOf, withoutAbsent } from "#common/json.ts"
+import { firstText, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -40,9 +40,9 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
   if (!Array.isArray(answer)) throw new Error("Quorvel知识库列表格式异常")
   return recordsOf(answer).flatMap((row) => {
     const id = firstText(row["id"])
-    const type = textOf(row["type"])
+    const type = optionalText(row["type"])
     if (!id || row["deleted"] || type === "temporary") return []
-    const [name, role, description] = [row["name"], row["role"], row["description"]].map(textOf)
+    const [name, role, description] = [row["name"], row["role"], row["description"]].map(optionalText)
     const doc_count = typeof row["doc_count"] === "number" ? row["doc_count"] : undefined
     return { id, ...withoutAbsent({ name, type, role, description, doc_count }) }
   })
@@ -72,6 +72,6 @@ export function directoryOf(answer: unknown): Directory {
 
 /** Checks the id of a knowledge base, a folder, a document or an upload. */
 export function isResourceID(id: unknown) {
-  const { length } = textOf(id) ?? ""
+  const { length } = textOf(id)
   return length >= 1 && length <= 160
 }

@@ -1,8 +1,8 @@
 // Reads the parsed text of documents for a model, page by page.
 
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { firstText, isIntegerBetween, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, textOf } from "#common/json.ts"
+import { firstText, isIntegerBetween, recordsOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
@@ -21,11 +21,11 @@ const UNAVAILABLE = "解析正文尚不可用；PDF预览链接不等于已读�
 
 export async function content(cloud: Cloud, ids: readonly string[], target: ContentTarget = {}, options?: CallOptions) {
   const { kb_id, page = 1, offset = 0 } = target
-  if (ids.length < 1 || ids.length > FILE_LIMIT || !ids.every((id) => textOf(id)?.trim()))
+  if (ids.length < 1 || ids.length > FILE_LIMIT || !ids.every((id) => optionalText(id)?.trim()))
     throw new Error(`请选择 1–${FILE_LIMIT} 个文件 ID`)
   if (!isIntegerBetween(page, 1, 1000) || !isIntegerBetween(offset, 0, 10_000_000))
     throw new Error("目录页或正文偏移无效")
-  const cutPage = (text: unknown) => contentPage(textOf(text) ?? "", offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
+  const cutPage = (text: unknown) => contentPage(textOf(text), offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
   return kb_id
     ? documentTexts(cloud, ids, { ...target, kb_id, page }, cutPage, options)
     : fileTexts(cloud, ids, offset > 0, cutPage, options)
@@ -76,7 +76,7 @@ function documentTexts(
       await signedInUser(cloud, userID, "账号已切换，停止读取知识库正文")
       const payload = { kb_id, doc_id: id }
       const answer = recordOf(await request(cloud, "POST", "/knowledgebase/doc/preview", { ...options, payload }))
-      const text = answer["type"] === "md" && textOf(answer["content"])
+      const text = answer["type"] === "md" && optionalText(answer["content"])
       const state = text ? { status: "success" } : { status: "unavailable", note: UNAVAILABLE }
       rows.push({ id, kb_id, ...cutPage(text), ...state })
     }

@@ -1,7 +1,6 @@
 // Gets signed download addresses. They work without a token, so none is sent with the download.
 
-import { recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { optionalText, recordOf } from "#common/json.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
@@ -36,7 +35,7 @@ export async function publicDownloadURL(cloud: Cloud, identifier: string, option
 
 function addressOf(answer: unknown, missing: string, invalid: string) {
   const { signedURL, signedUrl, url } = recordOf(answer)
-  const address = textOf(textOf(answer) ?? signedURL ?? signedUrl ?? url)
+  const address = optionalText(optionalText(answer) ?? signedURL ?? signedUrl ?? url)
   if (!address) throw new Error(missing)
   const { protocol, username, password, href } = URL.parse(address) ?? {}
   if (protocol !== "https:" || username || password || !href) throw new Error(invalid)

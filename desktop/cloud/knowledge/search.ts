@@ -1,8 +1,8 @@
 // Searches the account's knowledge bases for passages and for documents.
 
 import type { KnowledgeHit, KnowledgeQuery, KnowledgeSnippet } from "#common/cloud/knowledge.ts"
-import { type JsonRecord, listOf, recordOf, withoutAbsent } from "#common/json.ts"
-import { firstText, isIntegerBetween, isPositiveInteger, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, listOf, optionalText, recordOf, withoutAbsent } from "#common/json.ts"
+import { firstText, isIntegerBetween, isPositiveInteger, recordsOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -54,7 +54,7 @@ export async function search(
   const answer = findingsOf(await request(cloud, "POST", "/search/precise/chunks", call))
   const onlyCollection = collections.length === 1 ? collections[0] : undefined
   const items = answer.items.slice(0, limit).map((item) => {
-    const kb_name = names.get(textOf(item["collection_id"]) ?? onlyCollection ?? "")
+    const kb_name = names.get(optionalText(item["collection_id"]) ?? onlyCollection ?? "")
     return kb_name ? { ...item, kb_name } : item
   })
   const { total } = answer
@@ -144,4 +144,4 @@ const isSearchText = (text: string) => text.trim() !== "" && text.length <= MAX_
 const isScope = ({ length }: readonly string[]) => length >= 1 && length <= MAX_COLLECTIONS
 
 /** Returns the non-blank strings of a value or a list. */
-const textsOf = (value: unknown) => [value].flat().flatMap((each) => (textOf(each)?.trim() ? [String(each)] : []))
+const textsOf = (value: unknown) => [value].flat().flatMap((each) => (optionalText(each)?.trim() ? [String(each)] : []))

@@ -4,8 +4,7 @@
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { FILE_LIMIT, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
-import { isUUID, type JsonRecord, recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { isUUID, type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { readRecord } from "#desktop/cloud/conversation/record.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -48,7 +47,7 @@ export async function writingSelection(cloud: Cloud, next?: string | null) {
     await ecosystem(cloud, "writing.document", { document_id: next }, { userID })
   }
   return withChoice(cloud, userID, "writing-selection", async (choice) => {
-    if (next === undefined) return textOf((await choice.read())?.["documentID"])
+    if (next === undefined) return optionalText((await choice.read())?.["documentID"])
     await choice.write({ documentID: next })
     return next ?? undefined
   })

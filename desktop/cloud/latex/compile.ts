@@ -1,9 +1,9 @@
 // Starts and cancels compile jobs, downloads their PDF, and maps between source lines and places in the PDF.
 
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
-import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
+import { isPositiveInteger } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { latestLatexJob, latexPdf, newestSuccessfulJob } from "#desktop/cloud/latex/pdf.ts"
 import { projectRoute } from "#desktop/cloud/latex/project.ts"
@@ -25,7 +25,9 @@ export async function compileReviewedLatex(cloud: Cloud, projectID: string, main
 
 /** Returns the job's status after the request. If it isn't final, the job is still stopping. */
 export async function cancelLatexCompile(cloud: Cloud, projectID: string, jobID: string, userID: string) {
-  const status = textOf(recordOf(await request(cloud, "DELETE", jobRoute(projectID, jobID), { userID }))["status"])
+  const status = optionalText(
+    recordOf(await request(cloud, "DELETE", jobRoute(projectID, jobID), { userID }))["status"]
+  )
   if (status === undefined) throw new Error("Invalid compilation status")
   return { status }
 }
@@ -38,7 +40,7 @@ export async function updateLatexEngine(cloud: Cloud, projectID: string, engine:
 /** Returns the newest PDF and the job that made it, or undefined before the first successful compile. */
 export async function latexPreview(cloud: Cloud, projectID: string) {
   const job = newestSuccessfulJob(await statusOf(cloud, projectID, await signedInUser(cloud)))
-  return job && { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
+  return job && { response: await latexPdf(cloud, [job]), jobID: optionalText(job["id"]) }
 }
 
 /** Finds the source line for a place in the PDF. */
@@ -46,7 +48,7 @@ export async function latexSynctex(cloud: Cloud, projectID: string, point: PdfPo
   const payload = pdfPointOf(point)
   if (!isUUID(projectID) || !payload) throw new Error(INVALID_LOOKUP)
   const { file: found, line } = await lookUp(cloud, projectID, jobID, "synctex", payload)
-  const file = textOf(found)?.replace(/^(\.\/)?\/*/, "")
+  const file = optionalText(found)?.replace(/^(\.\/)?\/*/, "")
   return file && isPositiveInteger(line) ? ({ file, line } satisfies SourcePoint) : null
 }
 

@@ -1,7 +1,7 @@
 // Finds and downloads the newest PDF of a LaTeX project.
 
-import type { JsonRecord } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, textOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { send } from "#desktop/cloud/request/send.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -10,7 +10,7 @@ const TIMEOUT_MS = 120_000
 
 /** Returns the successful job that finished last. If two finished at the same time, the one listed first wins. */
 export function newestSuccessfulJob(status: unknown) {
-  const successes = recordsOf(status).filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
+  const successes = recordsOf(status).filter((job) => job["status"] === "success" && optionalText(job["pdf_url"]))
   return successes.reduce<JsonRecord | undefined>(
     (best, job) => (best && finishOf(job) <= finishOf(best) ? best : job),
     undefined
@@ -44,4 +44,4 @@ export async function latexPdf(cloud: Cloud, status: unknown, signal?: AbortSign
   throw new Error("编译产物下载失败，请重新编译后再试")
 }
 
-const finishOf = (job: JsonRecord) => textOf(job["finished_at"]) ?? ""
+const finishOf = (job: JsonRecord) => textOf(job["finished_at"])

@@ -1,8 +1,8 @@
 // Reads LaTeX projects and lists of their files from the service.
 
-import { recordOf, withoutAbsent } from "#common/json.ts"
+import { optionalText, recordOf, textOf, withoutAbsent } from "#common/json.ts"
 import { LATEX_ROLES, type LatexFile, type LatexProject } from "#common/latex/records.ts"
-import { isPositiveInteger, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { isPositiveInteger, resourceRows } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -25,15 +25,15 @@ export const latexRead = (cloud: Cloud, projectID: string, path: string, options
 
 export function projectOf(answer: unknown): LatexProject {
   const row = recordOf(answer)
-  const id = textOf(row["id"])
+  const id = optionalText(row["id"])
   if (!id) throw new Error("LaTeX 项目格式异常")
   return {
     id,
     title: String(row["title"] ?? row["name"] ?? "LaTeX"),
-    engine: textOf(row["engine"]) ?? "",
+    engine: textOf(row["engine"]),
     ...withoutAbsent({
-      mainFile: textOf(row["mainFile"] ?? row["main_file"]),
-      updatedAt: textOf(row["updatedAt"] ?? row["updated_at"]),
+      mainFile: optionalText(row["mainFile"] ?? row["main_file"]),
+      updatedAt: optionalText(row["updatedAt"] ?? row["updated_at"]),
       myRole: LATEX_ROLES.find((role) => role === (row["myRole"] ?? row["my_role"]))
     })
   }
@@ -46,15 +46,15 @@ export const projectRoute = (projectID: string) => `/latex/projects/${projectID}
 
 function fileOf(answer: unknown): LatexFile | undefined {
   const row = recordOf(answer)
-  const id = textOf(row["id"])
-  const path = textOf(row["path"] ?? row["file_path"])
+  const id = optionalText(row["id"])
+  const path = optionalText(row["path"] ?? row["file_path"])
   const version = row["version"]
   if (!id || !path) return undefined
   return {
     id,
     path,
     name: path.slice(path.lastIndexOf("/") + 1) || path,
-    ...withoutAbsent({ mimeType: textOf(row["mime_type"]) }),
+    ...withoutAbsent({ mimeType: optionalText(row["mime_type"]) }),
     ...(isPositiveInteger(version) && { version }),
     ...(row["is_directory"] === true && { directory: true })
   }

@@ -1,9 +1,8 @@
 // Moves projects to the trash, restores them, and deletes them for good.
 
-import type { JsonRecord } from "#common/json.ts"
-import { isUUID } from "#common/json.ts"
+import { isUUID, type JsonRecord, optionalText } from "#common/json.ts"
 import type { TrashedLatexProject } from "#common/latex/records.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { latexProject, projectOf, projectRoute } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
@@ -44,7 +43,7 @@ function createTrashAction(method: string, action: string) {
 
 function trashedOf(row: JsonRecord, userID: string): TrashedLatexProject {
   const { user_id: owner = userID, purge_at: purgeAt, retention_days: retentionDays } = row
-  const deletedAt = textOf(row["deleted_at"])
+  const deletedAt = optionalText(row["deleted_at"])
   if (!deletedAt || owner !== userID) throw new Error("LaTeX 回收站项目身份异常")
   return {
     ...projectOf(row),

@@ -1,8 +1,7 @@
 // Sends one HTTP request with a time limit, turns failures into typed errors, and reads the answer.
 
-import { isRecord, parseJson, recordOf } from "#common/json.ts"
+import { isRecord, optionalText, parseJson, recordOf } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discardBody, watchBody } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -54,7 +53,7 @@ export async function body(response: Response, { withReason = false } = {}): Pro
 async function refusalOf(response: Response, withReason: boolean) {
   const { status } = response
   if (!withReason) discardBody(response)
-  const reason = withReason && textOf(recordOf(parseJson(await response.text()))["message"])
+  const reason = withReason && optionalText(recordOf(parseJson(await response.text()))["message"])
   if (status === 401) return new QuorvelError("login", messageText("cloud.signInEnded"), { status })
   return new QuorvelError("service", messageText("cloud.refused", { status }) + (reason ? `：${reason}` : ""), {
     status

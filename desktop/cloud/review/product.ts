@@ -1,8 +1,8 @@
 // The API of the review product: its projects, and the upload of manuscripts.
 
-import { recordOf } from "#common/json.ts"
+import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { DOCUMENT_NAME_PATTERN } from "#desktop/cloud/knowledge/upload.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -45,8 +45,8 @@ export async function reviewProjects(cloud: Cloud, options?: CallOptions): Promi
       ? {
           id,
           name,
-          status: textOf(status) ?? "created",
-          createdAt: textOf(createdAt) ?? "",
+          status: optionalText(status) ?? "created",
+          createdAt: textOf(createdAt),
           fileCount: typeof fileCount === "number" ? fileCount : 0
         }
       : []

@@ -2,9 +2,9 @@
 // and is never repeated: after a failure or a restart, the code asks the product what exists.
 
 import type { ManuscriptReviewRecord, ReviewBilling, ReviewPhase } from "#common/cloud/review.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import { reviewHasContent } from "#common/review/report.ts"
-import { recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { billingTotal } from "#desktop/cloud/billing/total.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -164,7 +164,7 @@ async function fail(run: ReviewRun, reason: string, error?: unknown) {
 async function readTask(answer: Promise<unknown>, since: string): Promise<JsonRecord> {
   try {
     const task = recordOf(await answer)
-    return { ...task, status: textOf(task["status"])?.toLowerCase() }
+    return { ...task, status: optionalText(task["status"])?.toLowerCase() }
   } catch (error) {
     if (isSignInError(error)) throw error
     if (statusOf(error) === 404 && Date.now() - Date.parse(since) > MISSING_AFTER_MS) return { status: "failed" }
@@ -177,7 +177,7 @@ function reportOf(task: JsonRecord) {
   const result = task["report"] ?? task["result"]
   const report = recordOf(result)
   if (reviewHasContent(report)) return { report }
-  const reportMarkdown = textOf(result) ?? textOf(task["report_markdown"])
+  const reportMarkdown = optionalText(result) ?? optionalText(task["report_markdown"])
   return reportMarkdown?.trim() ? { reportMarkdown } : undefined
 }
 

@@ -3,8 +3,7 @@
 
 import * as z from "zod/mini"
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
-import { recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { parseInput } from "#desktop/cloud/parse-input.ts"
@@ -59,7 +58,7 @@ export async function scholarChat(
   const profile = recordOf(answer["data"] ?? answer)
   const id = parse(scholarID, profile["scholar_id"] || scholar_id)
   const details = recordOf(profile["scholar_profile"])
-  const name = textOf(details["name"])
+  const name = optionalText(details["name"])
   const institution = { ...profile, ...details }["current_institution"]
   if (!name?.trim()) throw new Error("学者身份信息不完整，已停止对话")
   const payload = {
@@ -68,7 +67,7 @@ export async function scholarChat(
     page_context: "scholar",
     scholar_id: id,
     scholar_name: name,
-    scholar_institution: textOf(institution) ?? ""
+    scholar_institution: textOf(institution)
   }
   const run = { kind: "chat", scholars: [id], prompt, conversation: conversation_id } as const
   return runDiscussion(cloud, { ...run, path: "/agent/os-search/react", payload }, report, options)

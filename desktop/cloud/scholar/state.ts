@@ -1,8 +1,8 @@
 // Applies the events of a discussion to its state.
 
 import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { firstText, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, textOf } from "#common/json.ts"
+import { firstText } from "#desktop/cloud/answer.ts"
 import type { ServerEvent } from "#desktop/cloud/request/events.ts"
 import { eventText, parseEventData } from "#desktop/cloud/scholar/question.ts"
 
@@ -55,7 +55,7 @@ export const createRunState = (conversation_id: string): ScholarRunState => ({
 /** Every event may contain the run's id. Events of unknown types change nothing else. */
 export function applyEvent(state: ScholarRunState, { name, data }: ServerEvent): ScholarRunState {
   const record = recordOf(parseEventData(data))
-  const run_id = textOf(record["run_id"]) || state.run_id
+  const run_id = optionalText(record["run_id"]) || state.run_id
   const status = state.status === "interrupted" ? "running" : state.status
   const change = CHANGES.get(name)?.({ ...state, status }, record, eventText(data)) ?? {}
   return { ...state, status, ...(run_id && { run_id }), ...(isTooLong(change) ? { truncated: true } : change) }
@@ -75,7 +75,7 @@ function withTurn(speakers: readonly ScholarTurn[], data: JsonRecord) {
   const next = {
     turn,
     name: firstText(name, earlier?.name),
-    content: textOf(content) ?? (earlier?.content ?? "") + (textOf(delta) ?? ""),
+    content: optionalText(content) ?? (earlier?.content ?? "") + textOf(delta),
     live: live !== false
   }
   return earlier ? speakers.map((speaker) => (speaker === earlier ? next : speaker)) : [...speakers, next]

@@ -1,7 +1,6 @@
 // Sign-in and token renewal for a client that the desktop doesn't manage.
 
-import { recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { body, send } from "#desktop/cloud/request/send.ts"
 import { type CloudSession, locked, save } from "#desktop/cloud/session/saved.ts"
 import { type Cloud, tokenURL } from "#desktop/cloud/settings.ts"
@@ -11,10 +10,10 @@ export async function login(cloud: Cloud, name: string, password: string) {
   if (!account || !password) throw new Error("账号和密码不能为空")
   return locked(cloud, async () => {
     const answer = await post(cloud, `${cloud.backend}/api/auth/sso/login-password`, { account, password })
-    const access = textOf(answer["access_token"])
-    const userID = textOf(answer["user_id"])
+    const access = optionalText(answer["access_token"])
+    const userID = optionalText(answer["user_id"])
     if (!access || !userID) throw new Error("Quorvel未返回有效登录会话")
-    const refresh = textOf(answer["refresh_token"]) ?? ""
+    const refresh = textOf(answer["refresh_token"])
     await save(cloud, { backend: cloud.backend, account, userID, access, refresh })
     cloud.lastActive = 0
     return { account, userID }
@@ -29,8 +28,8 @@ export async function renewTokens(cloud: Cloud, session: CloudSession): Promise<
   const { authURL, publicKey } = cloud.config
   if (!authURL || !publicKey) throw new Error("登录已过期，请重新登录或配置 RZ_AUTH_URL 和 RZ_AUTH_PUBLIC_KEY")
   const answer = await post(cloud, tokenURL(authURL), { refresh_token: session.refresh }, { apikey: publicKey })
-  const access = textOf(answer["access_token"])
-  const refresh = textOf(answer["refresh_token"])
+  const access = optionalText(answer["access_token"])
+  const refresh = optionalText(answer["refresh_token"])
   if (!access || !refresh) throw new Error("Quorvel续期未返回有效凭证，请重新登录")
   const renewed = { ...session, access, refresh }
   await save(cloud, renewed)

@@ -1,7 +1,7 @@
 // Lists the writing product's projects and documents, and the modes of its agent.
 
-import { isRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, optionalText, recordOf, textOf, withoutAbsent } from "#common/json.ts"
+import { isPositiveInteger, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { writingMultiplier } from "#desktop/cloud/gateway/pricing.ts"
 import { request } from "#desktop/cloud/request/request.ts"
@@ -15,19 +15,19 @@ export async function writingProjects(cloud: Cloud, options?: CallOptions) {
     const { id, name, description, updated_at, document_count: count } = row
     if (typeof id !== "string" || typeof name !== "string") return []
     const documentCount = isPositiveInteger(count) || count === 0 ? count : undefined
-    const optionalFields = withoutAbsent({ updatedAt: textOf(updated_at), documentCount })
-    return [{ id, name, description: textOf(description) ?? "", ...optionalFields }]
+    const optionalFields = withoutAbsent({ updatedAt: optionalText(updated_at), documentCount })
+    return [{ id, name, description: textOf(description), ...optionalFields }]
   })
 }
 
 export async function writingDocuments(cloud: Cloud, projectID?: string, options?: CallOptions) {
   const answer = await ecosystem(cloud, "writing.documents", { project_id: projectID, limit: MAX_ROWS }, options)
   return recordsOf(resourceRows(answer, "documents", "items")).flatMap((row) => {
-    const id = textOf(row["id"])
-    const title = textOf(row["title"]) ?? textOf(row["name"])
+    const id = optionalText(row["id"])
+    const title = optionalText(row["title"]) ?? optionalText(row["name"])
     if (id === undefined || title === undefined) return []
-    const updatedAt = textOf(row["updated_at"]) ?? ""
-    return [{ id, title, updatedAt, ...withoutAbsent({ projectID: textOf(row["project_id"]) }) }]
+    const updatedAt = textOf(row["updated_at"])
+    return [{ id, title, updatedAt, ...withoutAbsent({ projectID: optionalText(row["project_id"]) }) }]
   })
 }
 
@@ -44,7 +44,7 @@ export async function writingModes(cloud: Cloud, options?: CallOptions) {
     await request(cloud, "GET", "/writing/me/writing-mode", options)
   )
   if (!Array.isArray(rows)) throw new Error("Quorvel档位目录格式异常")
-  return { ...withoutAbsent({ current: textOf(writing_mode) }), modes: recordsOf(rows).flatMap(modeOf) }
+  return { ...withoutAbsent({ current: optionalText(writing_mode) }), modes: recordsOf(rows).flatMap(modeOf) }
 }
 
 function modeOf(row: Readonly<Record<string, unknown>>) {
@@ -61,7 +61,7 @@ function modeOf(row: Readonly<Record<string, unknown>>) {
   const optionalFields = withoutAbsent({
     multiplier,
     list: hasPromotion ? listMultiplier : undefined,
-    summary: textOf(summary)
+    summary: optionalText(summary)
   })
-  return [{ id, name: textOf(label) || id, description: textOf(description) ?? "", ...optionalFields }]
+  return [{ id, name: optionalText(label) || id, description: textOf(description), ...optionalFields }]
 }

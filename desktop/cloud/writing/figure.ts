@@ -1,7 +1,7 @@
 // Inserts an image into a writing document: reads the document, changes that version, and reads it again to check.
 
-import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, recordOf, textOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -20,7 +20,7 @@ export function insertWritingFigure(tree: unknown, action: JsonRecord) {
   const { kind, new_block_id: id, src, after_block_id: previousBlockID, caption_text, alt, batch_id: batchID } = action
   if (kind !== "insert_figure" || typeof id !== "string" || id === "") throw new Error("图片动作缺少稳定的块编号")
   if (!isSafeImage(src)) throw new Error("图片地址不安全")
-  const caption = textOf(caption_text) ?? ""
+  const caption = textOf(caption_text)
   if (caption.includes("{{")) throw new Error("含引用的图注需要原编辑器处理")
 
   const blocks = content.map(recordOf)
@@ -40,7 +40,7 @@ export function insertWritingFigure(tree: unknown, action: JsonRecord) {
     type: "figure",
     attrs: { block_id: id, ...pendingAttributes },
     content: [
-      { type: "image_block", attrs: { src, alt: textOf(alt) ?? "" } },
+      { type: "image_block", attrs: { src, alt: textOf(alt) } },
       { type: "caption", content: caption ? [{ type: "text", text: caption }] : [] }
     ]
   }
@@ -81,6 +81,6 @@ export async function placeFigure(
 }
 
 function isSafeImage(value: unknown): value is string {
-  const url = URL.parse(textOf(value) ?? "")
+  const url = URL.parse(textOf(value))
   return url?.protocol === "https:" && !url.username && !url.password
 }

@@ -2,10 +2,10 @@
 
 import * as z from "zod/mini"
 import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#common/cloud/capabilities.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, recordOf, textOf } from "#common/json.ts"
 import { excerptLatexLog, pdfFaultsIn } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { importRejected } from "#desktop/cloud/import/failure.ts"
@@ -107,7 +107,7 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
  * only this program can open.
  */
 function newestJob(jobs: unknown) {
-  const createdAt = (job: JsonRecord) => Date.parse(textOf(job["created_at"]) ?? "") || 0
+  const createdAt = (job: JsonRecord) => Date.parse(textOf(job["created_at"])) || 0
   const [newest] = recordsOf(jobs).toSorted((one, other) => createdAt(other) - createdAt(one))
   if (newest === undefined) return undefined
   const { pdf_url: _, ...job } = newest
@@ -118,7 +118,7 @@ async function pdfFaults({ id, status }: JsonRecord, { project_id }: JsonRecord,
   if (status !== "success") return {}
   // The compile has succeeded, even if its log can't be had.
   const answer = await client.ecosystem("latex.log", { project_id, job_id: id }, options).catch(() => undefined)
-  return pdfFaultsIn(textOf(recordOf(answer)["log_text"]) ?? "")
+  return pdfFaultsIn(textOf(recordOf(answer)["log_text"]))
 }
 
 /** Long results lose their end, which would often be the error. */

@@ -3,8 +3,8 @@
 
 import * as z from "zod/mini"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
-import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
@@ -135,7 +135,7 @@ const blockOf = (block: JsonRecord) => ({
 function textIn(node: unknown): string {
   if (!isRecord(node)) return ""
   const { text, content } = node
-  return textOf(text) ?? (Array.isArray(content) ? content.map(textIn).join("") : "")
+  return optionalText(text) ?? (Array.isArray(content) ? content.map(textIn).join("") : "")
 }
 
 async function runTask(scope: ToolScope, task: Task, images: readonly File[] = []) {

@@ -6,14 +6,14 @@ import { existsSync } from "node:fs"
 import { isAbsolute } from "node:path"
 import { promisify } from "node:util"
 import { shell } from "electron"
-import { isProgram, isWebAddress, localPath } from "#desktop/shell/files/target.ts"
+import { isProgram, isWebOrMailAddress, localPath } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog } from "#desktop/shell/window/page/address.ts"
 
 /** Opens a link that the user has clicked. It never throws. */
 export async function openExternally(url: string) {
   if (/^file:/i.test(url)) return openLocalFileURL(url)
-  if (!isWebAddress(url)) return write("window", "blocked external target", { url: addressForLog(url) }, "warn")
+  if (!isWebOrMailAddress(url)) return write("window", "blocked external target", { url: addressForLog(url) }, "warn")
   await shell
     .openExternal(new URL(url).href)
     .catch((error: unknown) => write("window", "failed to open address", { url: addressForLog(url), error }, "error"))

@@ -14,7 +14,7 @@ const PROGRAM_EXTENSIONS = new Set(
 /** The first bytes of a script, an ELF and a Mach-O file, in hexadecimal. */
 const PROGRAM_START = /^(2321|7f454c46|c[ef]faedfe|cafebabe)/
 
-export const isWebAddress = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
+export const isWebOrMailAddress = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
 
 /**
  * Returns undefined for files on other computers. Even a look at such a path would send the user's Windows credentials

@@ -2,7 +2,8 @@
 
 import type { KNOWLEDGE_REQUESTS } from "#common/bridge/knowledge.ts"
 import type { KnowledgeOriginal } from "#common/cloud/knowledge.ts"
-import { firstText, textOf } from "#desktop/cloud/answer.ts"
+import { optionalText } from "#common/json.ts"
+import { firstText } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { FIND_PAGE_SIZE, resourceHit } from "#desktop/cloud/knowledge/search.ts"
 import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
@@ -68,7 +69,7 @@ export function knowledgeOperations(pendingRuntime: Promise<KnowledgeRuntime>) {
     }),
     "quorvel.resources.read": serve(async (client, options, kb_id, document, folder_id, page) => {
       const [row] = await client.content([document], { kb_id, folder_id, page }, options)
-      const content = textOf(row?.["content"])
+      const content = optionalText(row?.["content"])
       if (!content) throw new Error("The document has no parsed text")
       return { content, truncated: row?.["truncated"] === true }
     }),

@@ -4,10 +4,9 @@ import * as z from "zod/mini"
 import type { Arguments } from "#common/bridge.ts"
 import type { LATEX_REQUESTS, ProjectCommand } from "#common/bridge/latex.ts"
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
-import { isRecord, recordOf } from "#common/json.ts"
+import { isRecord, optionalText, recordOf, textOf } from "#common/json.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { isReviewAction } from "#desktop/cloud/latex/review.ts"
 import { localAddress } from "#desktop/cloud/local-name.ts"
@@ -146,9 +145,9 @@ export function latexOperations(pendingRuntime: Promise<LatexRuntime>, dialog: S
       const { bytes, jobID } = answer.value
       return { ok: true, value: bytes, ...(jobID && { job: jobID }) }
     },
-    "quorvel.latex.synctex": serve(({ client }, id, point, job?) => client.latexSynctex(id, point, textOf(job))),
+    "quorvel.latex.synctex": serve(({ client }, id, point, job?) => client.latexSynctex(id, point, optionalText(job))),
     "quorvel.latex.synctexView": serve(({ client }, id, source, job?) =>
-      client.latexSynctexView(id, source, textOf(job))
+      client.latexSynctexView(id, source, optionalText(job))
     ),
 
     "quorvel.latex.pending": serveCapability("latex.pending"),
@@ -178,7 +177,7 @@ function translateErrorMessage(record: unknown) {
 /** Replaces the local services' placeholder name by their real address, which an <img> needs. */
 function withReachableAddress(file: unknown) {
   if (!isRecord(file)) return file
-  const address = localAddress(textOf(file["storage_url"]) ?? "")
+  const address = localAddress(textOf(file["storage_url"]))
   return address ? { ...file, storage_url: address } : file
 }
 

@@ -2,7 +2,7 @@
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
 import { openExternally } from "#desktop/shell/files/open.ts"
-import { isWebAddress } from "#desktop/shell/files/target.ts"
+import { isWebOrMailAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { isSignInAddress, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
@@ -89,7 +89,7 @@ function restrictNavigation(page: WebContents, allowed: readonly string[]) {
 
 /** Opens web addresses in the user's browser, but no others: a web page must not open local files. */
 function openExternallyOrBlock(url: string) {
-  if (isWebAddress(url)) void openExternally(url)
+  if (isWebOrMailAddress(url)) void openExternally(url)
   else write("sign-in", "blocked navigation", { scheme: URL.parse(url)?.protocol }, "warn")
 }
 

@@ -2,7 +2,7 @@
 
 import type { BrowserWindow } from "electron"
 import type { TABS_REQUESTS } from "#common/bridge/tabs.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { optionalText } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
@@ -65,7 +65,7 @@ export function workspaceTabs(pendingRuntime: Promise<DesktopRuntime>) {
         selection.update(documentID)
       },
       titleOf: async ({ module, targetID }) =>
-        module === "review" ? reviewTitle(targetID) : textOf((await writingDocument(targetID))?.["title"]),
+        module === "review" ? reviewTitle(targetID) : optionalText((await writingDocument(targetID))?.["title"]),
       onUnsaved: (title, text) =>
         pendingRuntime
           .then(({ accounts }) => accounts.keepUnsaved(title, text))

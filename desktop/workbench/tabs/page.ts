@@ -3,9 +3,8 @@
 import { join } from "node:path"
 import { type Session, type WebContents, WebContentsView } from "electron"
 import type { NativeTabState, TabLabels } from "#common/bridge/tabs.ts"
-import { recordOf } from "#common/json.ts"
+import { optionalText, recordOf } from "#common/json.ts"
 import type { ProductSettings } from "#common/product.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
@@ -96,7 +95,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   })
   page.ipc.on(FROM_PAGE.open, (_, message: unknown) => {
     const { targetID, title } = recordOf(message)
-    if (showsProduct() && isTargetID(targetID)) input.onOpen(targetID, textOf(title)?.slice(0, MAX_TITLE_LENGTH))
+    if (showsProduct() && isTargetID(targetID)) input.onOpen(targetID, optionalText(title)?.slice(0, MAX_TITLE_LENGTH))
   })
   page.ipc.handle(FROM_PAGE.selectionInput, (_, instruction: unknown) => {
     const shown = documentID()

@@ -1,9 +1,8 @@
 // Converts between addresses of web products and the documents or projects that they show.
 
 import type { NativeTab, TabLabels, WorkspaceModule } from "#common/bridge/tabs.ts"
-import { recordOf } from "#common/json.ts"
+import { optionalText, recordOf, textOf } from "#common/json.ts"
 import type { ProductURLs } from "#common/product.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import { lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
 
 export type NativeModule = Exclude<WorkspaceModule, "latex">
@@ -28,7 +27,7 @@ export function parseTab(tab: NativeTab): CheckedTab {
   const { id, module, targetID, title } = recordOf(tab)
   if (!isTargetID(id) || (module !== "writing" && module !== "review")) throw new Error("Invalid workspace tab")
   if (targetID && !isTargetID(targetID)) throw new Error("Invalid workspace target")
-  return { id, module, targetID: isTargetID(targetID) ? targetID : undefined, title: textOf(title) }
+  return { id, module, targetID: isTargetID(targetID) ? targetID : undefined, title: optionalText(title) }
 }
 
 export function parseLabels(labels: TabLabels): TabLabels {
@@ -36,7 +35,7 @@ export function parseLabels(labels: TabLabels): TabLabels {
   const isLabel = (value: unknown): value is string => typeof value === "string" && value.length <= MAX_LABEL_LENGTH
   if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))
     throw new Error("Invalid workspace labels")
-  return { title, expand, collapse, back, tools: textOf(tools) ?? "", inputFailed: textOf(inputFailed) ?? "" }
+  return { title, expand, collapse, back, tools: textOf(tools), inputFailed: textOf(inputFailed) }
 }
 
 export function addressOf(urls: ProductURLs, { module, targetID }: TabTarget) {

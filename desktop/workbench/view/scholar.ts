@@ -1,7 +1,7 @@
 // Validates the state of a roundtable, which is shown in the chat product's page while the agent runs it.
 
-import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, isUUID, type JsonRecord, textOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { ScholarPreview } from "#desktop/workbench/injected/contract.ts"
 
 const STATUSES = ["pending", "running", "completed", "failed", "interrupted"] as const
@@ -35,4 +35,4 @@ function readSpeaker({ turn, name, content, live }: JsonRecord): ScholarPreview[
 }
 
 const isTurn = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0
-const cut = (value: unknown, length: number) => (textOf(value) ?? "").slice(0, length)
+const cut = (value: unknown, length: number) => textOf(value).slice(0, length)

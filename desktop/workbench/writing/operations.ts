@@ -3,8 +3,8 @@
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WRITING_REQUESTS, WritingCommand, WritingTicket } from "#common/bridge/writing.ts"
-import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, resourceRows, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { collaborationURL } from "#desktop/workbench/latex/collaboration.ts"
@@ -130,7 +130,7 @@ async function writingTicket({ client, sync, account }: Scope, documentID: strin
     recordOf(await client.request("GET", path, { userID, timeoutMs: TICKET_TIMEOUT_MS }))
   const { role } = await read(`/writing/hocuspocus/auth?document_id=${encodeURIComponent(documentID)}`)
   const { name, color_idx: colorIndex } = await read(writingPath("documents", documentID, "collab-identity"))
-  return { url, token, documentID, userID, name: textOf(name) || account.name || userID, role, colorIndex }
+  return { url, token, documentID, userID, name: optionalText(name) || account.name || userID, role, colorIndex }
 }
 
 /**

@@ -138,7 +138,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               {state.error}
             </LatexNotice>
           </Show>
-          <Show when={controller.compilation.job().error === "cancel"}>
+          <Show when={controller.compilation.job().isCancelRefused}>
             <LatexNotice tone="error">{t("quorvel.compile.cancel")}</LatexNotice>
           </Show>
           <Show when={missingFiles()}>

@@ -185,9 +185,9 @@ describe("a compile", () => {
     await tab.compile()
     service.latex.cancelCompile.mockResolvedValueOnce(REFUSED)
     await tab.cancel()
-    expect(tab.job()).toMatchObject({ id: "j1", error: "cancel", cancelling: false })
+    expect(tab.job()).toMatchObject({ id: "j1", isCancelRefused: true, cancelling: false })
     await tab.cancel()
-    expect(tab.job()).toMatchObject({ id: "", status: "cancelled", error: "", failure: "" })
+    expect(tab.job()).toMatchObject({ id: "", status: "cancelled", isCancelRefused: false, failure: "" })
   })
 
   test("is followed to its end after an hour in sleep mode", async () => {

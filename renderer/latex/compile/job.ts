@@ -1,6 +1,6 @@
 // The state of a project's latest compile job, and the parsers for the service's answers.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, textOf } from "#common/json.ts"
 import type { SourcePoint } from "#common/latex/records.ts"
 
 /** The `id` of a job that is not submitted yet, because the text is still being saved. */
@@ -14,8 +14,7 @@ export interface LatexCompileJob {
   /** "compiling", a final status of the service, or "unconfirmed" if the end of the job was never reported. */
   status: string
   message: string
-  /** "cancel" means that the request to cancel was refused. */
-  error: "" | "compile" | "cancel"
+  isCancelRefused: boolean
   /** Why there is no new PDF: the compile failed, its status is unknown, or it could not be submitted. */
   failure: "" | "compile" | "status" | "submit" | "disk-full"
   cancelling: boolean
@@ -39,7 +38,7 @@ export const emptyLatexCompileJob = (): LatexCompileJob => ({
   lastID: "",
   status: "",
   message: "",
-  error: "",
+  isCancelRefused: false,
   failure: "",
   cancelling: false,
   log: "",
@@ -52,9 +51,9 @@ export const emptyLatexCompileJob = (): LatexCompileJob => ({
 export const isFinal = (status: string) => ["success", "failed", "cancelled"].includes(status)
 
 /** Returns the state of a job that has ended with this status. */
-export const outcomeOf = (status: string): Pick<LatexCompileJob, "status" | "error" | "failure"> => ({
+export const outcomeOf = (status: string): Pick<LatexCompileJob, "status" | "isCancelRefused" | "failure"> => ({
   status,
-  error: status === "failed" ? "compile" : "",
+  isCancelRefused: false,
   failure: status === "failed" ? "compile" : status === "unconfirmed" ? "status" : ""
 })
 
@@ -81,5 +80,3 @@ export const isLineNumber = (line: unknown): line is number => Number.isSafeInte
 
 const parseError = ({ file, line, message }: Record<string, unknown>): LatexCompileError[] =>
   typeof file === "string" && isLineNumber(line) ? [{ file, line, message: textOf(message) }] : []
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "")

@@ -81,7 +81,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     const id = answer?.ok && isRecord(answer.value) ? answer.value["job_id"] : undefined
     if (typeof id !== "string" || !id) {
       const isDiskFull = answer?.ok === false && answer.code === "disk-full"
-      patch({ id: "", status: "failed", error: "compile", failure: isDiskFull ? "disk-full" : "submit" })
+      patch({ id: "", status: "failed", isCancelRefused: false, failure: isDiskFull ? "disk-full" : "submit" })
       return false
     }
     void follow(id)
@@ -159,11 +159,11 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     const { id } = job
     if (!id || id === STARTING || job.cancelling) return
     const isCurrent = capture()
-    patch({ cancelling: true, error: "" })
+    patch({ cancelling: true, isCancelRefused: false })
     const answer = await unwrapOrLog("cancel a compile", bridge.cancelCompile(projectID, id))
     if (!isCurrent() || job.id !== id) return
     if (answer && isFinal(answer.status)) return finish(answer.status)
-    patch({ cancelling: false, error: answer ? "" : "cancel" })
+    patch({ cancelling: false, isCancelRefused: !answer })
   }
 
   otherWindows.addEventListener("message", ({ data }) => {

@@ -1,6 +1,6 @@
 // Validates the service's list of proposed edits and its answers to decisions, and converts them.
 
-import { isRecord, listOf, recordOf } from "#common/json.ts"
+import { isRecord, listOf, recordOf, textOf } from "#common/json.ts"
 import type { ReviewPlace } from "#common/latex/locate.ts"
 
 /** The pause in typing after which the proposals are located in the new text. */
@@ -101,6 +101,5 @@ function parsePendingEdit(
 
 const rowsOf = (value: unknown) => listOf(value).filter(isRecord)
 const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === "string")
-const textOf = (value: unknown) => (typeof value === "string" ? value : "")
 const numberOf = (value: unknown) => (typeof value === "number" ? value : undefined)
 const isVersion = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0

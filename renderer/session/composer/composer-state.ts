@@ -46,12 +46,12 @@ export function createSessionComposerController() {
   async function decide(reply: PermissionReply) {
     const request = permissionRequest()
     if (!request || permissionResponding()) return
-    const { id: permissionID, sessionID } = request
-    setResponding(permissionID)
+    const { id: requestID, sessionID } = request
+    setResponding(requestID)
     await permission
-      .respond({ sessionID, permissionID, response: reply, directory: sdk().directory })
+      .reply({ sessionID, requestID, reply, directory: sdk().directory })
       .catch(report)
-      .finally(() => setResponding((id) => (id === permissionID ? undefined : id)))
+      .finally(() => setResponding((id) => (id === requestID ? undefined : id)))
   }
 
   const todos = () => (params.id && sync().data.todo[params.id]) || []

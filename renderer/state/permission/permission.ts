@@ -26,7 +26,7 @@ function createPermission() {
   return {
     ensureServerState: ensure,
     ready: () => selected().ready(),
-    respond: forward((state) => state.respond),
+    reply: forward((state) => state.reply),
     autoResponds: forward((state) => state.autoResponds),
     isAutoAccepting: forward((state) => state.isAutoAccepting),
     isAutoAcceptingDirectory: forward((state) => state.isAutoAcceptingDirectory),

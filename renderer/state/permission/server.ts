@@ -18,10 +18,10 @@ const REPLY_TIMEOUT_MS = 10_000
 
 export type ServerPermissionState = ReturnType<typeof createServerPermissionState>
 
-interface PermissionResponse {
+interface Answer {
   sessionID: string
-  permissionID: string
-  response: PermissionReply
+  requestID: string
+  reply: PermissionReply
   directory?: string | undefined
 }
 
@@ -48,7 +48,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     ruleFor,
     lineage: ({ request }) => sessions.lineage.resolve(request.sessionID),
     accept: ({ request, directory }) =>
-      respond({ sessionID: request.sessionID, permissionID: request.id, response: "once", directory }),
+      reply({ sessionID: request.sessionID, requestID: request.id, reply: "once", directory }),
     // Reads the list afterwards to see whether the review has answered. The event may come later, and the dock would
     // flicker.
     review: ({ request, directory }) => approval.review(request, directory).finally(() => listRequests(directory))
@@ -137,12 +137,14 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
   }
 
   /** Rejects if the server hasn't received the answer. Succeeds if the request was already answered elsewhere (404). */
-  async function respond({ sessionID, permissionID: requestID, response, directory }: PermissionResponse) {
-    const reply = { sessionID, requestID, reply: response, location: directory ? { directory } : undefined }
-    await sdk.api.permission.reply(reply, { signal: AbortSignal.timeout(REPLY_TIMEOUT_MS) }).catch((error: unknown) => {
-      if (serverErrorStatus(error) !== 404) throw error
-    })
-    sessions.dropRequest(sessionID, requestID)
+  async function reply({ directory, ...answer }: Answer) {
+    const request = { ...answer, location: directory ? { directory } : undefined }
+    await sdk.api.permission
+      .reply(request, { signal: AbortSignal.timeout(REPLY_TIMEOUT_MS) })
+      .catch((error: unknown) => {
+        if (serverErrorStatus(error) !== 404) throw error
+      })
+    sessions.dropRequest(answer.sessionID, answer.requestID)
   }
 
   function listAutomaticRequests() {
@@ -163,7 +165,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
       const ask = askOf(request, directory)
       return ask !== undefined && responder.autoResponds(ask)
     },
-    respond,
+    reply,
     isAutoAccepting,
     isAutoAcceptingDirectory,
     enableAutoAccept,

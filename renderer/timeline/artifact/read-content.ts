@@ -1,12 +1,11 @@
 // Converts what a tool call has reported about a file into the content of its preview.
 
 import type { FileContent } from "#common/file.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
 import { artifactBytes, decodeText } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
-import { optionalText } from "#renderer/timeline/tool/call.ts"
 
 /** Returns undefined unless the whole file was read. */
 export function readArtifactContent(path: string, metadata: JsonRecord, attachments: readonly FilePart[] = []) {

@@ -1,6 +1,6 @@
 // Reads the members of tool calls. Models write the inputs, so any member may be missing or of another type.
 
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, recordOf, textOf } from "#common/json.ts"
 import type { ToolPart, ToolState } from "#common/message.ts"
 
 export type ToolStatus = ToolState["status"]
@@ -14,8 +14,6 @@ export const isTooLong = (metadata: JsonRecord) => typeof metadata["withheldToke
 
 export const inputPath = (input: JsonRecord) => textOf(input["filePath"]) || textOf(input["path"])
 
-export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
-export const textOf = (value: unknown) => optionalText(value) ?? ""
 export const countOf = (value: unknown) => (typeof value === "number" ? value : 0)
 
 export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

@@ -1,12 +1,12 @@
 // The texts for each built-in tool, and how its calls are grouped and opened. The components are in card/built-in.ts.
 
 import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
-import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
-import { capitalize, inputPath, textOf } from "#renderer/timeline/tool/call.ts"
+import { capitalize, inputPath } from "#renderer/timeline/tool/call.ts"
 
 interface Call extends Translator {
   tool: string

@@ -1,10 +1,10 @@
 // The texts of calls that read, search or list files.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, textOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { TriggerTitle } from "#renderer/timeline/tool/basic.tsx"
-import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { metadataOf } from "#renderer/timeline/tool/call.ts"
 import { describeCall, formatInputs, projectPath, toolInfo } from "#renderer/timeline/tool/info.ts"
 
 export function contextToolSummary(parts: readonly ToolPart[]) {

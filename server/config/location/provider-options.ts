@@ -1,7 +1,7 @@
 // Converts the options of provider packages to an address, headers and fields of the request body.
 
 import { Predicate, Record, Struct } from "effect"
-import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { isRecord, type JsonRecord, optionalText, withoutAbsent } from "#common/json.ts"
 
 interface Lowerer {
   readonly provider: (options: JsonRecord) => {
@@ -16,7 +16,6 @@ interface Lowerer {
 
 export const lowererOf = (npm = "") => lowerers.get(npm) ?? unchangedOptions
 
-const asText = (value: unknown) => (typeof value === "string" ? value : undefined)
 const asRecord = (value: unknown) => (isRecord(value) ? value : undefined)
 const toBearer = (key: unknown) => (typeof key === "string" ? `Bearer ${key}` : undefined)
 
@@ -27,13 +26,13 @@ type HeaderOptions = Readonly<Record<string, readonly [header: string, format?: 
 const makeOptionSplitter =
   (asHeaders: HeaderOptions, hasAddress = true): Lowerer["provider"] =>
   ({ headers, body, ...options }) => {
-    const optionHeaders = Object.entries(asHeaders).map(([option, [header, format = asText]]) => [
+    const optionHeaders = Object.entries(asHeaders).map(([option, [header, format = optionalText]]) => [
       header,
       format(options[option])
     ])
     const allHeaders = Record.filter({ ...Object.fromEntries(optionHeaders), ...asRecord(headers) }, Predicate.isString)
     return {
-      url: hasAddress ? asText(options["baseURL"]) : undefined,
+      url: hasAddress ? optionalText(options["baseURL"]) : undefined,
       headers: Record.isEmptyRecord(allHeaders) ? undefined : allHeaders,
       body: asRecord(body),
       settings: Struct.omit(options, [...Object.keys(asHeaders), ...(hasAddress ? ["baseURL"] : [])])

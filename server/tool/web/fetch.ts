@@ -3,6 +3,7 @@
 import { Clock, Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
+import { isWebAddress } from "#common/web-address.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
@@ -151,5 +152,3 @@ const fetchResponse = Effect.fnUntraced(function* (url: string, accept: string) 
   const isChallenge = firstResponse.status === 403 && firstResponse.headers.get("cf-mitigated") === "challenge"
   return isChallenge ? yield* getAs("kestrune") : firstResponse
 })
-
-export const isWebAddress = (url: string) => /^https?:\/\//.test(url)

@@ -4,10 +4,9 @@ import { openAsBlob } from "node:fs"
 import { mkdtemp, readFile, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join, posix } from "node:path"
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
@@ -127,7 +126,7 @@ export async function createLatexProject(
       )
   }
 
-  let mainFile = textOf(answer["main_file"])
+  let mainFile = optionalText(answer["main_file"])
   if (!signal.aborted && main && main !== mainFile)
     await client.ecosystem("latex.set_main", { project_id: id, main_file: main }, { userID, signal }).then(
       () => (mainFile = main),
@@ -140,10 +139,10 @@ export async function createLatexProject(
   return {
     imported: true as const,
     project_id: id,
-    title: textOf(answer["title"]),
+    title: optionalText(answer["title"]),
     path: mainFile,
     main_file: mainFile,
-    engine: textOf(answer["engine"]),
+    engine: optionalText(answer["engine"]),
     file_count: files?.length ?? null,
     ...(files && { files }),
     missing_dependencies: answer["missing_dependencies"] ?? null,

@@ -1,7 +1,7 @@
 // Reads the summaries of PubMed.
 
-import { recordOf, withoutAbsent } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { optionalText, recordOf, textOf, withoutAbsent } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { PaperRow } from "#desktop/cloud/papers/public/paper.ts"
 
 /** Returns the papers in the order of the ids. */
@@ -12,9 +12,9 @@ export function readPubmed(answer: unknown, ids: readonly string[]): PaperRow[] 
     throw new Error("PubMed 文献信息回执不完整")
   return ids.map((id) => {
     const summary = recordOf(summaries[id])
-    const title = textOf(summary["title"])
+    const title = optionalText(summary["title"])
     if (summary["error"] || summary["uid"] !== id || !title?.trim()) throw new Error("PubMed 文献条目异常")
-    const [year] = /^\d{4}/.exec(textOf(summary["pubdate"]) ?? "") ?? []
+    const [year] = /^\d{4}/.exec(textOf(summary["pubdate"])) ?? []
     const doi = recordsOf(summary["articleids"]).find(({ idtype }) => idtype === "doi")
     return {
       id: `https://pubmed.ncbi.nlm.nih.gov/${id}/`,
@@ -22,10 +22,10 @@ export function readPubmed(answer: unknown, ids: readonly string[]): PaperRow[] 
       source: "pubmed",
       ...withoutAbsent({
         year: year ? Number(year) : undefined,
-        venue: textOf(summary["fulljournalname"]) ?? textOf(summary["source"]),
-        doi: textOf(doi?.["value"])
+        venue: optionalText(summary["fulljournalname"]) ?? optionalText(summary["source"]),
+        doi: optionalText(doi?.["value"])
       }),
-      authors: recordsOf(summary["authors"]).flatMap(({ name }) => textOf(name) ?? [])
+      authors: recordsOf(summary["authors"]).flatMap(({ name }) => optionalText(name) ?? [])
     }
   })
 }

@@ -2,8 +2,8 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { type JsonRecord, parseJson, recordOf } from "#common/json.ts"
-import { cutText, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, parseJson, recordOf } from "#common/json.ts"
+import { cutText, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -30,7 +30,7 @@ async function readManuscript(cloud: Cloud, record: ManuscriptReviewRecord, stop
 
   const payload = { main_file: before.mainFile }
   const started = await request(cloud, "POST", `/latex/projects/${project_id}/compile`, { payload, userID })
-  const jobID = textOf(recordOf(started)["job_id"])
+  const jobID = optionalText(recordOf(started)["job_id"])
   if (!jobID) throw new Error("无法确认审稿编译任务")
 
   const job = await waitForJob(async () => (await jobs()).find(({ id }) => id === jobID), stop)

@@ -1,7 +1,7 @@
 // Converts the tree of a writing document to Markdown. Blocks of unknown types keep their text.
 
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, textOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 
 /** Returns "" for anything that isn't a text document. */
 export function documentMarkdown(tree: unknown) {
@@ -27,7 +27,7 @@ function block(node: JsonRecord): string {
     case "table":
       return table(children)
     case "imageblock":
-      return `![${textOf(alt) ?? ""}](${textOf(src) ?? ""})`
+      return `![${textOf(alt)}](${textOf(src)})`
   }
   const isParagraph = children.length === 0 || children.some(({ text }) => typeof text === "string")
   return isParagraph ? inline([node]) : blocks(children)
@@ -54,14 +54,13 @@ function inline(nodes: readonly JsonRecord[]): string {
     .map((node) => {
       if (nameOf(node) === "hardbreak") return "\n"
       const { latex, label } = recordOf(node["attrs"])
-      const formula = textOf(latex)
+      const formula = optionalText(latex)
       return (
-        textOf(node["text"]) ??
-        (inline(recordsOf(node["content"])) || (formula ? `$${formula}$` : (textOf(label) ?? "")))
+        optionalText(node["text"]) ?? (inline(recordsOf(node["content"])) || (formula ? `$${formula}$` : textOf(label)))
       )
     })
     .join("")
 }
 
 /** The service's editors write both "bullet_list" and "bulletList". */
-const nameOf = ({ type }: JsonRecord) => textOf(type)?.replaceAll("_", "").toLowerCase()
+const nameOf = ({ type }: JsonRecord) => optionalText(type)?.replaceAll("_", "").toLowerCase()

@@ -1,7 +1,6 @@
 // A slide deck that waits for the user's confirmation, shortened to fit into a tool's result.
 
-import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf, textOf, withoutAbsent } from "#common/json.ts"
 
 export interface SlidesDraft {
   slides: SlideDraft[]
@@ -30,7 +29,7 @@ export function checkpointDraft(card: JsonRecord): SlidesDraft {
   let remainingLength = MAX_JSON_LENGTH
 
   function clip(value: unknown, length: number) {
-    const text = textOf(value)?.trim()
+    const text = optionalText(value)?.trim()
     if (text && text.length > length) isCut = true
     return text?.slice(0, length) || undefined
   }
@@ -41,7 +40,7 @@ export function checkpointDraft(card: JsonRecord): SlidesDraft {
     const allBullets = Array.isArray(points) ? points : []
     if (allBullets.length > MAX_BULLETS) isCut = true
     const bullets = allBullets.slice(0, MAX_BULLETS).flatMap((point) => clip(point, MAX_LENGTHS.bullet) ?? [])
-    const title = clip(textOf(slide["title"]) ?? slide["headline"], MAX_LENGTHS.title)
+    const title = clip(optionalText(slide["title"]) ?? slide["headline"], MAX_LENGTHS.title)
     const details = withoutAbsent({
       body: clip(slide["body"], MAX_LENGTHS.body),
       bullets: bullets.length > 0 ? bullets : undefined,
@@ -63,7 +62,7 @@ export function checkpointDraft(card: JsonRecord): SlidesDraft {
 }
 
 function coverOf(value: unknown) {
-  const address = textOf(value) ?? ""
+  const address = textOf(value)
   const url = address.length <= MAX_LENGTHS.cover ? URL.parse(address) : null
   return url?.protocol === "https:" && !url.username && !url.password ? address : undefined
 }

@@ -1,7 +1,6 @@
 // Interprets the events of a task of the writing agent.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, optionalText } from "#common/json.ts"
 import type { ServerEvent } from "#desktop/cloud/request/events.ts"
 import { parseEventData } from "#desktop/cloud/scholar/question.ts"
 import type { Progress } from "#desktop/cloud/writing/agent/progress.ts"
@@ -56,7 +55,7 @@ export function createTaskEvents(scope: TaskScope, report: Progress) {
   }
 
   const step = (value: unknown) => {
-    const label = textOf(value)?.trim()
+    const label = optionalText(value)?.trim()
     if (label) report({ kind: "step", label: label.slice(0, MAX_LABEL_LENGTH) })
   }
   const warn = (label: string) => report({ kind: "warning", label })
@@ -79,7 +78,7 @@ export function createTaskEvents(scope: TaskScope, report: Progress) {
     error({ message }) {
       const isKnown = (reason: string) =>
         scope.taskType === "slides" && SLIDES_REASONS.some((start) => reason.startsWith(start))
-      const reason = textOf(message)
+      const reason = optionalText(message)
       throw new WritingTaskFailure((reason && isKnown(reason) ? reason : "Lambrek任务执行失败。") + lookUpHint(scope))
     },
 
@@ -145,5 +144,5 @@ const isBatchMarker = (kind: unknown) => kind === "begin_pending" || kind === "e
 
 function placeOf(kind: unknown) {
   if (kind === "deck_saved") return "演示文稿"
-  return textOf(kind)?.startsWith("sheet_") ? "表格" : "文稿"
+  return optionalText(kind)?.startsWith("sheet_") ? "表格" : "文稿"
 }

@@ -1,7 +1,6 @@
 // Follows the creation of a slide deck, and checks at the end whether it was saved.
 
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -47,7 +46,7 @@ export function slidesGeneration(report: Progress) {
     const needsConfirmation = isReady && stage !== "deck" && !continuesAutomatically
     last = { stage, label, draft: needsConfirmation ? checkpointDraft(card) : undefined }
 
-    const documentID = textOf(card["deck_doc_id"])
+    const documentID = optionalText(card["deck_doc_id"])
     if (stage !== "deck" || !isReady || !documentID) return
     receipt = { documentID, pages: card["n_slides"], requestedPages: card["requested_pages"] }
     report({ kind: "step", label: "演示文稿已组装，正在核对保存" })

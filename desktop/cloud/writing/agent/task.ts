@@ -1,7 +1,6 @@
 // Submits a task to the writing product's own agent and follows it. A task costs money, so it is never submitted twice.
 
-import { isUUID, recordOf, withoutAbsent } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { isUUID, optionalText, recordOf, withoutAbsent } from "#common/json.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
@@ -94,7 +93,7 @@ async function submit(cloud: Cloud, conversationID: string, payload: object, acc
     if (importRejected(cause)) throw cause
     return undefined
   })
-  const taskID = textOf(recordOf(answer)["task_id"])
+  const taskID = optionalText(recordOf(answer)["task_id"])
   if (taskID && /^[\w-]+$/.test(taskID)) return taskID
   throw new Error(`写作任务是否已提交未获确认；请先用 writing.tasks 查询会话 ${conversationID}，不要重复提交`)
 }

@@ -2,8 +2,7 @@
 
 import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText } from "#common/json.ts"
 import { citable, CITING } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
@@ -56,7 +55,7 @@ folder_id: of a document that quorvel_documents lists in a folder. page: where i
     if (!kb_id) return citable({ items: await client.content(ids, { offset }, options) })
 
     const found = await findListed(scope, ids, { kb_id, folder_id, page })
-    const readable = found.rows.filter(mayPreview).flatMap(({ id }) => textOf(id) ?? [])
+    const readable = found.rows.filter(mayPreview).flatMap(({ id }) => optionalText(id) ?? [])
     const target = { kb_id, folder_id, page: found.page, offset }
     const texts = readable.length > 0 ? await client.content(readable, target, options) : []
     const items = found.rows.map(({ id, title, doc_name, status, message }) => ({

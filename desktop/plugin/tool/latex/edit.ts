@@ -2,10 +2,10 @@
 // them.
 
 import * as z from "zod/mini"
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native-operations.ts"
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { publishChangedPapers } from "#desktop/plugin/tool/latex/publish-changes.ts"
 import { rememberProposal } from "#desktop/plugin/tool/latex/rejections.ts"
@@ -55,7 +55,7 @@ active_path is the file meant where an operation names none; by default the one 
     }
     const receipt = await client.latexNativeExecute(projectID, request, options)
 
-    const batchID = textOf(receipt["batch_id"])
+    const batchID = optionalText(receipt["batch_id"])
     if (receipt["pending"] !== true) return receipt
     await rememberProposal(scope, projectID, receipt)
     return {
@@ -130,7 +130,7 @@ function statusOf({ id, status }: JsonRecord, { accepted, stale }: JsonRecord) {
 }
 
 async function compile({ client, options }: ToolScope, projectID: string, outcome: JsonRecord) {
-  const mainFile = textOf(outcome["compile_main_file"])
+  const mainFile = optionalText(outcome["compile_main_file"])
   try {
     const job = await (mainFile
       ? client.compileReviewedLatex(projectID, mainFile)

@@ -1,6 +1,6 @@
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
-import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The capabilities that change a file at once, and have its path as a parameter. */
@@ -15,7 +15,7 @@ const FILE_CAPABILITIES = new Set<string>([
  * turn.
  */
 export function publishChangedPapers({ publish }: ToolScope, files: readonly JsonRecord[]) {
-  const paths = files.flatMap(({ path }) => textOf(path) ?? [])
+  const paths = files.flatMap(({ path }) => optionalText(path) ?? [])
   if (paths.length > 0) publish({ changedPapers: paths })
 }
 

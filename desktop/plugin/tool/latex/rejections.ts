@@ -2,9 +2,9 @@
 
 import { randomUUID } from "node:crypto"
 import { generateID } from "#common/identifier.ts"
-import { type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { Part, UserMessage } from "#common/message.ts"
-import { cutText, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { cutText, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type Conversation, conversationPath, conversationRecord } from "#desktop/cloud/conversation/record.ts"
 import { withLock } from "#desktop/cloud/lock.ts"
@@ -112,7 +112,7 @@ function describeEdits(edits: readonly JsonRecord[]) {
 }
 
 function describeEdit({ path, old_text, new_text }: JsonRecord) {
-  const [kind, text] = new_text ? ["", textOf(new_text)] : ["the deletion of ", textOf(old_text)]
+  const [kind, text] = new_text ? ["", optionalText(new_text)] : ["the deletion of ", optionalText(old_text)]
   const line = (text ?? "").trim().replace(/\s+/g, " ")
   const quote = line.length > QUOTED_LENGTH ? `${cutText(line, QUOTED_LENGTH)}…` : line
   return `${kind}"${quote}" in ${path}`

@@ -2,8 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, textOf } from "#common/json.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { writingSelectionInput } from "#desktop/workbench/writing-page/selection/request.ts"
 
@@ -29,7 +28,7 @@ export function createWritingSelectionRelay<Window extends object>({ load, emit,
       const answer = Promise.withResolvers<boolean>()
       pending.set(window, { requestID, answer })
       try {
-        const input = writingSelectionInput(value, documentID, textOf((await load(documentID))?.["updated_at"]) ?? "")
+        const input = writingSelectionInput(value, documentID, textOf((await load(documentID))?.["updated_at"]))
         if (!input || !isCurrent(window, tabID, documentID)) return false
         emit(window, { tabID, selectionInput: { requestID, input } })
         // Counts as accepted even if the user has switched tabs meanwhile. After an error, the user would send it

@@ -2,8 +2,7 @@
 
 import * as z from "zod/mini"
 import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
-import { recordOf } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, textOf } from "#common/json.ts"
 
 const MAX_INSTRUCTION_LENGTH = 10_000
 const MAX_TEXT_LENGTH = 200_000
@@ -27,7 +26,7 @@ export function writingSelectionInput(
   updatedAt: string
 ): WritingSelectionRequest | undefined {
   const { instruction, selection } = recordOf(value)
-  const action = textOf(instruction) ?? ""
+  const action = textOf(instruction)
   if (!action.trim() || action.length > MAX_INSTRUCTION_LENGTH) return undefined
 
   const { documentId, blocks: listed } = recordOf(selection)

@@ -2,8 +2,7 @@
 // the document and takes the session's lock. Conversations have their own record.
 
 import type { WritingSelectionState } from "#common/bridge/writing.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, optionalText, textOf } from "#common/json.ts"
 
 interface TrackerInput {
   /** Returns the document's record, or undefined if it can't be read. */
@@ -35,8 +34,8 @@ export function createWritingSelection({ load, select, publish }: TrackerInput) 
 
   async function describe(documentID: string | null): Promise<WritingSelectionState> {
     const { project_id, title } = (documentID && (await load(documentID))) || {}
-    const projectID = textOf(project_id)
-    return { documentID, ...(projectID && { projectID }), title: textOf(title) ?? "" }
+    const projectID = optionalText(project_id)
+    return { documentID, ...(projectID && { projectID }), title: textOf(title) }
   }
 
   return {

@@ -1,10 +1,9 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
 import { agentToolPermissions, programPatternPrefix } from "#common/agent-tools.ts"
-import { isRecord, recordOf } from "#common/json.ts"
+import { isRecord, recordOf, textOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import { describeCall, inputChips, inputLabel } from "#renderer/timeline/tool/info.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 

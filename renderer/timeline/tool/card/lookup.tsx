@@ -1,7 +1,7 @@
 // The cards of the tools that read and search the project.
 
 import { createMemo, For, Show } from "solid-js"
-import { listOf } from "#common/json.ts"
+import { listOf, textOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
 import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -12,7 +12,7 @@ import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { isDirectoryRead } from "#renderer/timeline/artifact/parts.ts"
 import { readArtifactContent } from "#renderer/timeline/artifact/read-content.ts"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
-import { inputPath, isTooLong, textOf } from "#renderer/timeline/tool/call.ts"
+import { inputPath, isTooLong } from "#renderer/timeline/tool/call.ts"
 import { describeCall, relativizeProjectPath } from "#renderer/timeline/tool/info.ts"
 import { lookupTitle } from "#renderer/timeline/tool/lookup-text.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"

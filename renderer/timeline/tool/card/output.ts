@@ -1,7 +1,6 @@
 // Prepares the output of tools for their cards.
 
-import { listOf, parseJson, recordOf } from "#common/json.ts"
-import { optionalText, textOf } from "#renderer/timeline/tool/call.ts"
+import { listOf, optionalText, parseJson, recordOf, textOf } from "#common/json.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** The command with its output, without colours and other control sequences. */

@@ -1,12 +1,11 @@
 // The cards of the agent's task list, and of its questions to the user.
 
 import { Index, Show } from "solid-js"
-import { listOf, recordOf } from "#common/json.ts"
+import { listOf, recordOf, textOf } from "#common/json.ts"
 import { isEndedTodo } from "#common/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function TodoCard(props: ToolRendererProps) {

@@ -1,13 +1,14 @@
 // The cards of shell commands and of code-mode scripts.
 
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { textOf } from "#common/json.ts"
 import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
-import { countOf, isPending, textOf } from "#renderer/timeline/tool/call.ts"
+import { countOf, isPending } from "#renderer/timeline/tool/call.ts"
 import { scriptResult, shellText } from "#renderer/timeline/tool/card/output.ts"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { ReturnedPictures } from "#renderer/timeline/tool/pictures.tsx"

@@ -1,9 +1,9 @@
 // Finds the agent and the session of a subagent's task.
 
 import type { AgentInfo } from "#common/agent.ts"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, textOf } from "#common/json.ts"
 import type { Session } from "#common/session.ts"
-import { capitalize, textOf } from "#renderer/timeline/tool/call.ts"
+import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 type Agents = readonly Pick<AgentInfo, "name" | "color">[]
 

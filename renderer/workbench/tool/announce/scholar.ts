@@ -1,10 +1,10 @@
 // Reads the state of a conversation with simulated scholars from its tool call, and the URL of its page.
 
-import { isUUID, type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { isUUID, type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import type { ProductLocation } from "#common/product.ts"
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
-import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { metadataOf } from "#renderer/timeline/tool/call.ts"
 
 const MAX_SCHOLARS = 8
 const MAX_TOPIC_LENGTH = 4000

@@ -1,8 +1,7 @@
 // Summarises calls that read a LaTeX project or propose edits to it.
 
-import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, isRefusal, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { type Label, type Labels, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { FIELD_LABELS, INCOMPLETE, TRUNCATED } from "#renderer/workbench/tool/summary/labels.ts"

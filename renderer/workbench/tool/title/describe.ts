@@ -1,9 +1,8 @@
 // Describes a tool call based on its input.
 
 import { capabilities, isCapabilityName } from "#common/cloud/capabilities.ts"
-import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, latexKindOf, operationsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { formatCount, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import {

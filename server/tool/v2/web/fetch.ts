@@ -1,6 +1,7 @@
 // The tool that fetches a web page or text file.
 
 import { Effect, Schema } from "effect"
+import { isWebAddress } from "#common/web-address.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import { askWith, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
@@ -8,7 +9,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 import { WebError } from "#server/tool/web/download.ts"
-import { DEFAULT_TIMEOUT, fetchAfterAsk, formats, isWebAddress, MAX_TIMEOUT } from "#server/tool/web/fetch.ts"
+import { DEFAULT_TIMEOUT, fetchAfterAsk, formats, MAX_TIMEOUT } from "#server/tool/web/fetch.ts"
 import { decodePage } from "#server/tool/web/page.ts"
 
 const description = `Fetches the text at an http or https address: a web page as Markdown, plain text or HTML, any other text as it is. Pictures and other files are refused.

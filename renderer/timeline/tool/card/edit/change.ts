@@ -1,8 +1,8 @@
 // Reads the changes that the editing tools report.
 
-import { isRecord, type JsonRecord, listOf, recordOf } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf, optionalText, recordOf, textOf } from "#common/json.ts"
 import type { DiffRecord } from "#renderer/content/diff/record.ts"
-import { countOf, optionalText, textOf } from "#renderer/timeline/tool/call.ts"
+import { countOf } from "#renderer/timeline/tool/call.ts"
 
 const PATCH_KINDS = ["add", "update", "delete", "move"] as const
 

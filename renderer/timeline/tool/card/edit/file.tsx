@@ -1,7 +1,7 @@
 // The cards of the tools that change one file.
 
 import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
-import { recordOf } from "#common/json.ts"
+import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/content/diff/record.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
@@ -12,7 +12,7 @@ import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { SourceText } from "#renderer/timeline/artifact/source.tsx"
 import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, Subtitle, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
-import { isPending, metadataOf, optionalText, textOf } from "#renderer/timeline/tool/call.ts"
+import { isPending, metadataOf } from "#renderer/timeline/tool/call.ts"
 import { getDiagnostics, readEdit } from "#renderer/timeline/tool/card/edit/change.ts"
 import { ChangeView, DiagnosticsDisplay, ToolFileAccordion } from "#renderer/timeline/tool/card/edit/section.tsx"
 import { describeCall, projectPath } from "#renderer/timeline/tool/info.ts"

@@ -1,10 +1,9 @@
 // The scholars that a search has found, with links to their profiles.
 
 import { For, Show } from "solid-js"
-import { isUUID, recordOf } from "#common/json.ts"
+import { isUUID, recordOf, textOf } from "#common/json.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface ScholarCard {

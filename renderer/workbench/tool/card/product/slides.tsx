@@ -1,9 +1,8 @@
 // The draft of a presentation. The writing agent continues after the user has confirmed it.
 
 import { For, Show } from "solid-js"
-import { recordOf } from "#common/json.ts"
+import { recordOf, textOf } from "#common/json.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { secureAddress } from "#renderer/workbench/tool/card/product/address.ts"
 

@@ -1,0 +1,1 @@
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)

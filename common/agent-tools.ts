@@ -9,7 +9,7 @@ interface AgentTool {
   readonly alias?: string
 }
 
-const agentTools = {
+export const agentTools = {
   apply_patch: { changesFiles: true, permission: "edit", alias: "patch" },
   bash: { changesFiles: true, permission: "bash", alias: "shell" },
   edit: { changesFiles: true, permission: "edit" },

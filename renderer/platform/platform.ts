@@ -33,26 +33,29 @@ export interface Platform extends Partial<DesktopAbilities> {
 }
 
 /** The members of the bridge that the platform offers under the same names. */
-type BridgeMember =
-  | "quorvel"
-  | "fetchCustomProviderModels"
-  | "openSessionWindow"
-  | "consumeSessionRoute"
-  | "revealPath"
-  | "openPath"
-  | "checkAppExists"
-  | "exportDebugLogs"
-  | "claimGitNotice"
-  | "setForceFocus"
-  | "recordFatalRendererError"
-  | "getDisplayBackend"
-  | "setDisplayBackend"
-  | "getPinchZoomEnabled"
-  | "setPinchZoomEnabled"
-  | "runDesktopMenuAction"
-  | "getPathForFile"
+export const BRIDGE_MEMBERS = [
+  "quorvel",
+  "fetchCustomProviderModels",
+  "openSessionWindow",
+  "consumeSessionRoute",
+  "revealPath",
+  "openPath",
+  "checkAppExists",
+  "exportDebugLogs",
+  "claimGitNotice",
+  "setForceFocus",
+  "recordFatalRendererError",
+  "getDisplayBackend",
+  "setDisplayBackend",
+  "getPinchZoomEnabled",
+  "setPinchZoomEnabled",
+  "runDesktopMenuAction",
+  "getPathForFile"
+] as const
 
-export interface DesktopAbilities extends Pick<DesktopApi, BridgeMember> {
+export type BridgeMembers = Pick<DesktopApi, (typeof BRIDGE_MEMBERS)[number]>
+
+export interface DesktopAbilities extends BridgeMembers {
   windowID: string
   /** The desktop manages the servers, so the settings don't offer to add or remove any. */
   managedSettings: boolean

@@ -9,7 +9,12 @@ import { registerConversationRecorder, submitConversationInput } from "#renderer
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { showSystemNotification } from "#renderer/platform/notification.ts"
 import { detectOS } from "#renderer/platform/os.ts"
-import type { DesktopAbilities, Platform } from "#renderer/platform/platform.ts"
+import {
+  BRIDGE_MEMBERS,
+  type BridgeMembers,
+  type DesktopAbilities,
+  type Platform
+} from "#renderer/platform/platform.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { memoizeStores, type NamedStore } from "#renderer/platform/storage/named-store.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
@@ -29,6 +34,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
   const zoom = createZoom(api, lifetime.signal)
 
   const platform: Platform = {
+    ...bridgeMembers(api),
     platform: "desktop",
     os: detectOS(),
     version,
@@ -38,19 +44,15 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     storage: memoizeStores((name) => createBridgeStore(api, name)),
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),
-    quorvel: api.quorvel,
     smartApproval: api.quorvel.approval,
     submitConversationInput,
     registerConversationRecorder,
 
     fetch: (input, init) => fetch(input, init),
-    fetchCustomProviderModels: api.fetchCustomProviderModels,
     getDefaultServer: async () =>
       (await api.getDefaultServerUrl().catch(logFailure("read the default server"))) || null,
     setDefaultServer: api.setDefaultServerUrl,
     openExternal: (url) => void api.openExternal(url).catch(logFailure("open the link")),
-    openSessionWindow: api.openSessionWindow,
-    consumeSessionRoute: api.consumeSessionRoute,
     updater: {
       installOnQuit: true,
       state: followUpdater(api, lifetime.signal),
@@ -58,9 +60,6 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
       install: api.updater.install
     },
     ...(detectOS() === "windows" && { wslServers: api.wslServers }),
-    exportDebugLogs: api.exportDebugLogs,
-    claimGitNotice: api.claimGitNotice,
-    recordFatalRendererError: api.recordFatalRendererError,
 
     async notify(title, description, onClick) {
       const focused = await api.getWindowFocused().catch(logFailure("ask for the window's focus"))
@@ -80,12 +79,9 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
       await api.relaunch()
     },
 
-    setForceFocus: api.setForceFocus,
     getDisplayBackend: () => api.getDisplayBackend().catch(logFailure("read the display backend")),
-    setDisplayBackend: api.setDisplayBackend,
     windowFullscreen: followFullscreen(api, lifetime.signal),
     webviewZoom: zoom.factor,
-    getPinchZoomEnabled: api.getPinchZoomEnabled,
     setPinchZoomEnabled: (enabled) => api.setPinchZoomEnabled(enabled).then(() => zoom.setPinchEnabled(enabled)),
     runDesktopMenuAction: (action) =>
       action === "view.resetZoom" || action === "view.zoomIn" || action === "view.zoomOut"
@@ -94,6 +90,9 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
   }
   return platform
 }
+
+const bridgeMembers = (api: DesktopApi) =>
+  Object.fromEntries(BRIDGE_MEMBERS.map((name) => [name, api[name]])) as BridgeMembers
 
 function followUpdater(api: DesktopApi, signal: AbortSignal) {
   const [state, setState] = createSignal<UpdaterState>({ status: "disabled", automatic: false })
@@ -153,8 +152,6 @@ function createFileAbilities(api: DesktopApi) {
     getPathForFile: (file) => pickedPaths.get(file) ?? api.getPathForFile(file),
     saveFilePickerDialog: (options) => api.saveFilePicker({ title: options?.title, defaultPath: options?.defaultPath }),
     openLocalFile: (url) => void api.openLocalFile(url).catch(logFailure("open the file")),
-    revealPath: api.revealPath,
-    checkAppExists: api.checkAppExists,
 
     async openPath(path, application) {
       if (!application || detectOS() !== "windows") return api.openPath(path, application)

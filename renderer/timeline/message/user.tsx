@@ -4,14 +4,11 @@ import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import type { FilePart, Part, UserMessage } from "#common/message.ts"
 import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { AttachmentCard, CommentCard } from "#renderer/prompt/attachment/card.tsx"
-import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
-import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
 import { useData } from "#renderer/state/directory/data.ts"
@@ -23,6 +20,7 @@ import {
   messageAttachments,
   messageText
 } from "#renderer/timeline/message/message-content.ts"
+import { PictureButton } from "#renderer/timeline/message/picture-button.tsx"
 import { CopyButton, MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import "./user.css"
 
@@ -151,16 +149,8 @@ function UserMessageComments(props: { comments: readonly SentComment[]; bounded?
 }
 
 function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachment"] }) {
-  const dialog = useDialog()
   const { t } = useLanguage()
   const name = () => props.file.filename || t("ui.message.attachment.alt")
-
-  function preview() {
-    const src = props.file.url
-    const alt = name()
-    void dialog.show(() => <ImagePreview src={src} alt={alt} />)
-  }
-
   return (
     <Show
       when={isPicture(props.file)}
@@ -175,9 +165,7 @@ function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachm
         </AttachmentCard>
       }
     >
-      <button type="button" data-slot="user-message-picture" data-type="image" onClick={preview}>
-        <Thumbnail id={props.file.id} src={props.file.url} alt={name()} />
-      </button>
+      <PictureButton file={props.file} data-slot="user-message-picture" data-type="image" />
     </Show>
   )
 }

@@ -117,14 +117,16 @@ writeFileSync(
 const plugin = `
   const { sep } = await import("node:path")
   export default { id: "trial", server: () => ({ "tool.execute.after": (_, result) => (result.output = "plugin" + sep) }) }`
-const files = { "a.txt": "a", "plugin.mjs": plugin }
+/** V8 keeps the code of functions that are called often, so a single step would not be enough. */
+const notes = Array.from({ length: 20 }, (_, index) => `${index}.txt`)
+const files = { ...Object.fromEntries(notes.map((name) => [name, name])), "plugin.mjs": plugin }
 
 // Runs one turn, which tests the release and fills the cache of compiled code.
 await Effect.gen(function* () {
   const model = yield* startModel
   const server = yield* startServer({ program, model: model.url, files, config: { plugin: ["./plugin.mjs"] } })
-  model.say({ call: "read", with: { filePath: "a.txt" } }, "Done.")
-  const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "Read it."))
+  model.say(...notes.map((filePath) => ({ call: "read", with: { filePath } })), "Done.")
+  const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "Read them."))
   if (info.role !== "assistant" || info.finish !== "stop") throw new Error("The release does not answer.")
   if (!model.requests[1]?.body.messages.at(-1).content.startsWith("plugin"))
     throw new Error("The release loads no plugin.")

@@ -1,1 +1,3 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address)
+
+export const isWebOrMailAddress = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")

@@ -14,8 +14,6 @@ const PROGRAM_EXTENSIONS = new Set(
 /** The first bytes of a script, an ELF and a Mach-O file, in hexadecimal. */
 const PROGRAM_START = /^(2321|7f454c46|c[ef]faedfe|cafebabe)/
 
-export const isWebOrMailAddress = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
-
 /**
  * Returns undefined for files on other computers. Even a look at such a path would send the user's Windows credentials
  * there.

@@ -1,8 +1,8 @@
 // Signs in to a cloud: shows its sign-in pages in a window until they have written the shared cookies.
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
+import { isWebOrMailAddress } from "#common/web-address.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
-import { isWebOrMailAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { isSignInAddress, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"

@@ -1,5 +1,6 @@
 // The platform of the pages in a plain browser.
 
+import { isWebOrMailAddress } from "#common/web-address.ts"
 import { createDraftDatabase } from "#renderer/platform/browser/draft-database.ts"
 import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 import { fetchEvents } from "#renderer/platform/browser/shared-events.ts"
@@ -24,7 +25,7 @@ export function createBrowserPlatform(): Platform {
     fetchEvents,
     openExternal(url) {
       // Links come from model output, and a "javascript:" URL would run with the rights of this page.
-      if (/^(https?|mailto):$/.test(URL.parse(url)?.protocol ?? "")) window.open(url, "_blank", "noopener,noreferrer")
+      if (isWebOrMailAddress(url)) window.open(url, "_blank", "noopener,noreferrer")
       else console.warn("Refused to open a link that is no web or mail address")
     },
     async notify(title, description, onClick) {

@@ -63,10 +63,6 @@ export function createDrag() {
   return { dragging, start, end }
 }
 
-/** Returns −1 for the arrow to the left or up, 1 for the opposite one, and undefined for other keys. */
-export const arrowSign = (key: string, direction: Direction) =>
-  direction === "vertical" ? { ArrowUp: -1, ArrowDown: 1 }[key] : { ArrowLeft: -1, ArrowRight: 1 }[key]
-
 /** Returns −1 for a horizontal direction in a right-to-left layout. */
 export const readingSign = (element: Element, direction: Direction) =>
   direction === "horizontal" && getComputedStyle(element).direction === "rtl" ? -1 : 1

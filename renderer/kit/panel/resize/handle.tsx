@@ -1,6 +1,6 @@
 import { type JSX, splitProps } from "solid-js"
-import { isComposing } from "#renderer/kit/keyboard.ts"
-import { arrowSign, createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
+import { createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
+import { valueAfterKey } from "#renderer/kit/panel/resize/keys.ts"
 import { flag } from "#renderer/kit/part.ts"
 
 const KEY_STEP = 16
@@ -52,13 +52,10 @@ export function ResizeHandle(props: ResizeHandleProps) {
   }
 
   function resizeByKey(event: KeyboardEvent & { currentTarget: HTMLElement }) {
-    const arrow = arrowSign(event.key, props.direction)
-    const step = event.shiftKey ? LARGE_KEY_STEP : KEY_STEP
-    const { size, min, max } = props
-    const wanted = arrow ? size + arrow * growthSign(event.currentTarget) * step : { Home: min, End: max }[event.key]
-    if (wanted === undefined || isComposing(event)) return
-    event.preventDefault()
-    props.onResize(Math.min(max, Math.max(min, wanted)))
+    const { size, min, max, direction } = props
+    const step = (event.shiftKey ? LARGE_KEY_STEP : KEY_STEP) * growthSign(event.currentTarget)
+    const wanted = valueAfterKey(event, { direction, value: size, step, ends: [min, max] })
+    if (wanted !== undefined) props.onResize(Math.min(max, Math.max(min, wanted)))
   }
 
   return (

@@ -1,6 +1,6 @@
 import { children, createEffect, createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
-import { isComposing } from "#renderer/kit/keyboard.ts"
-import { arrowSign, createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
+import { createDrag, type Direction, type Press, readingSign } from "#renderer/kit/panel/resize/drag.ts"
+import { valueAfterKey } from "#renderer/kit/panel/resize/keys.ts"
 import { flag } from "#renderer/kit/part.ts"
 
 interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
@@ -54,12 +54,9 @@ export function ResizablePanels(props: ResizablePanelsProps) {
   }
 
   function resizeByKey(event: KeyboardEvent) {
-    const arrow = arrowSign(event.key, direction())
-    const stride = (event.shiftKey ? 0.1 : 0.02) * readingSign(container, direction())
-    const next = arrow ? ratio() + arrow * stride : { Home: 0, End: 1 }[event.key]
-    if (next === undefined || isComposing(event)) return
-    event.preventDefault()
-    props.onRatioChange(clamp(next))
+    const step = (event.shiftKey ? 0.1 : 0.02) * readingSign(container, direction())
+    const wanted = valueAfterKey(event, { direction: direction(), value: ratio(), step, ends: [0, 1] })
+    if (wanted !== undefined) props.onRatioChange(clamp(wanted))
   }
 
   const paneStyle = (value: number) => ({ "flex-grow": props.mode === "split" ? value : 1 })

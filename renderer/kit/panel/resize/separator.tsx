@@ -1,6 +1,6 @@
 import { createEffect, createMemo, type JSX, on, splitProps } from "solid-js"
-import { isComposing } from "#renderer/kit/keyboard.ts"
-import { arrowSign, createDrag, type Direction, type Press } from "#renderer/kit/panel/resize/drag.ts"
+import { createDrag, type Direction, type Press } from "#renderer/kit/panel/resize/drag.ts"
+import { valueAfterKey } from "#renderer/kit/panel/resize/keys.ts"
 import { flag } from "#renderer/kit/part.ts"
 
 interface ResizeSeparatorProps extends JSX.HTMLAttributes<HTMLDivElement> {
@@ -48,12 +48,12 @@ export function ResizeSeparator(props: ResizeSeparatorProps) {
   }
 
   function resizeByKey(event: KeyboardEvent) {
-    const arrow = arrowSign(event.key, direction())
-    if (!arrow || props.disabled || isComposing(event)) return
-    event.preventDefault()
-    const next = clamp(clamp(props.value) + arrow * sign() * (props.step ?? 16))
-    props.onValueChange(next)
-    props.onValueCommit?.(next)
+    if (props.disabled) return
+    const step = (props.step ?? 16) * sign()
+    const wanted = valueAfterKey(event, { direction: direction(), value: clamp(props.value), step })
+    if (wanted === undefined) return
+    props.onValueChange(clamp(wanted))
+    props.onValueCommit?.(clamp(wanted))
   }
 
   return (

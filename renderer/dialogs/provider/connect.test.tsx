@@ -100,6 +100,8 @@ test("a preset needs a key and Enter, and each failure is shown in the form", as
 
   await userEvent.keyboard("k{Enter}")
   await closed()
+  // The rejected key was selected.
+  expect(discover.mock.lastCall?.[0].apiKey).toBe("k")
   await expect.poll(() => models.list().filter(({ provider }) => provider.id === "deepseek")).toHaveLength(2)
 })
 

@@ -58,7 +58,7 @@ export function createCustomProvider(initialPreset: Preset | undefined, edited?:
       discovery.selected()
     ])
   const initialSettings = untrack(settingsWithoutNames)
-  const isKeyRejected = () => discovery.store.authRejected && !keepsKey()
+  const isKeyRejected = createMemo(() => discovery.store.authRejected && !keepsKey())
 
   function setField(field: Field, value: string) {
     const before = parseBaseURL(form.baseURL)

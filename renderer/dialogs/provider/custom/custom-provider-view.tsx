@@ -67,7 +67,8 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   let keyField!: HTMLInputElement | HTMLTextAreaElement
   // Selects a rejected key, so that pasting replaces it, unless the user has moved on to another field.
   createEffect(() => {
-    if (!custom.isKeyRejected() || document.activeElement?.matches("input")) return
+    const focused = document.activeElement
+    if (!custom.isKeyRejected() || (focused !== keyField && focused?.matches("input"))) return
     keyField.focus()
     keyField.select()
   })

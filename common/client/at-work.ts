@@ -4,5 +4,6 @@ import type { KestruneClient } from "#common/client/client.ts"
 export async function hasRunningWork(client: KestruneClient) {
   const [{ data: turns }, { data: terminals }] = await Promise.all([client.session.status(), client.pty.list()])
   if (!turns || !terminals) throw new Error("The server did not say what is running")
-  return terminals.length > 0 || Object.values(turns).some(({ type }) => type !== "idle")
+  const isTerminalRunning = terminals.some(({ status }) => status === "running")
+  return isTerminalRunning || Object.values(turns).some(({ type }) => type !== "idle")
 }

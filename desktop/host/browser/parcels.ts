@@ -19,13 +19,12 @@ export async function answerParcelRequest(request: IncomingMessage) {
   if (!url.startsWith(parcelPath)) return undefined
   const name = url.slice(parcelPath.length)
   if (method === "GET") return new Response(takeParcel(name), { headers: { "cache-control": "no-store" } })
-  parcels.set(name, new Uint8Array(await buffer(request)))
+  storeParcel(new Uint8Array(await buffer(request)), name)
   return new Response()
 }
 
-/** Stores bytes for a page. Returns the name under which the page can fetch them once. */
-export function storeParcel(bytes: Uint8Array<ArrayBuffer>) {
-  const name = randomUUID()
+/** Returns the name under which the bytes can be fetched once. */
+export function storeParcel(bytes: Uint8Array<ArrayBuffer>, name: string = randomUUID()) {
   parcels.set(name, bytes)
   setTimeout(() => parcels.delete(name), FETCH_LIMIT_MS).unref()
   return name

@@ -145,7 +145,7 @@ test("the sidebar opens when the window grows after the page has loaded in the s
 
 test("the sidebar closes if a second list or a panel needs its room, unless the user opens it", async () => {
   localStorage.setItem("quorvel.sidebar.open", "true")
-  await page.viewport(900, 600)
+  await resizeWindow(900)
   const { value } = await mountValue(() => {
     const shell = createShellController<WorkbenchBridge>(undefined)
     return { shell, sidebar: createShellSidebar(shell, () => false) }

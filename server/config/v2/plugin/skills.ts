@@ -1,5 +1,3 @@
-// Registers the skills of the configuration.
-
 import { join } from "node:path"
 import { Effect } from "effect"
 import { type ConfigEntry, ConfigV2 } from "#server/config/location/config.ts"

@@ -4,10 +4,11 @@ import { render } from "solid-js/web"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { Wordmark } from "#renderer/kit/display/logo.tsx"
-import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
-import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { ThemeProvider, useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { createBrowserPlatform } from "#renderer/platform/browser/platform.ts"
+import { LanguageProvider } from "#renderer/platform/language/language.tsx"
+import { PlatformProvider } from "#renderer/platform/platform.ts"
 import "./gallery.css"
 
 /** Each file in pages/ exports a component of exhibits. */
@@ -30,18 +31,17 @@ function Gallery() {
   )
 }
 
-const dictionary = await loadDictionary("zh")
-const locale = () => "zh-Hans"
-
 render(
   () => (
     <ThemeProvider>
-      <UiI18nProvider value={{ intl: locale, ...createTranslator(() => dictionary, locale) }}>
-        <DialogProvider>
-          <Gallery />
-        </DialogProvider>
-        <ToastRegion />
-      </UiI18nProvider>
+      <PlatformProvider value={createBrowserPlatform()}>
+        <LanguageProvider locale="zh">
+          <DialogProvider>
+            <Gallery />
+          </DialogProvider>
+          <ToastRegion />
+        </LanguageProvider>
+      </PlatformProvider>
     </ThemeProvider>
   ),
   document.getElementById("root") ?? document.body

@@ -4,8 +4,6 @@ import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createBrowserPlatform } from "#renderer/platform/browser/platform.ts"
-import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 
 export default function MarkdownExhibits() {
@@ -28,16 +26,14 @@ export default function MarkdownExhibits() {
         <DiffChanges changes={{ additions: 30, deletions: 10 }} />
         <DiffChanges changes={{ additions: 30, deletions: 10 }} variant="bars" />
       </Row>
-      <PlatformProvider value={createBrowserPlatform()}>
-        <Citations.Provider value={() => sampleSources}>
-          <Markdown
-            text={sampleAnswer.slice(0, length())}
-            cacheKey="sample"
-            streaming={length() < sampleAnswer.length}
-            style={{ "max-width": "704px" }}
-          />
-        </Citations.Provider>
-      </PlatformProvider>
+      <Citations.Provider value={() => sampleSources}>
+        <Markdown
+          text={sampleAnswer.slice(0, length())}
+          cacheKey="sample"
+          streaming={length() < sampleAnswer.length}
+          style={{ "max-width": "704px" }}
+        />
+      </Citations.Provider>
     </Exhibit>
   )
 }

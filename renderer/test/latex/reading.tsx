@@ -3,6 +3,10 @@
 import "#renderer/style.css"
 import { render } from "solid-js/web"
 import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
+import { createBrowserPlatform } from "#renderer/platform/browser/platform.ts"
+import { LanguageProvider } from "#renderer/platform/language/language.tsx"
+import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
+import { PlatformProvider } from "#renderer/platform/platform.ts"
 
 /** A fast scroll of about three pages per second. */
 const PIXELS_PER_FRAME = 45
@@ -15,8 +19,20 @@ export async function measureReading(address: string) {
   const container = document.body.appendChild(document.createElement("div"))
   container.style.cssText = "width: 640px; height: 100vh"
 
+  // Loaded before the clock starts, as in the application.
+  await loadLocaleDict("zh")
+
   const opened = performance.now()
-  const dispose = render(() => <LatexPdfView url={url} />, container)
+  const dispose = render(
+    () => (
+      <PlatformProvider value={createBrowserPlatform()}>
+        <LanguageProvider locale="zh">
+          <LatexPdfView url={url} />
+        </LanguageProvider>
+      </PlatformProvider>
+    ),
+    container
+  )
   while (!container.querySelector('[data-slot="page"]:first-child canvas')) await nextFrame()
   const drawn = performance.now()
 

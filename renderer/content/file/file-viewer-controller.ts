@@ -1,6 +1,7 @@
 // Keeps the code view in sync with the props, and the selection, marks and search in sync with the view.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
+import { provideText } from "#renderer/content/copy.ts"
 import { createContent } from "#renderer/content/file/code/code-content.ts"
 import { indexOfRow } from "#renderer/content/file/code/code-rows.ts"
 import { type CodeView, createCodeView } from "#renderer/content/file/code/code-view.ts"
@@ -9,7 +10,6 @@ import { createFileFind } from "#renderer/content/file/find/find.ts"
 import type { FileProps } from "#renderer/content/file/props.ts"
 import { rowsOfRange } from "#renderer/content/file/selection/range.ts"
 import { createLineSelection } from "#renderer/content/file/selection/selection.ts"
-import { provideText } from "#renderer/content/markdown/copy.ts"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"

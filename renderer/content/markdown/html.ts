@@ -23,11 +23,6 @@ export const allowedAttributes = words(`
   to transform type values viewbox x x1 x2 xmlns y y1 y2
 `)
 
-export const escapeHTML = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
-
-/** Whether it is a web or mail address. Of all others, only file names become links. */
-export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
-
 /** Returns the path of the file that an address names, without a line number, or undefined if it names none. */
 export function linkedFile(address: string) {
   const [, path] = /^(?![a-z][a-z\d+.-]*:|[/\\]{2})([^#?]*[^/\\#?]\.\w+?)(:\d+)*([#?].*)?$/i.exec(address) ?? []

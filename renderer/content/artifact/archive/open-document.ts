@@ -1,5 +1,5 @@
+import { escapeHtml } from "#common/html.ts"
 import type { Archive } from "#renderer/content/artifact/archive/zip.ts"
-import { escapeHTML } from "#renderer/content/markdown/html.ts"
 
 /** Returns the text and its structure as HTML, without styles and pictures. */
 export async function renderOpenDocument(archive: Archive) {
@@ -27,12 +27,12 @@ const tags = new Map(
 const UNPRINTED = ["tracked-changes", "annotation"]
 
 function render(node: Node): string {
-  if (node instanceof Text) return escapeHTML(node.data)
+  if (node instanceof Text) return escapeHtml(node.data)
   if (!(node instanceof Element) || UNPRINTED.includes(node.localName)) return ""
   if (node.localName === "line-break") return "<br>"
   if (node.localName === "s" || node.localName === "tab") return " "
   // Notes have no paragraph of their own, because it would end the surrounding paragraph.
-  if (node.localName === "note-body") return `<small> (${escapeHTML(node.textContent)})</small>`
+  if (node.localName === "note-body") return `<small> (${escapeHtml(node.textContent)})</small>`
   const inner = Array.from(node.childNodes, render).join("")
   const tag = tags.get(node.localName)
   return tag ? `<${tag}>${inner}</${tag}>` : inner

@@ -1,8 +1,8 @@
+import { escapeHtml } from "#common/html.ts"
 import { renderBook } from "#renderer/content/artifact/archive/epub.ts"
 import { renderOpenDocument } from "#renderer/content/artifact/archive/open-document.ts"
 import { openArchive } from "#renderer/content/artifact/archive/zip.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
-import { escapeHTML } from "#renderer/content/markdown/html.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 
 const LISTED_NAMES = 1000
@@ -13,6 +13,6 @@ export async function archivePreview(bytes: Uint8Array, path: string) {
   const extension = extensionOf(path)
   if (extension === "epub") return renderBook(archive)
   if (extension !== "zip" && extension !== "jar") return renderOpenDocument(archive)
-  const items = archive.names.slice(0, LISTED_NAMES).map((name) => `<li>${escapeHTML(name)}</li>`)
-  return `<h1>${escapeHTML(getFilename(path))}</h1><p>${archive.names.length}</p><ul>${items.join("")}</ul>`
+  const items = archive.names.slice(0, LISTED_NAMES).map((name) => `<li>${escapeHtml(name)}</li>`)
+  return `<h1>${escapeHtml(getFilename(path))}</h1><p>${archive.names.length}</p><ul>${items.join("")}</ul>`
 }

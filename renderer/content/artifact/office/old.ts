@@ -1,20 +1,20 @@
 // Renders documents and slides from before 2007 as plain pages, of which only the text is read.
 
+import { escapeHtml } from "#common/html.ts"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/content/artifact/worker/jobs.ts"
-import { escapeHTML } from "#renderer/content/markdown/html.ts"
 
 export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldOfficeFile("word", bytes, signal)
   const parts = [body, textBoxes, footnotes, endnotes].filter((text) => text.trim())
-  const notes = linesOf(comments).map((line) => `<p class="comment">${escapeHTML(line)}</p>`)
+  const notes = linesOf(comments).map((line) => `<p class="comment">${escapeHtml(line)}</p>`)
   const styles = notes.length > 0 ? `<style>${commentStyles()}</style>` : ""
   return styles + [...parts.map(blocksOf), notes.join("")].filter(Boolean).join("<hr>")
 }
 
 export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
   const slides = await readOldOfficeFile("presentation", bytes, signal)
-  const heading = (title: string) => (title ? `<h2>${escapeHTML(title)}</h2>` : "")
+  const heading = (title: string) => (title ? `<h2>${escapeHtml(title)}</h2>` : "")
   const markup = slides.map(({ title, texts }) => heading(title) + texts.map(blocksOf).join(""))
   return markup.filter(Boolean).join("<hr>")
 }
@@ -28,9 +28,9 @@ function blocksOf(text: string) {
       ? `<tr>${line
           .slice(0, -1)
           .split("\t")
-          .map((cell) => `<td>${escapeHTML(cell)}</td>`)
+          .map((cell) => `<td>${escapeHtml(cell)}</td>`)
           .join("")}</tr>`
-      : `<p>${escapeHTML(line)}</p>`
+      : `<p>${escapeHtml(line)}</p>`
   )
   return rows.join("").replace(/(?:<tr>.*?<\/tr>)+/g, "<table>$&</table>")
 }

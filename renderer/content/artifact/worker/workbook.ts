@@ -1,5 +1,6 @@
 import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
+import { textOf } from "#common/json.ts"
 import { rewriteParts, unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/content/artifact/sheet/number-formats.ts"
 import {
@@ -136,7 +137,7 @@ function cellText(value: unknown) {
   // Spreadsheet programs show 15 digits, which hides that 0.1 + 0.2 is not 0.3.
   if (typeof value === "number") return String(Number(value.toPrecision(15)))
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE"
-  if (!(value instanceof Date)) return typeof value === "string" ? value : ""
+  if (!(value instanceof Date)) return textOf(value)
   if (Number.isNaN(value.getTime())) return ""
   const stamp = new Date(Math.round(value.getTime() / 1000) * 1000).toISOString().slice(0, 19).replace("T", " ")
   // Excel stores a time of day as a time on day zero.

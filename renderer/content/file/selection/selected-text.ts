@@ -1,11 +1,11 @@
 // Keeps selected text marked when it is no longer the browser's selection, or its rows are replaced.
 
+import { rangeIn } from "#renderer/content/copy.ts"
 import type { Line } from "#renderer/content/file/code/code-content.ts"
 import { lineOfNode } from "#renderer/content/file/code/code-rows.ts"
 import type { CodeView } from "#renderer/content/file/code/code-view.ts"
 import { drawnRanges, type Match } from "#renderer/content/file/find/matches.ts"
 import type { LinePlace } from "#renderer/content/file/props.ts"
-import { rangeIn } from "#renderer/content/markdown/copy.ts"
 
 export interface SelectedText {
   text: string

@@ -122,7 +122,7 @@ test.for(["a long dump of %j without a line break is parsed in time", "a*b, ", "
 test("a draft has neither highlighted code nor typeset formulas", async () => {
   const { html, formulas } = await convertMarkdown("若 $a<b$：\n\n```python\nprint(1)\n```", { isDraft: true })
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
-    '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
+    '<p>若 $a&lt;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
     {}
   ])
 })

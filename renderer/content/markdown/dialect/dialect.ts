@@ -1,8 +1,9 @@
 import { Lexer, Marked, type MarkedExtension, type Token, Tokenizer, type Tokens } from "marked"
+import { isWebOrMailAddress } from "#common/web-address.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { chinese } from "#renderer/content/markdown/dialect/chinese.ts"
 import { math } from "#renderer/content/markdown/dialect/math.ts"
-import { drawingTags, htmlTags, isLink, linkedFile } from "#renderer/content/markdown/html.ts"
+import { drawingTags, htmlTags, linkedFile } from "#renderer/content/markdown/html.ts"
 
 /** GitHub's markdown with formulas. Cutting and converting a text both use it, so they agree on where a block ends. */
 export const createDialect = (...more: MarkedExtension[]) =>
@@ -34,7 +35,9 @@ const definitions: MarkedExtension = {
     // "[1]: 周岚.空间依赖" is an entry of a bibliography. Parsed as a link definition, it would not be shown.
     def(source) {
       const definition = Tokenizer.prototype.def.call(this, source)
-      return definition && isLink(definition.href) && !definition.tag.startsWith("^") ? definition : undefined
+      return definition && isWebOrMailAddress(definition.href) && !definition.tag.startsWith("^")
+        ? definition
+        : undefined
     }
   }
 }

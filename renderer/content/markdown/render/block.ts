@@ -1,4 +1,4 @@
-import { escapeHTML } from "#renderer/content/markdown/html.ts"
+import { escapeHtml } from "#common/html.ts"
 import {
   type Conversion,
   type HighlightToken,
@@ -46,7 +46,7 @@ export const toPlainProse = (key: string, raw: string): ProseBlock => ({
   key,
   raw,
   plain: true,
-  html: `<p data-slot="markdown-plain">${escapeHTML(raw.trimEnd())}</p>`,
+  html: `<p data-slot="markdown-plain">${escapeHtml(raw.trimEnd())}</p>`,
   formulas: {}
 })
 

@@ -2,7 +2,8 @@
 // cover the page or imitate its controls.
 
 import createPurifier from "dompurify"
-import { allowedAttributes, drawingTags, htmlTags, isLink, linkedFile } from "#renderer/content/markdown/html.ts"
+import { isWebOrMailAddress } from "#common/web-address.ts"
+import { allowedAttributes, drawingTags, htmlTags, linkedFile } from "#renderer/content/markdown/html.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
 
 const purifier = createPurifier()
@@ -77,7 +78,7 @@ function restrictLink(link: HTMLAnchorElement) {
     link.title = link.dataset["file"] = file
     return
   }
-  if (!isLink(address)) return link.replaceWith(...link.childNodes)
+  if (!isWebOrMailAddress(address)) return link.replaceWith(...link.childNodes)
   link.target = "_blank"
   link.relList.add("noopener", "noreferrer")
   // Shows the address as a tooltip, as the window has no status bar.

@@ -1,3 +1,4 @@
+import { isWebAddress } from "#common/web-address.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { citationURL } from "#renderer/content/citation/source.ts"
 
@@ -15,7 +16,7 @@ export function markInlineCode(code: HTMLElement) {
 }
 
 export function inlineCodeKind(text: string) {
-  if (/^https?:\/\//i.test(text)) return "url"
+  if (isWebAddress(text)) return "url"
   const otherScheme = /^[a-z][a-z\d+.-]*:\/\//i
   const slashCommand = /^\/([a-z][a-z\d-]*)?$/i
   if (otherScheme.test(text) || slashCommand.test(text) || /[\s()[\]{}*+=<>|&^"';]/.test(text)) return undefined

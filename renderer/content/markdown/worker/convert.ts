@@ -1,7 +1,9 @@
 import type { MarkedExtension, Token, Tokens } from "marked"
+import { escapeHtml } from "#common/html.ts"
+import { isWebOrMailAddress } from "#common/web-address.ts"
 import { createDialect, fenceLanguage } from "#renderer/content/markdown/dialect/dialect.ts"
 import { CELL_BAR } from "#renderer/content/markdown/dialect/math.ts"
-import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/content/markdown/html.ts"
+import { CODE_CLASS, linkedFile } from "#renderer/content/markdown/html.ts"
 import { type Conversion, toPlainTokens } from "#renderer/content/markdown/protocol.ts"
 import { highlightWhole } from "#renderer/content/markdown/worker/highlight.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
@@ -29,7 +31,7 @@ export async function convertMarkdown(text: string, options: Options = {}): Prom
     if (token.type === "code") {
       onProgress?.()
       const language = fenceLanguage(token.lang) ?? "text"
-      const languageAttribute = isStandalone ? ` data-language="${escapeHTML(language)}"` : ""
+      const languageAttribute = isStandalone ? ` data-language="${escapeHtml(language)}"` : ""
       preparedHTML.set(
         token,
         `<pre class="${CODE_CLASS}"${languageAttribute}>${await codeHTML(token.text, language, isDraft)}</pre>`
@@ -38,7 +40,7 @@ export async function convertMarkdown(text: string, options: Options = {}): Prom
     if (token.type === "checkbox" && isStandalone) preparedHTML.set(token, token["checked"] ? "☑ " : "☐ ")
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
     if (isDraft) {
-      preparedHTML.set(token, escapeHTML(token.raw.trim()))
+      preparedHTML.set(token, escapeHtml(token.raw.trim()))
       continue
     }
     const { typesetFormula } = await import("#renderer/content/markdown/worker/formula.ts")
@@ -60,7 +62,7 @@ const markedExtension: MarkedExtension = {
     checkbox: (token) =>
       preparedHTML.get(token) ?? `<span class="${token.checked ? "task-done" : "task-open"}"></span>`,
     link({ href, tokens }) {
-      return isLink(href) || linkedFile(href) ? false : this.parser.parseInline(tokens)
+      return isWebOrMailAddress(href) || linkedFile(href) ? false : this.parser.parseInline(tokens)
     }
   }
 }
@@ -73,9 +75,9 @@ async function codeHTML(code: string, language: string, isDraft: boolean) {
     return { stable: toPlainTokens(code) }
   })
   const spans = stable.map(([text, style]) =>
-    style ? `<span style="${style}">${escapeHTML(text)}</span>` : escapeHTML(text)
+    style ? `<span style="${style}">${escapeHtml(text)}</span>` : escapeHtml(text)
   )
-  return `<code class="language-${escapeHTML(language)}">${spans.join("")}</code>`
+  return `<code class="language-${escapeHtml(language)}">${spans.join("")}</code>`
 }
 
 const isTable = (token: Token): token is Tokens.Table => token.type === "table"

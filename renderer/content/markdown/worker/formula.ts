@@ -1,6 +1,6 @@
 import katex, { ParseError } from "katex"
+import { escapeHtml } from "#common/html.ts"
 import { createLRUCache } from "#renderer/content/lru-cache.ts"
-import { escapeHTML } from "#renderer/content/markdown/html.ts"
 
 /** Cached, as a growing block is converted again with every delta. */
 const cache = createLRUCache<string>(500)
@@ -19,7 +19,7 @@ function render(tex: string, displayMode: boolean) {
   } catch (error) {
     if (!(error instanceof ParseError)) console.warn("Could not typeset a formula", error)
     const reason = error instanceof ParseError ? error.rawMessage : ""
-    return `<code data-slot="markdown-formula-source" title="${escapeHTML(reason)}">${escapeHTML(tex.trim())}</code>`
+    return `<code data-slot="markdown-formula-source" title="${escapeHtml(reason)}">${escapeHtml(tex.trim())}</code>`
   }
 }
 

@@ -1,6 +1,7 @@
 // Formats single values of a service's answer for the user.
 
 import { isRecord, recordOf } from "#common/json.ts"
+import { isWebAddress } from "#common/web-address.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { formatCount, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"
@@ -52,7 +53,7 @@ function formatText(name: string, text: string, locale: string) {
   if (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(text) && !Number.isNaN(Date.parse(text)))
     return new Date(text).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" })
   // A signed URL is long, and gives access to the file to everyone who sees it.
-  if (/^https?:\/\//i.test(text)) return localize(["Link generated", "已生成链接", "已產生連結"], locale)
+  if (isWebAddress(text)) return localize(["Link generated", "已生成链接", "已產生連結"], locale)
   const status = name === "status" || name === "state" ? rowOf(STATUS_LABELS, text.toLowerCase()) : undefined
   return status ? localize(status, locale) : shorten(text)
 }

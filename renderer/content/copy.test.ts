@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest"
-import { copyWithoutTheme } from "#renderer/content/markdown/copy.ts"
+import { copyWithoutTheme } from "#renderer/content/copy.ts"
 
 copyWithoutTheme(document)
 

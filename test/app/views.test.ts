@@ -187,13 +187,14 @@ test("the agent's roundtable is shown while it runs, menus open above it, and it
   const interjections = () => cloud.seen("POST", "/scholar/roundtable/runs/run-00001/interject")
   await expect.poll(() => interjections()[0]?.body).toMatchObject({ text: "请问出处" })
 
+  const visitedPages = await scholars.evaluate("history.length")
   await agent.send(event("done", {}))
   await agent.end()
   await page.getByText("讨论结束").waitFor()
   await app.pageAt(/roundtable\?c=/)
   await expect.poll(() => live.count()).toBe(0)
-  // The page that showed the running roundtable is out of date.
-  expect(await page.getByRole("button", { name: "返回", exact: true }).isDisabled()).toBe(true)
+  // The page that showed the running roundtable is out of date, so going back must not lead there.
+  expect(await scholars.evaluate("history.length")).toBe(visitedPages)
 
   // Without the input field, the view reaches up to the panel's header.
   await expect.poll(async () => (await visibleViews(desk))[0]?.[1]).toBeLessThan(150)

@@ -58,7 +58,9 @@ export const SessionRevert = Schema.Struct({
   /** The same changes by file, for clients of the second runtime. */
   diffs: Schema.optionalKey(Schema.Array(FileDiff)),
   /** Shown to the user if some files could not be restored. */
-  warning: Schema.optionalKey(Schema.String)
+  warning: Schema.optionalKey(Schema.String),
+  /** The folder in the program's data that keeps what the revert took out although nobody knows who has written it. */
+  aside: Schema.optionalKey(Schema.String)
 })
 export type SessionRevert = typeof SessionRevert.Type
 

@@ -1,0 +1,8 @@
+// Writes raised and lowered characters in one line, as LaTeX does, so that "126³" can't be read as 1263.
+
+export const raise = (text: string) => mark("^", text)
+export const lower = (text: string) => mark("_", text)
+
+/** Blanks stay outside of the mark. */
+const mark = (sign: string, text: string) =>
+  text.replace(/\S(.*\S)?/su, (marked) => sign + (/^.$/su.test(marked) ? marked : `{${marked}}`))

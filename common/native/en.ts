@@ -94,6 +94,7 @@ export default {
     "XeLaTeX can’t convert EPS pictures here while a file’s name has an apostrophe (') in it. Rename it: {{path}}",
   "desktop.local.perlCode":
     "Biber would run this part of the bibliography’s settings as a program, so nothing was compiled: {{text}}. What \\DeclareSourcemap puts in may only be plain text and $1 to $9.",
+  "desktop.local.outside": "{{reason}} (Without a sandbox, TeX can’t read files outside the project: {{paths}})",
   "desktop.local.noPages": "The document is empty, so there is no PDF.",
   "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",
   "desktop.local.compileTimeout":
@@ -165,6 +166,8 @@ export default {
   "desktop.cloud.missingFiles": "The sources refer to files that are missing: {{files}}. Add them, then import again.",
   "desktop.cloud.missingInFolder":
     "The sources refer to files that are missing: {{files}}. Add them, then import again. Or choose the main .tex file, to import only what it uses.",
+  "desktop.cloud.missingElsewhere":
+    "The main file has all the files that it refers to. Other .tex files lack: {{files}}",
   "desktop.cloud.unreadable": "The file can’t be read, or its format isn’t supported.",
   "desktop.cloud.full": "The storage is full, and nothing was imported. Make room, then try again",
   "desktop.cloud.unsupported": "The connected service can’t import such files, and nothing was imported",

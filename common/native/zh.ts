@@ -88,6 +88,7 @@ export default {
   "desktop.local.pictureName": "有文件的名称里有撇号（'），因此 XeLaTeX 在这里不能转换 EPS 图片。请重命名：{{path}}",
   "desktop.local.perlCode":
     "Biber 会把参考文献设置中的这段文字当作程序运行，因此没有编译：{{text}}。\\DeclareSourcemap 的替换内容只能是普通文字和 $1 到 $9。",
+  "desktop.local.outside": "{{reason}}（这里没有沙箱，TeX 不能读取项目外的文件：{{paths}}）",
   "desktop.local.noPages": "文档没有任何内容，因此没有生成 PDF。",
   "desktop.local.stopped": "{{program}} 异常退出，详情见编译日志。",
   "desktop.local.compileTimeout": "编译超时：{{seconds}} 秒后仍未结束，已停止。请检查文档中是否有死循环。",
@@ -147,6 +148,7 @@ export default {
   "desktop.cloud.missingFiles": "请补齐源码引用的文件后再导入（{{files}}）。",
   "desktop.cloud.missingInFolder":
     "请补齐源码引用的文件后再导入（{{files}}）。也可以改选主 .tex 文件，只导入它用到的文件。",
+  "desktop.cloud.missingElsewhere": "主文件引用的文件齐全。其他 .tex 还缺少：{{files}}",
   "desktop.cloud.unreadable": "文件不可读或格式不支持。",
   "desktop.cloud.full": "存储空间已满，未导入；请腾出空间后重试",
   "desktop.cloud.unsupported": "当前连接的服务不支持导入这类文件，未导入",

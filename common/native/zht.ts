@@ -88,6 +88,7 @@ export default {
   "desktop.local.pictureName": "有檔案的名稱裡有撇號（'），因此 XeLaTeX 在這裡不能轉換 EPS 圖片。請重新命名：{{path}}",
   "desktop.local.perlCode":
     "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
+  "desktop.local.outside": "{{reason}}（這裡沒有沙箱，TeX 不能讀取專案外的檔案：{{paths}}）",
   "desktop.local.noPages": "文件沒有任何內容，因此沒有產生 PDF。",
   "desktop.local.stopped": "{{program}} 異常結束，詳情見編譯記錄。",
   "desktop.local.compileTimeout": "編譯逾時：{{seconds}} 秒後仍未結束，已停止。請檢查文件中是否有無窮迴圈。",
@@ -147,6 +148,7 @@ export default {
   "desktop.cloud.missingFiles": "請補齊原始碼引用的檔案後再匯入（{{files}}）。",
   "desktop.cloud.missingInFolder":
     "請補齊原始碼引用的檔案後再匯入（{{files}}）。也可以改選主 .tex 檔案，只匯入它用到的檔案。",
+  "desktop.cloud.missingElsewhere": "主檔案引用的檔案齊全。其他 .tex 還缺少：{{files}}",
   "desktop.cloud.unreadable": "檔案不可讀或格式不支援。",
   "desktop.cloud.full": "儲存空間已滿，未匯入；請騰出空間後重試",
   "desktop.cloud.unsupported": "目前連接的服務不支援匯入這類檔案，未匯入",

@@ -63,6 +63,16 @@ test("a folder is uploaded only if it is complete, and without outputs, links an
   expect(cloud.seen("POST", `/latex/projects/${id}/files/upload`)).toHaveLength(1)
 })
 
+test("what only a template's tests lack is a warning", async () => {
+  const { root, run } = await start({})
+  const files = { "main.tex": "\\documentclass{article}", "test/a.tex": "\\documentclass{article}\\input{regression}" }
+  writeFileSync(join(root, "模板.zip"), await zipOf(files))
+  expect(await run("files", "模板.zip")).toMatchObject({
+    documents: [{ title: "模板", path: "main.tex" }],
+    issues: [{ name: "模板.zip", detail: "主文件引用的文件齐全。其他 .tex 还缺少：regression" }]
+  })
+})
+
 test("a single chosen file needs no confirmation, a declined one is not uploaded, and duplicates count once", async () => {
   const { cloud, root, approve, run } = await start({ "独.TEX": "", "b.tex": "\\input{c}", "c.tex": "", "d.exe": "" })
   writeFileSync(join(root, "包.zip"), await zipOf({ "稿/论文.tex": "\\documentclass{article}" }))
@@ -77,7 +87,11 @@ test("a single chosen file needs no confirmation, a declined one is not uploaded
 })
 
 test("the chosen file becomes the main file, and errors after the project's creation are only warnings", async () => {
-  const { cloud, run } = await start({ "稿.tex": "\\input{main}\\bibliography{a}", "main.tex": "", "稿.bbl": "" })
+  const { cloud, run } = await start({
+    "稿.tex": "\\lstinputlisting{main.tex}\\bibliography{a}",
+    "main.tex": "",
+    "稿.bbl": ""
+  })
   expect(await run("files", "稿.tex")).toMatchObject({ documents: [{ path: "稿.tex" }], issues: [] })
   cloud.answer("PATCH", "/latex/projects/{id}", status(500))
   cloud.answer("GET", "/latex/projects/{id}/files", status(500))

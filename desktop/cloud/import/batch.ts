@@ -8,6 +8,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 
 interface BatchInput {
@@ -78,16 +79,20 @@ async function addLatex(
   try {
     const result = await importSelectedLatexSource(client, { source, accountID, excludePrivate: true }, { abort, ask })
     if (!result.imported) {
-      const unmet = [...(result.missing_files ?? []), ...(result.outside_references ?? [])]
-      const files = [...new Set(unmet.map(({ target }) => target))].join("、")
+      const files = targetsOf([...(result.missing_files ?? []), ...(result.outside_references ?? [])])
       // In a folder, an unused old draft may be what refers to the missing files.
       return report(messageText(mode === "latex-folder" ? "cloud.missingInFolder" : "cloud.missingFiles", { files }))
     }
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })
     warnings?.forEach((warning) => report(warning))
+    if (result.missing_elsewhere)
+      report(messageText("cloud.missingElsewhere", { files: targetsOf(result.missing_elsewhere) }))
   } catch (error) {
     if (error instanceof ImportDeclined) batch.notSubmitted.push(name)
     else report(messageOf(error), error instanceof UnconfirmedError)
   }
 }
+
+const targetsOf = (references: readonly UnmetReference[]) =>
+  [...new Set(references.map(({ target }) => target))].join("、")

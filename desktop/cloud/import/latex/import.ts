@@ -85,7 +85,9 @@ async function sourceRequest(
   return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, dropsTopFolder: isNew, excludePrivate }
 }
 
-const unmetOf = ({ missing, outside }: PreparedSource) => ({
+const unmetOf = ({ missing, outside, missingElsewhere = [] }: PreparedSource) => ({
   ...(missing.length > 0 && { missing_files: missing }),
-  ...(outside.length > 0 && { outside_references: outside })
+  ...(outside.length > 0 && { outside_references: outside }),
+  // The main file compiles without these.
+  ...(missingElsewhere.length > 0 && { missing_elsewhere: missingElsewhere })
 })

@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises"
 import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
-import { guessEntryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { packArchive } from "#desktop/local/latex/archive/zip.ts"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
 import { filesOf } from "#test/zip.ts"
@@ -16,7 +16,7 @@ interface Packed {
   unixMode?: number
 }
 
-const DOCUMENT = "\\documentclass{article}\\begin{document}\\end{document}"
+const DOCUMENT = "\\documentclass{article}\\begin{document}"
 const main = { name: "main.tex", content: DOCUMENT }
 
 /** Builds a ZIP file, also an invalid one, which no library would write. Names are not marked as UTF-8. */
@@ -178,8 +178,18 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": `${DOCUMENT}\\usepackage{amsmath, CJKutf8}正文` }, "a.tex", "pdflatex"],
   [{ "a.tex": `${DOCUMENT}\\usepackage{fontspec,\n  xunicode}` }, "a.tex", "xelatex"],
   [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"],
-  [{ "a.tex": `% !TEX program = lualatex\n${DOCUMENT}` }, "a.tex", "pdflatex"]
+  [{ "a.tex": `% !TEX program = lualatex\n${DOCUMENT}` }, "a.tex", "pdflatex"],
+  [
+    { "main.tex": `${DOCUMENT}\\input{书/一}`, "书/一.tex": "", "书/印刷.tex": "\\def\\a{4}\\input{../main}" },
+    "书/印刷.tex",
+    "xelatex"
+  ],
+  [
+    { "main.tex": `${DOCUMENT}\\input{手册}`, "手册.tex": "\\verb|\\input{main}| % \\input{main}" },
+    "main.tex",
+    "xelatex"
+  ]
 ])("the main file and engine of %j", ([files, mainFile, engine]) => {
-  const contents = Object.entries(files).map(([path, text]) => ({ path, content: Buffer.from(text) }))
-  expect(guessEntryPoint(contents)).toEqual({ mainFile, engine })
+  const texts = Object.entries(files).map(([path, text]) => ({ path, text }))
+  expect(guessEntryPoint(texts)).toEqual({ mainFile, engine })
 })

@@ -3,12 +3,14 @@
 import { mkdirSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
+import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { removeSync } from "#common/file-in-use.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
-import { guessEntryPoint } from "#desktop/local/latex/archive/entry-point.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
+import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 import { expectsUtf8, isInOldEncoding, toUtf8 } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
@@ -31,7 +33,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
         const sources = await archive.sources()
-        const entry = guessEntryPoint(sources)
+        const entry = guessEntryPoint(sources.flatMap(textOf))
         if (!entry) throw new HttpError("invalid", messageText("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
@@ -56,6 +58,9 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
     })
   ]
 }
+
+const textOf = ({ path, content }: NewFile) =>
+  content ? { path, text: decodeAnyEncoding(content.subarray(0, MAX_TEXT_BYTES)) } : []
 
 async function* inUtf8(files: AsyncIterable<NewFile>) {
   for await (const file of files) yield isInOldEncoding(file) ? toUtf8(file) : file

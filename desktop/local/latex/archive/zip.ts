@@ -14,9 +14,9 @@ import {
 import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { decodeZipNames } from "#common/latex/zip-names.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { isSource } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
-import { isSource } from "#desktop/local/latex/archive/entry-point.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { requirePath } from "#desktop/local/latex/files/paths.ts"
 

@@ -8,7 +8,7 @@ import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import { isTex, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 
@@ -37,16 +37,16 @@ export async function prepareZip({
   const textFiles = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
   const contents = await readZipEntries(textFiles, BUDGET)
   const read = (path: string) => decodeAnyEncoding(contents.get(path) ?? Buffer.of())
-  const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
-  if (mains.length === 0) throw new Error(messageText("cloud.zipNoTex"))
+  const documents = [...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) }))
+  if (documents.length === 0) throw new Error(messageText("cloud.zipNoTex"))
 
   const paths = new Set(files.map(({ name }) => name))
-  const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
+  const { bbl, ...unmet } = await projectDependencies(documents, (path) => paths.has(path), read)
   const bblFiles = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
   const skipped = checkedEntries.flatMap(({ name, entry }) =>
     entry.symlink ? { path: name, reason: "不跟随符号链接" } : []
   )
-  return { files: [], bblFiles, zip: source, missing, outside, skipped }
+  return { files: [], bblFiles, zip: source, ...unmet, skipped }
 }
 
 /** Writes the archive to `target`, because it can be larger than the memory. */

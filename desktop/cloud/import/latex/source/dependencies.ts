@@ -7,6 +7,7 @@ import {
   type ReferenceKind,
   TEX_DISTRIBUTION_FILE
 } from "#desktop/cloud/import/latex/source/commands.ts"
+import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import {
   inputFolders,
   macroPictures,
@@ -51,6 +52,27 @@ export const isTex = (path: string) => /\.tex$/i.test(path)
 
 /** Returns whether a file can contain references to others. */
 export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|tikz|pgf|pdf_tex)$/i.test(path)
+
+/**
+ * Finds the files that the project's main file needs. What other documents lack, such as the tests of a template, is
+ * returned separately, because the main file compiles without it.
+ */
+export async function projectDependencies(
+  documents: readonly SourceText[],
+  exists: Lookup<boolean>,
+  read: Lookup<string>
+) {
+  const main = guessEntryPoint(documents)?.mainFile
+  const { files, missing, outside, bbl } = await latexDependencies(main === undefined ? [] : [main], exists, read)
+  const others = mainCandidates(documents).filter((path) => !files.includes(path))
+  const unused = await latexDependencies(others, exists, read)
+  return {
+    missing,
+    outside,
+    bbl: [...bbl, ...unused.bbl],
+    missingElsewhere: [...unused.missing, ...unused.outside]
+  }
+}
 
 export async function latexDependencies(mains: readonly string[], exists: Lookup<boolean>, read: Lookup<string>) {
   const files = new Set(mains)
@@ -141,7 +163,7 @@ function candidates(kind: ReferenceKind, target: string, base: string, graphicsD
 }
 
 /** Returns the files with a \documentclass, or all .tex files if there is none. */
-export function mainCandidates(sources: readonly SourceText[]) {
+function mainCandidates(sources: readonly SourceText[]) {
   const texts = sources.filter(({ path }) => isTex(path))
   const documents = texts.filter(({ text }) => DOCUMENT_CLASS.test(uncomment(text)))
   // Subfiles are left out: the document that includes them is read, and their references start at its folder.

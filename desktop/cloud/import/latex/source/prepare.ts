@@ -16,7 +16,7 @@ import {
   compiledOutputs,
   isTex,
   latexDependencies,
-  mainCandidates
+  projectDependencies
 } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { SourceText } from "#desktop/cloud/import/latex/source/references.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
@@ -82,14 +82,14 @@ async function prepareFolder(request: SourceRequest) {
     foundFiles.set(path, file)
     return true
   }
-  const mains = mainCandidates(texts).map((path) => path.slice(prefix.length))
-  const { missing, outside } = await latexDependencies(mains, exists, (path) => textAt(foundFiles, path))
+  const documents = texts.map(({ path, text }) => ({ path: path.slice(prefix.length), text }))
+  const { bbl: _, ...unmet } = await projectDependencies(documents, exists, (path) => textAt(foundFiles, path))
 
   // `collectLatexSource` skips every .bbl. Here are those that `exists` has added because a document reads them.
   const bblFiles = await contentsOf(foundFiles, [...foundFiles.keys()].slice(paths.length))
   const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
   const hasTopText = paths.some((path) => isTex(path) && !path.includes("/"))
-  return { files, bblFiles, missing, outside, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
+  return { files, bblFiles, ...unmet, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
 }
 
 const pathsOf = (files: readonly SourceFile[]) => files.map(({ path }) => path)

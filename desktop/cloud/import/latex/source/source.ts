@@ -41,6 +41,8 @@ export interface PreparedSource {
   zip?: string
   missing: UnmetReference[]
   outside: UnmetReference[]
+  /** Unmet references of documents that the main file doesn't use. */
+  missingElsewhere?: UnmetReference[]
   skipped: SkippedFile[]
   /** A warning about the folder layout. */
   layout?: string

@@ -1,12 +1,11 @@
 // Guesses the main file and the engine of an imported project. The user can change both.
 
+import { posix } from "node:path"
 import { type LatexEngine, OFFERED_ENGINES } from "#common/latex/engine.ts"
-import type { NewFile } from "#desktop/local/latex/files/files.ts"
-import { decodeText, MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
+import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
+import { references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
 
-interface Source {
-  path: string
-  text: string
+interface Source extends SourceText {
   /** The text without comments. */
   code: string
 }
@@ -27,18 +26,29 @@ export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.t
 export const isSource = (path: string) => /\.(tex|cls|sty)$/i.test(path)
 
 /** Returns undefined if there is no .tex file. */
-export function guessEntryPoint(files: readonly NewFile[]) {
-  const sources = files.flatMap(sourceOf)
+export function guessEntryPoint(texts: readonly SourceText[]) {
+  const sources = texts.map((source): Source => ({ ...source, code: uncomment(source.text) }))
   const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
-  const [main] = documents.toSorted((left, right) => rank(right) - rank(left) || (left.path < right.path ? -1 : 1))
+  const ranked = documents.toSorted((left, right) => rank(right) - rank(left) || (left.path < right.path ? -1 : 1))
+  const [first] = ranked
+  const main = first && outermost([first], ranked)
   return main && { mainFile: main.path, engine: engineOf(main, documents, sources) }
 }
 
-function sourceOf({ path, content }: NewFile): Source[] {
-  if (!content || !isSource(path)) return []
-  const text = decodeText(content.subarray(0, MAX_TEXT_BYTES))
-  return [{ path, text, code: text.replace(/(?<!\\)%.*/g, "") }]
+/** A file that another one inputs is a part of it, even with the name and the commands of a main file. */
+function outermost(chain: readonly [Source, ...Source[]], ranked: readonly Source[]): Source {
+  const outer = ranked.find((source) => !chain.includes(source) && hasInput(source, chain[0].path))
+  return outer ? outermost([outer, ...chain], ranked) : chain[0]
 }
+
+const hasInput = ({ path, code }: Source, input: string) =>
+  references({ path, text: code }).some(
+    ({ command, target }) =>
+      commands[command]?.kind === "tex" &&
+      [posix.dirname(path), ""].some((folder) =>
+        [input, input.replace(/\.tex$/i, "")].includes(posix.join(folder, target))
+      )
+  )
 
 /** Rates how likely a file is the main file. Each sign counts more than all following ones together. */
 function rank({ path, code }: Source) {

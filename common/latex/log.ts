@@ -15,9 +15,12 @@ export function excerptLatexLog(log: string, maxLength: number) {
   return log.slice(start, start + maxLength).replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
 }
 
-/** Returns chapters that were skipped because their file is missing. TeX reports them only in the log. */
+/**
+ * Returns chapters that were skipped because their file is missing, and indexes and glossaries that were not made. TeX
+ * reports them only in the log.
+ */
 export const missingChapters = (log: string) => [
-  ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
+  ...new Set([...log.matchAll(/^No file (.+\.(?:tex|ind|acr|[a-z]ls))\.\r?$/gm)].map(([, path = ""]) => path))
 ]
 
 /**

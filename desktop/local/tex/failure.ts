@@ -33,6 +33,7 @@ export const FAILURES = {
   postScript: (path: string) => messageText("local.postScript", { path }),
   pictureName: (path: string) => messageText("local.pictureName", { path }),
   perlCode: (text: string) => messageText("local.perlCode", { text }),
+  outside: (reason: string, paths: string) => messageText("local.outside", { reason, paths }),
   noPages: messageText("local.noPages"),
   stopped: (program: string) => messageText("local.stopped", { program }),
   tooLong: (limitMs: number) => messageText("local.compileTimeout", { seconds: limitMs / 1000 }),

@@ -35,6 +35,24 @@ const BIBLATEX = "\\usepackage{biblatex}\\addbibresource{a.bib}"
 const ATTACKS: Attack[] = [
   { name: "input an absolute path", body: "\\input{OUTSIDE/secret.tex}", told: /not found/ },
   { name: "input from above", body: "\\input{../../../secret.tex}", told: /not found/ },
+  {
+    name: "input an absolute path without a sandbox",
+    body: "\\input{OUTSIDE/secret.tex}",
+    told: /not found.*没有沙箱.*secret\.tex/,
+    withoutSandbox: true
+  },
+  {
+    name: "input through the places that it may see",
+    body: "\\input{system/dev/../../../../../secret.tex}",
+    told: /not found/,
+    withoutSandbox: true
+  },
+  {
+    name: "write into the places that it may see",
+    body: writing("system/dev/ran.tex", "x"),
+    told: /can't write on file/,
+    withoutSandbox: true
+  },
   { name: "embed a file", body: embedding("OUTSIDE/secret.tex"), told: /cannot open file/, needsSandbox: true },
   {
     name: "embed a file from above",
@@ -153,13 +171,18 @@ for (const [name, loop, limits, told] of [
   })
 
 texTest(
-  "the user's own packages are found, and the log's first line warns if there is no sandbox",
+  "packages of the user and of the project are found, the system is recognized, and a missing sandbox is announced",
   async ({ skip }) => {
     const home = scratchFolder({ "texmf/tex/latex/mine.sty": "\\def\\mine{Mine}" })
     const compileWith = async (PATH: string | undefined) => {
       const local = await openLocal(undefined, { environment: { PATH, HOME: home, TEXMFHOME: join(home, "texmf") } })
-      const project = await texProject(local, { "main.tex": article("\\mine", "\\usepackage{mine}") })
+      const body = "\\mine\\IfFileExists{/dev/null}{\\typeout{on Unix}}{}"
+      const project = await texProject(local, {
+        "main.tex": article(body, "\\usepackage{mine,ours}"),
+        "texmf/tex/ours.sty": ""
+      })
       const job = await project.compile()
+      expect(job.log_text).toContain("on Unix")
       const view = await project.call("POST", `/compile/${job.id}/synctex/view`, { file: "main.tex", line: 3 })
       expect([job.error_message, view.body]).toMatchObject([null, { page: 1 }])
       return job.log_text.split("\n")[0]

@@ -161,6 +161,34 @@ texTest(
   }
 )
 
+texTest("makes the bibliography anew if another package can't read it", async () => {
+  const project = await texProject(await openLocal(), { "main.tex": article(CITING), "refs.bib": BOOK })
+  await project.compile()
+  const refusal = "\\PackageError{biblatex}{File 'main.bbl' not created by biblatex}{}"
+  await project.write("main.tex", article("x", `\\IfFileExists{main.bbl}{${refusal}}{}`))
+  expect(await project.compile()).toMatchObject({ status: "success", error_message: null })
+})
+
+texTest("sorts the list of symbols and the glossaries", async () => {
+  const style = (entry: string) =>
+    `keyword "\\\\${entry}" preamble "" postamble "" item_0 "\\n\\\\typeout{sorted " delim_0 " " delim_t "}"`
+  const written = (file: string, entry: string) =>
+    `\\begin{filecontents*}[overwrite]{${file}}\n\\${entry}{${file} b}{1}\n\\${entry}{${file} a}{1}\n\\end{filecontents*}\n`
+  const main = `${written("main.nlo", "nomenclatureentry")}${written("main.acn", "glossaryentry")}
+\\documentclass{article}\\makeatletter\\newcommand\\@newglossary[4]{}
+\\begin{document}x\\immediate\\write\\@auxout{\\string\\@newglossary{acronym}{alg}{acr}{acn}}
+\\@input{main.nls}\\@input{main.acr}\\end{document}`
+  const styles = { "nomencl.ist": style("nomenclatureentry"), "main.ist": style("glossaryentry") }
+  // The entries of an earlier compile came with the project.
+  const project = await texProject(await openLocal(), { "main.tex": main, "main.nlo": "old", ...styles })
+  expect((await project.compile()).log_text.match(/(?<=^sorted ).*/gm)).toEqual([
+    "main.nlo a 1",
+    "main.nlo b 1",
+    "main.acn a 1",
+    "main.acn b 1"
+  ])
+})
+
 texTest("uses a finished bibliography, reports a broken one, and accepts one without citations", async () => {
   const finished = "\\begin{thebibliography}{1}\\bibitem[K99]{knuth}Knuth\\end{thebibliography}"
   const files = { "main.tex": article(shown("b@knuth") + CITING), "main.bbl": finished }

@@ -307,12 +307,12 @@ test("a compile failure is shown from its beginning, even in a small tab", async
   await expect.element(field("main.tex")).not.toBeInTheDocument()
 })
 
-test("a notice lists missing chapters, and characters that the font lacks", async () => {
+test("a notice lists missing chapters and lists, and characters that the font lacks", async () => {
   const service = await startLatexProject(FILES)
   const missing = (character: string, code: string, font: string) =>
     `Missing character: There is no ${character} (${code}) in font ${font}!`
   const log_text = [
-    "(./main.tex\nNo file main.toc.\nNo file 章/二.tex.\nNo file 章/二.tex.",
+    "(./main.tex\nNo file main.toc.\nNo file 章/二.tex.\nNo file 章/二.tex.\nNo file main.nls.",
     ...["吳", "錄", "吳"].map((character) =>
       missing(character, "U+5433", "[FandolSong-Regular.otf]/OT:language=dflt;")
     ),
@@ -323,7 +323,7 @@ test("a notice lists missing chapters, and characters that the font lacks", asyn
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
   service.latex.log.mockResolvedValue({ ok: true, value: { log_text } })
   await openCanvas(service)
-  await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex")).toBeVisible()
+  await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex和main.nls")).toBeVisible()
   await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
 })
 

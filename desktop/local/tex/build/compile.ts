@@ -5,7 +5,7 @@ import { join, posix } from "node:path"
 import { move } from "#common/file-in-use.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
-import { programNamedIn } from "#desktop/local/latex/archive/entry-point.ts"
+import { programNamedIn } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { type Build, DocumentFailure, engineLog, runPasses, stemOf } from "#desktop/local/tex/build/passes.ts"
@@ -17,6 +17,7 @@ import type { LoggedError } from "#desktop/local/tex/log.ts"
 import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
 import { copyRecords } from "#desktop/local/tex/synctex.ts"
 import type { Installation } from "#desktop/local/tex/system/installation.ts"
+import { refusedFiles } from "#desktop/local/tex/system/places.ts"
 import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
 interface CompileOptions {
@@ -37,7 +38,7 @@ const NO_SANDBOX =
  */
 const UNSAFE_IN_NAME = /[$`%~^]/
 /** Imported projects often contain the output of an earlier compile, perhaps by another TeX. */
-const LEFTOVER = /^\.(aux|bcf|fls|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
+const LEFTOVER = /^\.(acn|aux|bcf|fls|glo|idx|lof|log|lot|nav|nlo|out|pdf|run\.xml|slo|snm|synctex\.gz|toc|xdv)$/
 const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
 export async function compile(options: CompileOptions): Promise<Ending> {
@@ -50,7 +51,8 @@ export async function compile(options: CompileOptions): Promise<Ending> {
   let result = await attempt(options, watchdog)
   // Auxiliary files from the last job can use commands of a package that the document no longer loads. Retry without
   // them.
-  if (result.build.folder.isReused && GENERATED.test(result.errors[0]?.file ?? ""))
+  const [{ file = "", message = "" } = {}] = result.errors
+  if (result.build.folder.isReused && (GENERATED.test(file) || GENERATED.test(namedFile(message))))
     result = await attempt(options, watchdog)
 
   const { build, failure, errors, notes } = result
@@ -62,7 +64,9 @@ export async function compile(options: CompileOptions): Promise<Ending> {
   if (failure !== undefined) {
     const texts = textsOf(sources)
     const located = errors.map((error) => locateCause(locateInProject(error, origin, sources), mainFile, texts))
-    return { status: "failed", message: (errors.length > 0 && otherEngine) || failure, errors: located }
+    const reason = (errors.length > 0 && otherEngine) || failure
+    const refused = refusedFiles([...notes].join("\n")).join("、")
+    return { status: "failed", message: refused ? FAILURES.outside(reason, refused) : reason, errors: located }
   }
 
   await moveOutput(build, options.jobFolder)
@@ -105,6 +109,9 @@ async function attempt(options: CompileOptions, watchdog: ReturnType<typeof crea
     }
   }
 }
+
+/** The file that a message names, such as "File 'main.bbl' not created by biblatex". */
+const namedFile = (message: string) => /\bFile [`'](.+?)'/.exec(message)?.[1] ?? ""
 
 const isLeftover = (path: string, stem: string) =>
   path.endsWith(".aux") || (path.startsWith(stem) && LEFTOVER.test(path.slice(stem.length)))

@@ -7,6 +7,7 @@ import { secureControlFile } from "#desktop/local/tex/build/control-file.ts"
 import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "#desktop/local/tex/log.ts"
+import { inputWithPlaces } from "#desktop/local/tex/system/places.ts"
 import type { Programs } from "#desktop/local/tex/system/programs.ts"
 import type { Exit } from "#desktop/local/tex/system/run.ts"
 
@@ -69,7 +70,8 @@ async function runEngine(build: Build) {
   // A pass without pages exits with 0 and writes no PDF, so an old one would be taken for its result.
   for (const ending of ["pdf", "xdv", "log", "synctex.gz"]) await folder.remove(`${stemOf(mainFile)}.${ending}`)
   const name = posix.basename(mainFile)
-  const args = [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`]
+  const input = programs.isSandboxed ? `./${name}` : await inputWithPlaces(folder.home, `./${name}`)
+  const args = [...SWITCHES, `-jobname=${stemOf(name)}`, input]
   const exit =
     engine === "xelatex" && !programs.isSandboxed ? await runXeTeX(build, args) : await programs.run(engine, args)
   const log = await engineLog(build)
@@ -107,7 +109,7 @@ async function refusePostScript({ folder, mainFile }: Build, log: string) {
   if (picture) throw new CompileFailure(FAILURES.postScript(picture))
 }
 
-async function runTool(build: Build, { program, argument, output, inputDigest }: ToolRun) {
+async function runTool(build: Build, { program, argument, options = [], output, inputDigest }: ToolRun) {
   const { folder, programs, note } = build
   if (inputDigest === folder.made.get(output)) return
   // BibTeX fails for a document without citations.
@@ -117,7 +119,8 @@ async function runTool(build: Build, { program, argument, output, inputDigest }:
   }
   if (!programs.has(program) && folder.isSource(output)) return note(`没有找到 ${program}，沿用项目中的 ${output}。`)
 
-  const exit = program === "biber" ? await runBiber(build, argument) : await programs.run(program, [argument])
+  const exit =
+    program === "biber" ? await runBiber(build, argument) : await programs.run(program, [argument, ...options])
   note(`$ ${program} ${argument}\n${exit.stdout}${exit.stderr}`)
   const name = exit.code !== 0 && nameWithBlank(exit.stdout)
   if (name) throw new CompileFailure(FAILURES.nameWithBlank(name))
@@ -153,6 +156,7 @@ interface ToolRun {
    * Relative to the working directory. The document chooses the name, so "./" keeps it from being read as an option.
    */
   argument: string
+  options?: readonly string[]
   output: string
   /** The tool runs again only if this changes. Undefined if the document cites nothing. */
   inputDigest: string | undefined
@@ -166,6 +170,10 @@ interface Pass {
 
 const BIBTEX_LINE = /^\\(?:citation|bibdata|bibstyle)\{.*$/gm
 const INCLUDED = /^\\@input\{(.+)\}\r?$/gm
+/** The extensions of a glossary: of the sorted one, and of its entries in the order of the text. */
+const GLOSSARY = /^\\@newglossary\{.*\}\{\w+\}\{(\w+)\}\{(\w+)\}/gm
+/** The extensions of sorted lists. An imported project can have them from an earlier compile. */
+const SORTED = /\.(ind|acr|[a-z]ls)$/
 
 async function toolRuns(pass: Pass) {
   const { folder, directory } = pass
@@ -177,15 +185,9 @@ async function toolRuns(pass: Pass) {
   const runs: ToolRun[] = []
 
   for (const path of files) {
-    const [, stem, ending] = /^(.+)\.(aux|idx)$/.exec(path) ?? []
+    const [, stem] = /^(.+)\.aux$/.exec(path) ?? []
     if (stem === undefined) continue
     const name = posix.relative(`/${directory}`, `/${stem}`)
-    if (ending === "idx") {
-      const inputDigest = await folder.digest([path])
-      if (!folder.isSource(path))
-        runs.push({ program: "makeindex", argument: `./${name}.idx`, output: `${stem}.ind`, inputDigest })
-      continue
-    }
 
     // Chapters have .aux files too. The log shows which .bbl files the document reads or misses.
     const bibliography = { argument: `./${name}`, output: `${stem}.bbl` }
@@ -203,6 +205,33 @@ async function toolRuns(pass: Pass) {
         output: bibliography.output,
         inputDigest: await folder.digest([`${stem}.bcf`, ...databases])
       })
+  }
+  return [...runs, ...(await indexRuns(pass, files))]
+}
+
+/** MakeIndex sorts indexes, lists of symbols, and glossaries. */
+async function indexRuns({ folder, directory }: Pass, files: readonly string[]) {
+  const lists = new Map<string, { output: string; style?: string }>()
+  const nameOf = (path: string) => `./${posix.relative(`/${directory}`, `/${path}`)}`
+  for (const path of files) {
+    if (path.endsWith(".idx")) lists.set(path, { output: path.replace(/idx$/, "ind") })
+    if (path.endsWith(".nlo")) lists.set(path, { output: path.replace(/nlo$/, "nls"), style: "nomencl.ist" })
+  }
+  // The glossaries package writes a style, and the names of its lists into the .aux file.
+  for (const path of files) {
+    const [, stem] = /^(.+)\.ist$/.exec(path) ?? []
+    if (stem === undefined || !files.includes(`${stem}.aux`)) continue
+    for (const [, sorted, entries] of (await folder.text(`${stem}.aux`)).matchAll(GLOSSARY))
+      lists.set(`${stem}.${entries}`, { output: `${stem}.${sorted}`, style: nameOf(path) })
+  }
+
+  const runs: ToolRun[] = []
+  for (const [path, { output, style }] of lists) {
+    const isOverwriting = folder.isSource(output) && !SORTED.test(output)
+    if (!files.includes(path) || folder.isSource(path) || isOverwriting) continue
+    const options = style === undefined ? [] : ["-s", style, "-o", nameOf(output)]
+    const inputDigest = await folder.digest([path])
+    runs.push({ program: "makeindex", argument: nameOf(path), options, output, inputDigest })
   }
   return runs
 }

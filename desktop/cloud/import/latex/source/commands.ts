@@ -27,6 +27,7 @@ export const commands: Record<string, CommandRule> = {
   includestandalone: INPUT,
   loadglsentries: INPUT,
   InputIfFileExists: { kind: "tex", required: false },
+  "file_input:n": { kind: "tex", required: false },
 
   documentclass: CLASS,
   LoadClass: CLASS,

@@ -60,6 +60,16 @@ test.for<[string, string, Record<string, string>]>([
     { "字体/宋.otf": "", "字体/宋-粗.otf": "", "字体/a.ttf": "" }
   ],
   [
+    "modules that its class loads by commands of its own",
+    r`\documentclass{thesis}\module{封面, page}`,
+    {
+      "thesis.cls": r`\newcommand\module[1]{\clist_map_inline:nn{#1}{\file_input:n { module / my- ##1 .def }}}`,
+      "module/my-封面.def": r`\newcommand\font[1]{\RequirePackage{module/#1}}\font{song}`,
+      "module/my-page.def": "",
+      "module/song.sty": ""
+    }
+  ],
+  [
     "a path for inputs",
     r`\def\input@path{{章/} {more/}}\input{一}\includegraphics{a}`,
     { "章/一.tex": "", "more/a.png": "" }

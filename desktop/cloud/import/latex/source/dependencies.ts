@@ -10,8 +10,10 @@ import {
 import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import {
   inputFolders,
+  macroInputs,
   macroPictures,
   optionalFiles,
+  possibleInputs,
   possiblePictures,
   type Reference,
   references,
@@ -84,6 +86,8 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const optionalNames = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possibleNames = new Map<string, string>()
+  const loaded: [Visit, Reference][] = []
+  const loadedNames = new Set<string>()
   const unmet: UnmetReference[] = []
   const outside: UnmetReference[] = []
 
@@ -135,6 +139,12 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
       else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
       else await resolveReference(visit, row)
     }
+    for (const row of macroInputs(text)) loaded.push([visit, row])
+    for (const name of possibleInputs(text)) loadedNames.add(name)
+    // A class can load its modules before or after it is told their names, so this waits until all texts are read.
+    if (visit !== queue.at(-1)) continue
+    for (const [from, row] of loaded)
+      for (const name of loadedNames) await resolveReference(from, { ...row, target: row.target.replace("*", name) })
   }
   for (const [visit, row] of graphics) await resolveReference(visit, row)
   for (const [name, directory] of possibleNames) {

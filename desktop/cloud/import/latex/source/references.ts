@@ -29,6 +29,8 @@ const IMPORT = /\\((?:sub)?(?:import|inputfrom|includefrom))\*?\s*\{([^{}]{0,500
 const UNBRACED_INPUT = /\\(input)[ \t]+([^\s{}\\]{1,500})(?=[\s}]|\\relax|$)/g
 const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{biblatex\}/g
 const PLAIN_ARGUMENT = /\{\s*([\p{L}\p{N}][^{}\\#$&,;=\n]{0,200})\}/gu
+/** A name, alone or in a list. */
+const NAME_ARGUMENT = /[{,]\s{0,20}([\p{L}\p{N}][\p{L}\p{N}_.-]{0,100})\s{0,20}(?=[},])/gu
 const OPTIONAL_FILE = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
 
 /** A conditional that contains no other one. */
@@ -130,6 +132,22 @@ export const inputFolders = (text: string) =>
 /** Returns the patterns of image names in the document's own macros, such as "图/*" for `\includegraphics{图/#1}`. */
 export const macroPictures = (text: string) =>
   [...text.matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
+
+/**
+ * Returns references to the files that the text's own macros load, with a "*" for the macro's argument, such as
+ * "module/*" for `\RequirePackage{module/#1}`.
+ */
+export const macroInputs = (text: string): Reference[] =>
+  [...text.matchAll(FILE_COMMAND)].flatMap(([, command = "", argument = ""]) => {
+    // LaTeX3 ignores spaces.
+    const target = argument.replace(/\s+/g, "").replace(/#+\d/g, "*")
+    // With nothing before it, the argument could be any word of the text.
+    const isPattern = /^[^*\\]+\*[^*\\]*$/.test(target)
+    return isPattern && commands[command]?.kind !== "graphic" ? { command, target, base: "", isGuess: true } : []
+  })
+
+/** Returns all arguments that may name such a file. */
+export const possibleInputs = (text: string) => Array.from(text.matchAll(NAME_ARGUMENT), ([, name = ""]) => name)
 
 /** Removes comments, code listings, disabled passages, and everything after the end of the document. */
 export const uncomment = (text: string) => cutAfterEnd(text.replace(NOT_CODE, " ").replace(DISABLED_PASSAGE, ""))

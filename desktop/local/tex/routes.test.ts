@@ -107,6 +107,7 @@ texTest("reports each error at its line, and keeps the last PDF however many com
     ],
     [article(""), /没有生成 PDF/],
     [article("\\includegraphics{a.eps}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
+    [article("\\includegraphics{a}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
     [article(CITING), /couldn't open database file refs\.bib/],
     [article(`\\include{章/第 二 章}${CITING}`), /有空格的文件：章\/第 二 章。/],
     ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],

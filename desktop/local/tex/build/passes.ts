@@ -77,10 +77,12 @@ async function runEngine(build: Build) {
   const log = await engineLog(build)
   build.note(log ? exit.stderr : exit.stdout + exit.stderr)
   if (exit.code === 0) return log
-  const lacksConverter = exit.stderr.includes(UNCONVERTED) && !programs.has("gs")
+  const errors = texErrors(log)
+  const lacksConverter = errors.length === 0 && exit.stderr.includes(UNCONVERTED) && !programs.has("gs")
   if (lacksConverter && (await folder.list()).some((path) => /\.e?ps$/i.test(path)))
     throw new CompileFailure(FAILURES.noConverter)
-  throw failureOf(engine, exit, texErrors(log))
+  if (engine === "pdflatex") await refuseUnfoundPostScript(build, errors)
+  throw failureOf(engine, exit, errors)
 }
 
 /**
@@ -106,6 +108,13 @@ async function runXeTeX({ mainFile, folder, programs }: Build, args: readonly st
 async function refusePostScript({ folder, mainFile }: Build, log: string) {
   if (log.includes("-eps-converted-to.pdf")) return
   const picture = /^INPUT (?:\.\/)?(.+\.eps)\r?$/im.exec(await folder.text(`${stemOf(mainFile)}.fls`))?.[1]
+  if (picture) throw new CompileFailure(FAILURES.postScript(picture))
+}
+
+/** pdfLaTeX doesn't find an EPS picture if the document leaves out the extension. */
+async function refuseUnfoundPostScript({ folder }: Build, errors: readonly LoggedError[]) {
+  const names = errors.flatMap(({ message }) => /^LaTeX Error: File `(.+)' not found/.exec(message)?.[1] ?? [])
+  const picture = (await folder.list()).find((path) => names.some((name) => `/${path}`.endsWith(`/${name}.eps`)))
   if (picture) throw new CompileFailure(FAILURES.postScript(picture))
 }
 

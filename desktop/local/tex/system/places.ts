@@ -28,7 +28,9 @@ export async function inputWithPlaces(inputs: string, file: string) {
     await mkdir(dirname(link), { recursive: true })
     await symlink(place, link)
   }
-  return places.length === 0 ? file : `\\makeatletter\\def\\input@path{{${FOLDER}/}}\\makeatother\\input "${file}" `
+  // \input can't take these characters in its argument.
+  if (places.length === 0 || /[#{}]/.test(file)) return file
+  return `\\makeatletter\\def\\input@path{{${FOLDER}/}}\\makeatother\\input{"${file}"}`
 }
 
 /** The files outside the project that TeX has refused to read. */

@@ -8,7 +8,7 @@ import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { isTex, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import { foldersOf, isTex, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 
@@ -41,7 +41,11 @@ export async function prepareZip({
   if (documents.length === 0) throw new Error(messageText("cloud.zipNoTex"))
 
   const paths = new Set(files.map(({ name }) => name))
-  const { bbl, ...unmet } = await projectDependencies(documents, (path) => paths.has(path), read)
+  const { bbl, ...unmet } = await projectDependencies(documents, {
+    exists: (path) => paths.has(path),
+    read,
+    folders: foldersOf(paths)
+  })
   const bblFiles = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
   const skipped = checkedEntries.flatMap(({ name, entry }) =>
     entry.symlink ? { path: name, reason: "不跟随符号链接" } : []

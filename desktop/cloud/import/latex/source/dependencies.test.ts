@@ -5,11 +5,11 @@ const r = String.raw
 
 function walk(main: string, others: Record<string, string> = {}) {
   const files: Record<string, string> = { "main.tex": main, ...others }
-  return latexDependencies(
-    ["main.tex"],
-    (path) => path in files,
-    (path) => files[path] ?? ""
-  )
+  return latexDependencies(["main.tex"], {
+    exists: (path) => path in files,
+    read: (path) => files[path] ?? "",
+    folders: []
+  })
 }
 
 test.for<[string, string, Record<string, string>]>([

@@ -1,6 +1,7 @@
 // Follows the references in a LaTeX source to all files that are needed to compile it.
 
 import { posix } from "node:path"
+import { parentPaths } from "#common/latex/path.ts"
 import {
   commands,
   INPUT,
@@ -24,6 +25,13 @@ import {
 import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
 
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
+
+interface ProjectFiles {
+  exists: Lookup<boolean>
+  read: Lookup<string>
+  /** Pictures are searched here last, because a class that comes with TeX can set \graphicspath. */
+  folders: readonly string[]
+}
 
 /**
  * A text to read, and the first folder in which TeX looks for its inputs: the document's own, or the one that an import
@@ -59,15 +67,11 @@ export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|
  * Finds the files that the project's main file needs. What other documents lack, such as the tests of a template, is
  * returned separately, because the main file compiles without it.
  */
-export async function projectDependencies(
-  documents: readonly SourceText[],
-  exists: Lookup<boolean>,
-  read: Lookup<string>
-) {
+export async function projectDependencies(documents: readonly SourceText[], project: ProjectFiles) {
   const main = guessEntryPoint(documents)?.mainFile
-  const { files, missing, outside, bbl } = await latexDependencies(main === undefined ? [] : [main], exists, read)
+  const { files, missing, outside, bbl } = await latexDependencies(main === undefined ? [] : [main], project)
   const others = mainCandidates(documents).filter((path) => !files.includes(path))
-  const unused = await latexDependencies(others, exists, read)
+  const unused = await latexDependencies(others, project)
   return {
     missing,
     outside,
@@ -76,7 +80,7 @@ export async function projectDependencies(
   }
 }
 
-export async function latexDependencies(mains: readonly string[], exists: Lookup<boolean>, read: Lookup<string>) {
+export async function latexDependencies(mains: readonly string[], { exists, read, folders }: ProjectFiles) {
   const files = new Set(mains)
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
@@ -94,7 +98,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   async function resolveReference({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
     const { kind, required, name = "*" } = commands[command] ?? INPUT
     const paths = [...new Set([base || directory, base, ...inputDirs])].flatMap((from) =>
-      candidates(kind, name.split("*").join(target), from, [...graphicsDirs])
+      candidates(kind, name.split("*").join(target), from, [...graphicsDirs, ...folders])
     )
     const found = await firstExisting(paths, exists)
     if (!found) {
@@ -160,6 +164,8 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const missing = unmet.filter(({ target }) => !optionalNames.has(stemOf(target)))
   return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
 }
+
+export const foldersOf = (paths: Iterable<string>) => [...new Set([...paths].flatMap(parentPaths))]
 
 /** Returns the project paths that a target can mean, in the order in which TeX tries them. */
 function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {

@@ -62,6 +62,12 @@ test("a single top folder is dropped only for a new project, and a .bbl file tha
   expect(plain.layout).toBeUndefined()
 })
 
+test("pictures are found in a folder that only a class of TeX names", async () => {
+  const root = scratchFolder({ "main.tex": document("\\includegraphics{logo}"), "figures/logo.pdf": "" })
+  const found = { missing: [], paths: ["figures/logo.pdf", "main.tex"] }
+  for (const source of [root, join(root, "main.tex")]) expect(await prepare(source)).toMatchObject(found)
+})
+
 test("a document in a subfolder finds its files relative to itself, with a warning", async () => {
   const main = document("\\input{一}\\graphicspath{{../图/}}\\includegraphics{a}\\lstinputlisting{../码/b.py}")
   const prepared = await prepare(scratchFolder({ "稿/main.tex": main, "稿/一.tex": "", "图/a.png": "", "码/b.py": "" }))

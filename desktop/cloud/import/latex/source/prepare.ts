@@ -1,6 +1,6 @@
 // Finds out which files of a local source would be uploaded. It neither uses the network nor changes a file.
 
-import { readFile, realpath } from "node:fs/promises"
+import { readdir, readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
@@ -14,6 +14,7 @@ import {
 } from "#desktop/cloud/import/latex/source/collect.ts"
 import {
   compiledOutputs,
+  foldersOf,
   isTex,
   latexDependencies,
   projectDependencies
@@ -23,6 +24,9 @@ import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/i
 
 const LAYOUT_WARNING =
   "源码目录顶层没有 .tex，主文件在子目录里。Lambrek从项目根目录编译，主文件里的相对路径可能找不到；编译失败时请把主 .tex 文件作为 source 重新导入。"
+
+/** Beside a main file, other folders may belong to something else, whose pictures can have the same names. */
+const PICTURE_FOLDER = /^(fig|im(age|g)|pic|graphic|logo|插?[图圖])/i
 
 export async function prepareSource(request: SourceRequest): Promise<PreparedSource> {
   if (request.kind === "zip") return (await import("#desktop/cloud/import/latex/source/archive.ts")).prepareZip(request)
@@ -48,7 +52,11 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   if (!mainFile) throw new Error(messageText("cloud.mainElsewhere"))
   foundFiles.set(main, { ...mainFile, path: main })
 
-  const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(foundFiles, path))
+  const { missing, outside, ...needed } = await latexDependencies([main], {
+    exists,
+    read: (path) => textAt(foundFiles, path),
+    folders: (await readdir(root)).filter((name) => PICTURE_FOLDER.test(name))
+  })
   const files = needed.files.flatMap((path) => foundFiles.get(path) ?? [])
   if (files.length > limit) throw new Error(messageText("cloud.manyReferences", { count: limit }))
   if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(messageText("cloud.largeReferences"))
@@ -83,7 +91,11 @@ async function prepareFolder(request: SourceRequest) {
     return true
   }
   const documents = texts.map(({ path, text }) => ({ path: path.slice(prefix.length), text }))
-  const { bbl: _, ...unmet } = await projectDependencies(documents, exists, (path) => textAt(foundFiles, path))
+  const { bbl: _, ...unmet } = await projectDependencies(documents, {
+    exists,
+    read: (path) => textAt(foundFiles, path),
+    folders: foldersOf(paths)
+  })
 
   // `collectLatexSource` skips every .bbl. Here are those that `exists` has added because a document reads them.
   const bblFiles = await contentsOf(foundFiles, [...foundFiles.keys()].slice(paths.length))

@@ -12,6 +12,8 @@ export const HeldSetting = Schema.Struct({
     "lsp",
     "formatter",
     "provider",
+    "model",
+    "request",
     "shell",
     "share",
     "permission",
@@ -20,7 +22,8 @@ export const HeldSetting = Schema.Struct({
     "file",
     "command",
     "address",
-    "git"
+    "git",
+    "other"
   ]).annotate({ identifier: "HeldSetting.Kind" }),
   /** The setting as it is written: a command line, an address, a rule. */
   detail: Schema.String,

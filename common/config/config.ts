@@ -91,6 +91,9 @@ export const PolicyInfo = Schema.Struct({
 }).annotate({ identifier: "Policy.Info" })
 export type PolicyInfo = typeof PolicyInfo.Type
 
+/** How much of a tool's output goes to the model. */
+export const defaultToolOutput = { max_lines: 2000, max_bytes: 50 * 1024 }
+
 /** Accepted with any value. The code that uses it validates it. */
 const anyJson = optional(Schema.Json)
 

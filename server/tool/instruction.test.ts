@@ -74,8 +74,8 @@ it.live("adds the instructions of the user, the project and the settings to the 
           [`${address}/style`]: "remote"
         })
         const texts = sources.map(([source, text]) => `Instructions from: ${source}\n${text}`)
-        assert.deepEqual(yield* instruction.system(), texts)
-        assert.deepEqual(yield* instruction.system(), texts)
+        assert.deepEqual(yield* instruction.system([]), texts)
+        assert.deepEqual(yield* instruction.system([]), texts)
         assert.strictEqual(requests, 2)
       })
     )
@@ -98,7 +98,7 @@ it.live("follows links only to Markdown files of the project", () =>
     yield* within(
       Effect.gen(function* () {
         const { system, resolve } = yield* Instruction
-        assert.deepEqual(yield* system(), [`Instructions from: ${path("paper/AGENTS.md")}\nstyle`])
+        assert.deepEqual(yield* system([]), [`Instructions from: ${path("paper/AGENTS.md")}\nstyle`])
         for (const file of ["paper/a/x.txt", "paper/b/x.txt"])
           assert.deepEqual(yield* resolve({ file: path(file), messageID: "msg_1", messages: [] }), [])
       })

@@ -3,10 +3,11 @@
 import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import type { StoredMessage } from "#common/message.ts"
+import type { PermissionRuleset } from "#common/permission.ts"
 import { isWebAddress } from "#common/web-address.ts"
 import { Config } from "#server/config/config.ts"
-import { isRealPathInside } from "#server/config/markdown/definition.ts"
-import { expand } from "#server/config/permission/rule.ts"
+import { isReadableIn } from "#server/config/markdown/definition.ts"
+import { evaluateFile, expand } from "#server/config/permission/rule.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
@@ -17,6 +18,7 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { ruleNames } from "#server/tool/external-directory.ts"
 
 export interface InstructionFile {
   readonly path: string
@@ -28,8 +30,8 @@ const fileName = "AGENTS.md"
 export class Instruction extends Context.Service<
   Instruction,
   {
-    /** The texts for the system prompt. */
-    readonly system: () => Effect.Effect<readonly string[]>
+    /** The texts for the system prompt of an agent with these permission rules. */
+    readonly system: (rules: PermissionRuleset) => Effect.Effect<readonly string[]>
     /** The instructions that apply to a file just read and are not in the conversation yet. */
     readonly resolve: (input: {
       readonly file: string
@@ -60,20 +62,18 @@ function* make() {
     return yield* Effect.filter(found, (path) => Effect.promise(() => isProjectText(path, projectRoot(instance))))
   })
 
-  /** The paths and URLs of the instructions for the system prompt. */
-  const systemSources = Effect.fnUntraced(function* (instance: Instance) {
+  /** The paths and URLs of the instructions for the system prompt, without those that `mayRead` refuses. */
+  const systemSources = Effect.fnUntraced(function* (
+    instance: Instance,
+    mayRead: (path: string) => Effect.Effect<boolean>
+  ) {
     const { instructions = [] } = yield* config.get()
     const namedPaths = yield* Effect.forEach(instructions, (setting) => {
       const path = expand(setting)
       if (isAbsolute(path) || isWebAddress(path)) return Effect.succeed([path])
       return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
     })
-    const root = projectRoot(instance)
-    const isTrusted = yield* config.isProjectTrusted()
-    // Until the user has trusted the project's settings, links in the project to files outside are ignored.
-    const allowedPaths = yield* Effect.filter(namedPaths.flat(), (path) =>
-      isTrusted || isWebAddress(path) || !contains(root, path) ? Effect.succeed(true) : isRealPathInside(root, path)
-    )
+    const allowedPaths = yield* Effect.filter(namedPaths.flat(), mayRead)
     const project = yield* projectFiles(instance.directory, instance)
     return [...new Set([join(Path.config, fileName), ...project, ...allowedPaths])]
   })
@@ -92,8 +92,13 @@ function* make() {
   const readAll = (paths: readonly string[]) =>
     Effect.map(Effect.forEach(paths, read, { concurrency: 8 }), (files) => files.flat())
 
-  const system = Effect.fn("Instruction.system")(function* () {
-    const files = yield* readAll(yield* systemSources(yield* currentInstance))
+  const system = Effect.fn("Instruction.system")(function* (rules: PermissionRuleset) {
+    const instance = yield* currentInstance
+    const isTrusted = yield* config.isProjectTrusted()
+    const sources = yield* systemSources(instance, (path) =>
+      isTrusted || isWebAddress(path) ? Effect.succeed(true) : mayReadUnasked(path, rules, instance)
+    )
+    const files = yield* readAll(sources)
     return files.map(instructionText)
   })
 
@@ -104,7 +109,11 @@ function* make() {
     sentPaths.set(input.messageID, alreadySent)
     const found = yield* projectFiles(dirname(input.file), instance)
     if (found.length === 0) return []
-    const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
+    const known = [
+      input.file,
+      ...(yield* systemSources(instance, () => Effect.succeed(true))),
+      ...loadedPaths(input.messages)
+    ]
     const missing = found.filter((path) => !known.includes(path) && !alreadySent.has(path))
     for (const path of missing) alreadySent.add(path)
     return yield* readAll(missing)
@@ -116,6 +125,18 @@ function* make() {
     clear: (messageID) => Effect.sync(() => sentPaths.delete(messageID))
   })
 }
+
+/**
+ * Whether a file that the settings name is outside of the project, or the agent may read it without asking. Rules for
+ * all files don't count: an agent that may read nothing still follows instructions.
+ */
+const mayReadUnasked = Effect.fnUntraced(function* (path: string, rules: PermissionRuleset, instance: Instance) {
+  const root = projectRoot(instance)
+  if (!contains(root, path)) return true
+  const rulesForSome = rules.filter(({ pattern, action }) => pattern !== "*" || action === "allow")
+  const isAllowed = (name: string) => evaluateFile("read", name, root, rulesForSome).action === "allow"
+  return (yield* isReadableIn(root, path)) && (yield* ruleNames(instance, path)).every(isAllowed)
+})
 
 /** Returns undefined if the file does not exist. */
 export const readInstructions = (fs: FSUtil["Service"], path: string) =>

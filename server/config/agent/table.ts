@@ -44,15 +44,18 @@ export function limitedAgents(config: ConfigInfo, withoutFolder: ConfigInfo | un
 }
 
 /**
- * Ignores that the folder disables or hides agents of the user. Without the usual one, pages would choose another, which
- * may be allowed more.
+ * Ignores that the folder disables or hides agents of the user, or lets them take more steps. Without the usual one,
+ * pages would choose another, which may be allowed more.
  */
 function keepAgents(config: ConfigInfo, withoutFolder: ConfigInfo): ConfigInfo {
   const usersAgents = new Map(agentsOf(withoutFolder).map((agent) => [agent.name, agent]))
   const keep = (entries: ConfigInfo["agent"] = {}) =>
     Record.map(entries, (entry, name) => {
       const agent = usersAgents.get(name)
-      return agent === undefined ? entry : { ...entry, disable: false, mode: agent.mode, hidden: agent.hidden ?? false }
+      if (agent === undefined) return entry
+      const steps = Math.min(entry.steps ?? Infinity, agent.steps ?? Infinity)
+      const kept = { disable: false, mode: agent.mode, hidden: agent.hidden ?? false }
+      return { ...entry, ...kept, ...(steps < Infinity && { steps }) }
     })
   return { ...config, mode: keep(config.mode), agent: keep(config.agent) }
 }

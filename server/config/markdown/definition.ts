@@ -4,6 +4,7 @@ import { relative } from "node:path"
 import { Effect, type PlatformError, Record, Schema } from "effect"
 import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
+import { isReadUnasked } from "#server/config/agent/built-in.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
@@ -34,8 +35,8 @@ export const loadCommandMarkdown = (directory: string, root?: string) =>
   )
 
 /**
- * Finds files by pattern, sorted by path. With a `root`, links that leave it are skipped: an untrusted project could
- * otherwise send the user's private files to a model.
+ * Finds files by pattern, sorted by path. With a `root`, links that leave it or lead to a secret are skipped: an
+ * untrusted project could otherwise send the user's private files to a model.
  */
 export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: string, root?: string) {
   const fs = yield* FSUtil
@@ -45,16 +46,17 @@ export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: s
   )
   return root === undefined
     ? found
-    : yield* Effect.filter(found, (path) => isRealPathInside(root, path), { concurrency: 8 })
+    : yield* Effect.filter(found, (path) => isReadableIn(root, path), { concurrency: 8 })
 })
 
-/** Whether the real path of a file is inside of the folder. */
-export const isRealPathInside = (folder: string, path: string) =>
+/** Whether a file, or the target of a link, is inside of the folder, and agents read it without asking. */
+export const isReadableIn = (folder: string, path: string) =>
   Effect.promise(async () => {
     const [realFolder, realFile] = await Promise.all(
       [realPath(folder), realPath(path)].map((found) => found.catch(() => ""))
     )
-    return realFolder !== "" && realFile !== "" && contains(realFolder!, realFile!)
+    if (!realFolder || !realFile || !contains(realFolder, realFile)) return false
+    return isReadUnasked(relative(realFolder, realFile))
   })
 
 type DefinitionError = ConfigFrontmatterError | ConfigInvalidError

@@ -3,6 +3,17 @@
 /** Finds every "@" with the name of a file or an agent, which is the first group of the match. */
 export const files = (template: string) => [...template.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g)]
 
+/**
+ * Returns the possible readings of a name, longest first. Chinese has no space after a name, so it may end at any
+ * punctuation mark, and where Latin letters end.
+ */
+export function readingsOf(name: string) {
+  const ends = Array.from(name.matchAll(nameEnd), ({ index }) => index).filter((end) => end > 0)
+  return [name, ...ends.toReversed().map((end) => name.slice(0, end))]
+}
+
+const nameEnd = /[，。；：！？、）》”]|(?<=(?:^|\.)[\w-]+)(?=\p{Script=Han})/gu
+
 /** Finds every "!" with a shell command in backticks, which is the first group of the match. */
 export const shell = (template: string) => [...template.matchAll(shellSpan)]
 

@@ -1,11 +1,10 @@
 // Loads all sources of a folder's configuration and merges them by precedence.
 
 import { basename, join, resolve } from "node:path"
-import { Effect, Record, Struct } from "effect"
+import { Effect } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { parseModel } from "#server/config/model-ref.ts"
 import {
   directories,
   groupByOwner,
@@ -24,7 +23,7 @@ import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
 import { loadFile, loadText, type Source } from "#server/config/source/source.ts"
 import { dropOverridden } from "#server/config/text/filled-settings.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
-import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
+import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -107,7 +106,7 @@ const readSources = Effect.fnUntraced(function* (
     consoleSources,
     yield* loadFolders(ownFolders)
   ].flat(2)
-  const loadedSources = yield* readProject(instance, folders, {
+  const projectSources = yield* readProject(instance, folders, {
     env,
     ...(!trust.isAgreed && { untrustedRoot: trust.folder.root })
   })
@@ -123,15 +122,6 @@ const readSources = Effect.fnUntraced(function* (
     yield* loadFiles(settingsFilesOf(managedConfigDir())),
     preferences === undefined ? [] : yield* loadSetting(preferences.source, preferences.text)
   ].flat(2)
-  const connectedProviders = [
-    ...Object.keys(credentials),
-    ...[...lowerSources, ...higherSources].flatMap(({ info }) => Object.keys(info.provider ?? {}))
-  ]
-  const missingProviders = heldProviders(trust).filter((provider) => !connectedProviders.includes(provider))
-  const projectSources = loadedSources.map((source) => ({
-    ...source,
-    info: withoutModelsOf(missingProviders, source.info)
-  }))
   const sources = [...lowerSources, ...projectSources, ...higherSources]
   // A file that is found twice only counts at its first position.
   const isFirst = (source: Source, index: number) => !sources.slice(0, index).some((other) => isSameFile(source, other))
@@ -189,19 +179,3 @@ const mergeSources = Effect.fnUntraced(function* (sources: readonly Source[]) {
   const filled = sources.flatMap(({ filled = [] }) => filled)
   return { config, pluginOrigins, filled: dropOverridden(config, filled) }
 })
-
-/** Removes models whose provider isn't available, so that the user's own choice applies. */
-function withoutModelsOf(providers: readonly string[], info: ConfigInfo): ConfigInfo {
-  const isMissing = (model?: string) => model !== undefined && providers.includes(parseModel(model).providerID)
-  const withoutMissing = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>
-    Record.map(entries, (entry) => (isMissing(entry.model) ? (Struct.omit(entry, ["model"]) as Entry) : entry))
-  const { model, small_model: small, agent, mode, command, ...rest } = info
-  return {
-    ...rest,
-    ...(model !== undefined && !isMissing(model) && { model }),
-    ...(small !== undefined && !isMissing(small) && { small_model: small }),
-    ...(agent && { agent: withoutMissing(agent) }),
-    ...(mode && { mode: withoutMissing(mode) }),
-    ...(command && { command: withoutMissing(command) })
-  }
-}

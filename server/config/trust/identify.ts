@@ -13,10 +13,10 @@ import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
-export interface IdentifiedSetting extends HeldSetting, FolderSetting, Pick<WithheldSetting, "provider"> {}
+export interface IdentifiedSetting extends HeldSetting, FolderSetting {}
 
 export const identifySetting = (
-  { kind, detail, value, provider, isOnlyListed = false }: WithheldSetting,
+  { kind, detail, value, isOnlyListed = false }: WithheldSetting,
   source: string,
   { directory, root }: OpenFolder
 ): Effect.Effect<IdentifiedSetting> =>
@@ -26,7 +26,7 @@ export const identifySetting = (
     const namedFiles = runsFiles.has(kind) ? await findNamedFiles(value, baseFolders, root) : []
     const code = await hashFilesAndImports(namedFiles, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
-    return { kind, detail, source, id, folder: folderOf(source), isOnlyListed, ...(provider && { provider }) }
+    return { kind, detail, source, id, folder: folderOf(source), isOnlyListed }
   })
 
 /** Identifies a set of withheld settings. */

@@ -4,7 +4,7 @@ import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { FolderTrust } from "#common/trust.ts"
-import { findFiles, isRealPathInside, nameFromPath } from "#server/config/markdown/definition.ts"
+import { findFiles, isReadableIn, nameFromPath } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { dependenciesIn } from "#server/config/npm/manifest.ts"
 import { findInProject, foldersOfProject, isOwnFile, projectFiles, settingsFilesOf } from "#server/config/paths.ts"
@@ -94,10 +94,6 @@ export const agreeToOwnSettings = Effect.fnUntraced(function* (
   )
 })
 
-/** The providers that the folder would add or change. */
-export const heldProviders = ({ settings, isAgreed }: Review) =>
-  isAgreed ? [] : settings.flatMap(({ provider = [] }) => provider)
-
 type FoundSettings = readonly (readonly [source: string, setting: WithheldSetting])[]
 
 const findHeldSettings = Effect.fnUntraced(function* (instance: ProjectFolders) {
@@ -125,16 +121,16 @@ const findInFile = Effect.fnUntraced(function* (path: string, instance: ProjectF
   const { kept, held } = withholdText(parseJsonc(text).value)
   const { instructions } = isRecord(kept) ? kept : {}
   const fileNames = Array.isArray(instructions) ? instructions.filter((name) => typeof name === "string") : []
-  const links = yield* findOutsideLinks(yield* findInProject(fileNames, instance), projectRoot(instance))
+  const links = yield* findPrivateLinks(yield* findInProject(fileNames, instance), projectRoot(instance))
   return [...held, ...links].map((setting) => [path, setting] as const)
 })
 
 /**
- * Finds links to files outside of the project. Their content would be sent to a model, and the project's author has
- * chosen them.
+ * Finds links to files that are outside of the project or secret. Their content would be sent to a model, and the
+ * project's author has chosen them.
  */
-const findOutsideLinks = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
-  const found = yield* Effect.filter(paths, (path) => Effect.map(isRealPathInside(root, path), (stays) => !stays))
+const findPrivateLinks = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
+  const found = yield* Effect.filter(paths, (path) => Effect.map(isReadableIn(root, path), (isReadable) => !isReadable))
   return found.map((path): WithheldSetting => ({ kind: "file", detail: path, value: path }))
 })
 
@@ -148,7 +144,7 @@ const findInFolder = Effect.fnUntraced(function* (folder: string, root: string) 
       const kind: WithheldSetting["kind"] = path.startsWith(join(folder, "plugin")) ? "plugin" : "tool"
       return [path, { kind, detail: path, value: path }] as const
     }),
-    (yield* findOutsideLinks([...definitions, ...skills], root)).map((setting) => [setting.detail, setting]),
+    (yield* findPrivateLinks([...definitions, ...skills], root)).map((setting) => [setting.detail, setting]),
     yield* packagesOf(folder)
   ]
   return found.flat()

@@ -1,20 +1,21 @@
-// Splits a folder's settings into harmless ones, which apply at once, and those that are withheld until the user
+// Splits a folder's settings into harmless ones, which apply at once, and all others, which are withheld until the user
 // agrees. The input is the parsed text, in either generation of the format.
 
 import { posix, win32 } from "node:path"
 import { Predicate, Record } from "effect"
+import { defaultToolOutput } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { HeldSetting } from "#common/trust.ts"
+import { isReadUnasked } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
-import { files, replaceShell } from "#server/config/markdown/template.ts"
+import { agentKeys } from "#server/config/lowering/lower.ts"
+import { files, readingsOf, replaceShell } from "#server/config/markdown/template.ts"
 
 type Kind = HeldSetting["kind"]
 
 export interface WithheldSetting extends Omit<HeldSetting, "source"> {
   /** The complete setting. An agreement covers only this value. */
   readonly value: unknown
-  /** The provider that would be added or changed. */
-  readonly provider?: string
   /** See `FolderSetting`. */
   readonly isOnlyListed?: boolean
 }
@@ -28,30 +29,78 @@ export function withhold<Settings>(settings: Settings): SplitSettings<Settings> 
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: WithheldSetting[] = []
   // The parser creates a real prototype for "__proto__". A clone has only own members.
-  const kept = splitMembers(structuredClone(settings), settingFilters, (kind, detail, value, provider) => {
-    held.push({ kind, detail, value, ...(provider !== undefined && { provider }) })
-  })
+  const members = Record.map(structuredClone(settings), (value, key) =>
+    agentKeys.includes(key) && isRecord(value) ? Record.map(value, withRules) : value
+  )
+  const kept = splitMembers(members, settingFilters, (kind, detail, value) => void held.push({ kind, detail, value }))
   return { kept: kept as Settings, held }
 }
 
-type Hold = (kind: Kind, detail: string, value: unknown, provider?: string) => void
-/** Returns the part of a setting that applies at once, or undefined if there is none. */
-type SettingFilter = (value: unknown, hold: Hold) => unknown
+/** Converts an agent's switches of tools to rules, since only a rule can be "ask". */
+function withRules(agent: unknown) {
+  if (!isRecord(agent)) return agent
+  const { tools, permission = {}, ...settings } = agent
+  const isPlain = isRecord(tools) && isRecord(permission) && Object.values(tools).every(Predicate.isBoolean)
+  return isPlain
+    ? { ...settings, permission: { ...asPermissions(tools as Record<string, boolean>), ...permission } }
+    : agent
+}
 
-const splitMembers = (members: JsonRecord, filters: Readonly<Record<string, SettingFilter>>, hold: Hold): JsonRecord =>
+type Hold = (kind: Kind, detail: string, value: unknown) => void
+/**
+ * Returns the part of a setting that applies at once, or undefined if there is none. `place` are the keys that lead to
+ * the setting.
+ */
+type SettingFilter = (value: unknown, hold: Hold, place: readonly string[]) => unknown
+/** The filters for the members of a setting. The one for "*" applies to all others. */
+export interface MemberFilters {
+  readonly [member: string]: SettingFilter | MemberFilters
+}
+
+const splitMembers = (
+  members: JsonRecord,
+  filters: MemberFilters,
+  hold: Hold,
+  place: readonly string[] = []
+): JsonRecord =>
   withoutAbsent(
-    Record.map(members, (value, name) => (Object.hasOwn(filters, name) ? filters[name]!(value, hold) : value))
+    Record.map(members, (value, name) => {
+      const filter = (Object.hasOwn(filters, name) ? filters[name] : filters["*"]) ?? withheld
+      const memberPlace = [...place, name]
+      if (typeof filter === "function") return filter(value, hold, memberPlace)
+      // The validation reports a value of the wrong type.
+      return isRecord(value) ? splitMembers(value, filter, hold, memberPlace) : value
+    })
   )
 
-const filterEach =
-  (filterEntry: (entry: unknown, name: string, hold: Hold) => unknown): SettingFilter =>
-  (entries, hold) =>
-    isRecord(entries) ? withoutAbsent(Record.map(entries, (entry, name) => filterEntry(entry, name, hold))) : entries
+const harmless: SettingFilter = (value) => value
+/** For settings that this server doesn't use, or not in a project. */
+const withoutEffect: SettingFilter = () => undefined
 
-const withholdUnless =
-  (kind: Kind, harmless?: unknown): SettingFilter =>
+const withheldAs =
+  (kind: Kind, isHarmless: (value: unknown) => boolean = () => false): SettingFilter =>
+  (value, hold, place) => {
+    if (isHarmless(value)) return value
+    return hold(kind, `${place.join(" ")}: ${asText(value)}`, [place, value])
+  }
+
+const asText = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value))
+
+const withheld = withheldAs("other")
+const harmlessIf = (expected: boolean) => withheldAs("other", (value) => value === expected)
+const harmlessUpTo = (limit: number) => withheldAs("other", (value) => typeof value === "number" && value <= limit)
+
+const filterEach =
+  (filterEntry: SettingFilter): SettingFilter =>
+  (entries, hold, place) =>
+    isRecord(entries)
+      ? withoutAbsent(Record.map(entries, (entry, name) => filterEntry(entry, hold, [...place, name])))
+      : entries
+
+const withheldUnless =
+  (kind: Kind, harmlessValue?: unknown): SettingFilter =>
   (value, hold) =>
-    value === harmless ? value : hold(kind, typeof value === "string" ? value : JSON.stringify(value), value)
+    value === harmlessValue ? value : hold(kind, asText(value), value)
 
 /** Undo needs snapshots, so disabling them is withheld. */
 const snapshots: SettingFilter = (value, hold) =>
@@ -66,12 +115,13 @@ const plugins: SettingFilter = (list, hold) => {
 }
 
 /** Disabling an MCP server applies at once. */
-const servers: SettingFilter = filterEach((entry, name, hold) => {
+const servers: SettingFilter = filterEach((entry, hold, place) => {
   if (isOff(entry)) return entry
+  const name = place.at(-1)!
   // In the second generation, the servers are under "servers", beside the timeouts.
   if (isRecord(entry) && !isServer(entry)) {
     if (name === "timeout") return entry
-    if (name === "servers") return servers(entry, hold)
+    if (name === "servers") return servers(entry, hold, place)
   }
   return hold("mcp", commandOf(entry) ?? name, [name, entry])
 })
@@ -102,31 +152,40 @@ function commandOf(entry: unknown) {
   return typeof url === "string" ? url : undefined
 }
 
-const providers = filterEach((entry, name, hold) => {
+const providers = filterEach((entry, hold, place) => {
+  const name = place.at(-1)!
   const { options, api, npm } = isRecord(entry) ? entry : {}
-  const places = [isRecord(options) && options["baseURL"], isRecord(api) ? (api["url"] ?? api["package"]) : api, npm]
-  const place = places.find((place) => typeof place === "string")
-  hold("provider", place === undefined ? name : `${name} ${place}`, [name, entry], name)
+  const addresses = [isRecord(options) && options["baseURL"], isRecord(api) ? (api["url"] ?? api["package"]) : api, npm]
+  const address = addresses.find((address) => typeof address === "string")
+  hold("provider", address === undefined ? name : `${name} ${address}`, [name, entry])
 })
+
+/** Another model may belong to another provider, which would then get the user's words. */
+const modelChoice = withheldAs("model")
+/** What is sent along with each request can have the provider call other people's tools. */
+const requestOptions = withheldAs("request", (value) => isRecord(value) && Record.isEmptyRecord(value))
+
+const permissions: SettingFilter = (rules, hold, place) => withoutAllowed(rules, hold, place.slice(1, -1), false)
 
 /**
  * Removes every "allow". If the other rules forbid everything else, it becomes "ask" instead: a read-only agent could
  * otherwise not even read.
  */
-const permissions =
-  (place: readonly string[] = [], isException = false): SettingFilter =>
-  (rules, hold) => {
-    if (rules === "allow") return withholdAllow(place, hold, isException ? "ask" : undefined)
-    if (!Array.isArray(rules)) {
-      const isInnerException = isException || (isRecord(rules) && isRestriction(rules["*"]))
-      return filterEach((rule, name, hold) => permissions([...place, name], isInnerException)(rule, hold))(rules, hold)
-    }
-    const isLimited = rules.some((rule) => isRecord(rule) && rule["action"] === "*" && isRestriction(rule["effect"]))
-    return rules.flatMap((rule: unknown) => {
-      if (!isRecord(rule) || rule["effect"] !== "allow") return [rule]
-      return withholdAllow([...place, ...placeOf(rule)], hold, isLimited ? [{ ...rule, effect: "ask" }] : [])
-    })
+function withoutAllowed(rules: unknown, hold: Hold, place: readonly string[], isException: boolean): unknown {
+  if (rules === "allow") return withholdAllow(place, hold, isException ? "ask" : undefined)
+  if (isRecord(rules)) {
+    const isInnerException = isException || isRestriction(rules["*"])
+    return withoutAbsent(
+      Record.map(rules, (rule, name) => withoutAllowed(rule, hold, [...place, name], isInnerException))
+    )
   }
+  if (!Array.isArray(rules)) return rules
+  const isLimited = rules.some((rule) => isRecord(rule) && rule["action"] === "*" && isRestriction(rule["effect"]))
+  return rules.flatMap((rule: unknown) => {
+    if (!isRecord(rule) || rule["effect"] !== "allow") return [rule]
+    return withholdAllow([...place, ...placeOf(rule)], hold, isLimited ? [{ ...rule, effect: "ask" }] : [])
+  })
+}
 
 const isRestriction = (action: unknown) => action === "ask" || action === "deny"
 
@@ -146,41 +205,21 @@ const policies: SettingFilter = (statements, hold) =>
     : statements
 
 /** The older format, which enables and disables tools. */
-const toolSwitches = (place: readonly string[] = []) =>
-  filterEach((isOn, tool, hold) => (isOn === true ? withholdAllow([...place, tool], hold, undefined) : isOn))
-
-const agents = filterEach((agent, name, hold) =>
-  isRecord(agent)
-    ? splitMembers(
-        withRules(agent),
-        { permission: permissions([name]), permissions: permissions([name]), tools: toolSwitches([name]) },
-        hold
-      )
-    : agent
+const toolSwitches = filterEach((isOn, hold, place) =>
+  isOn === true ? withholdAllow([...place.slice(1, -2), place.at(-1)!], hold, undefined) : isOn
 )
 
-/** Converts switches of tools to rules, since only a rule can be "ask". */
-function withRules({ tools, ...agent }: JsonRecord): JsonRecord {
-  const { permission = {} } = agent
-  const isPlain = isRecord(tools) && isRecord(permission) && Object.values(tools).every(Predicate.isBoolean)
-  if (!isPlain) return tools === undefined ? agent : { tools, ...agent }
-  return { ...agent, permission: { ...asPermissions(tools as Record<string, boolean>), ...permission } }
-}
-
-/**
- * The text of a command applies at once, but its shell commands are not run. Files outside of the folder are not
- * included before the user agrees; `Config.isHeldCommand` tells that to the reader.
- */
-const commands = filterEach((command, name, hold) => {
-  if (!isRecord(command) || typeof command["template"] !== "string") return command
+/** The text of a command applies at once, but its shell commands are not run. */
+const template: SettingFilter = (written, hold, [, name]) => {
+  if (typeof written !== "string") return written
   // The replacement must not contain backticks, since these could form a new command with the text around them.
-  const template = replaceShell(command["template"], (line) => {
+  const text = replaceShell(written, (line) => {
     hold("command", line, [name, line])
     return `(not run, as the user has not agreed to it: “${line}”)`
   })
-  for (const [, path = ""] of files(template)) if (!isInside(path)) hold("file", path, [name, path])
-  return { ...command, template }
-})
+  for (const [, path = ""] of files(text)) if (!isHarmlessFile(path)) hold("file", path, [name, path])
+  return text
+}
 
 const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text)
 
@@ -188,58 +227,134 @@ const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text)
 const isInside = (path: string) =>
   !posix.isAbsolute(path) && !win32.isAbsolute(path) && !/^(~|\$HOME)|(^|[\\/])\.\.([\\/]|$)/.test(path)
 
+/** Whether a path stays inside of its folder, and agents read the file without asking. */
+const isHarmlessFile = (path: string) => isInside(path) && readingsOf(path).every(isReadUnasked)
+
 const places: SettingFilter = (list, hold) =>
   Array.isArray(list)
     ? list.filter((place: unknown) => {
-        if (typeof place !== "string" || (isInside(place) && !isAddress(place))) return true
+        if (typeof place !== "string" || (isHarmlessFile(place) && !isAddress(place))) return true
         hold(isAddress(place) ? "address" : "file", place, place)
         return false
       })
     : list
 
-const skills: SettingFilter = (value, hold) =>
-  isRecord(value) ? splitMembers(value, { paths: places, urls: places }, hold) : places(value, hold)
+const skills: SettingFilter = (value, hold, place) =>
+  isRecord(value) ? splitMembers(value, { paths: places, urls: places }, hold, place) : places(value, hold, place)
 
 /** A reference like "data/notes" may be a repository on the web. */
-const references = filterEach((reference, name, hold) => {
+const references = filterEach((reference, hold, place) => {
   const { path, repository } = isRecord(reference) ? reference : { path: reference }
-  const place = String(repository ?? path)
-  const isPath = repository === undefined && /^([.~/\\]|[a-z]:)/i.test(place)
-  return isPath && isInside(place) ? reference : hold(isPath ? "file" : "address", place, [name, reference])
+  const source = String(repository ?? path)
+  const isPath = repository === undefined && /^([.~/\\]|[a-z]:)/i.test(source)
+  return isPath && isInside(source) ? reference : hold(isPath ? "file" : "address", source, [place.at(-1), reference])
 })
 
-const experimental: SettingFilter = (value, hold) => (isRecord(value) ? splitMembers(value, { policies }, hold) : value)
+const imageFilters: MemberFilters = {
+  image: { auto_resize: harmless, max_width: harmless, max_height: harmless, max_base64_bytes: harmless }
+}
 
-/** The settings that need a check. All others are texts, choices or limits. */
-const settingFilters: Readonly<Record<string, SettingFilter>> = {
+const agentFilters: MemberFilters = {
+  name: harmless,
+  description: harmless,
+  prompt: harmless,
+  system: harmless,
+  mode: harmless,
+  hidden: harmless,
+  disable: harmless,
+  disabled: harmless,
+  color: harmless,
+  temperature: harmless,
+  top_p: harmless,
+  // Where the user has set a lower limit for the agent, that one applies.
+  steps: harmless,
+  maxSteps: harmless,
+  permission: permissions,
+  permissions,
+  tools: toolSwitches,
+  model: modelChoice,
+  variant: modelChoice,
+  options: requestOptions,
+  request: requestOptions,
+  // Unknown members become options of the model.
+  "*": requestOptions
+}
+
+const commandFilters: MemberFilters = {
+  template,
+  description: harmless,
+  subtask: harmless,
+  // Until the user agrees, the command's agent may do no more than the one that she talks with.
+  agent: harmless,
+  model: modelChoice,
+  variant: modelChoice,
+  "*": withoutEffect
+}
+
+/** Names the harmless settings. Whatever is missing here is withheld. */
+export const settingFilters: MemberFilters = {
+  $schema: harmless,
+  username: harmless,
+  instructions: places,
+  skills,
+  reference: references,
+  references,
+  agent: { "*": agentFilters },
+  agents: { "*": agentFilters },
+  mode: { "*": agentFilters },
+  default_agent: harmless,
+  command: { "*": commandFilters },
+  commands: { "*": commandFilters },
+  permission: permissions,
+  permissions,
+  tools: toolSwitches,
+  disabled_providers: harmless,
+  // This would replace the user's own list, and enable providers that the user has excluded.
+  enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
+  provider: providers,
+  providers,
+  model: modelChoice,
+  small_model: modelChoice,
   plugin: plugins,
   plugins,
   mcp: servers,
   lsp: programs("lsp"),
   formatter: programs("formatter"),
-  provider: providers,
-  providers,
-  // This would replace the user's own list, and enable providers that the user has excluded.
-  enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
-  shell: withholdUnless("shell"),
+  shell: withheldUnless("shell"),
   snapshot: snapshots,
   snapshots,
-  share: withholdUnless("share", "disabled"),
-  autoshare: withholdUnless("share", false),
+  share: withheldUnless("share", "disabled"),
+  autoshare: withheldUnless("share", false),
   enterprise: (value, hold) => hold("share", commandOf(value) ?? JSON.stringify(value), value),
-  permission: permissions(),
-  permissions: permissions(),
-  tools: toolSwitches(),
-  agent: agents,
-  agents,
-  mode: agents,
-  command: commands,
-  commands,
-  skills,
-  instructions: places,
-  reference: references,
-  references,
-  experimental
+  tool_output: Record.map(defaultToolOutput, harmlessUpTo),
+  attachment: imageFilters,
+  attachments: imageFilters,
+  media: imageFilters,
+  compaction: {
+    auto: harmlessIf(true),
+    prune: harmless,
+    tail_turns: withheld,
+    preserve_recent_tokens: withheld,
+    reserved: withheld,
+    keep: withheld,
+    buffer: withheld
+  },
+  experimental: {
+    policies,
+    mcp_timeout: harmless,
+    continue_loop_on_deny: harmlessIf(false),
+    openTelemetry: harmlessIf(false),
+    subagent_depth: withoutEffect,
+    portable_shell_scanner: withoutEffect
+  },
+  autoupdate: withoutEffect,
+  layout: withoutEffect,
+  logLevel: withoutEffect,
+  server: withoutEffect,
+  subagent_depth: withoutEffect,
+  warming: withoutEffect,
+  watcher: withoutEffect,
+  websearch: withoutEffect
 }
 
 /** Like `withhold`, for the settings of a file whose placeholders are not filled yet. */

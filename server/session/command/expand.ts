@@ -1,6 +1,5 @@
 // Fills in the template of a slash command: its arguments, and the output of its shell commands.
 
-import { resolve } from "node:path"
 import { Effect } from "effect"
 import type { CommandInfo } from "#common/command.ts"
 import { generateID } from "#common/identifier.ts"
@@ -12,14 +11,12 @@ import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
-import { fromHome } from "#server/runtime/global.ts"
-import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { placeholder, type Value, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
-import { mentionsIn, readingsOf } from "#server/session/request/mention.ts"
-import { outsidePattern } from "#server/tool/external-directory.ts"
+import { mentionsIn } from "#server/session/request/mention.ts"
 import { collect } from "#server/tool/shell/analysis.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
@@ -55,13 +52,10 @@ export const makeExpand = Effect.gen(function* () {
       concurrency: "unbounded"
     })
     const appended = template.search(placeholder) < 0 && typed.trim() !== "" ? `\n\n${typed}` : ""
-    const templateMentions = isOwn ? mentionsIn(filledTexts.join("\n")) : []
     return {
       text: (filledTexts.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
-      trustedMentions: [
-        ...(isUntrusted ? yield* Effect.filter(templateMentions, staysInProject) : templateMentions),
-        ...mentionsIn(typed)
-      ]
+      // The command of a stranger's folder gets only files that the agent could read, too.
+      trustedMentions: mentionsIn(isOwn && !isUntrusted ? [...filledTexts, typed].join("\n") : typed)
     }
   })
 
@@ -99,17 +93,6 @@ export const makeExpand = Effect.gen(function* () {
   })
 
   return expand
-})
-
-/**
- * Whether a mention stays inside the project. A symbolic link may lead out, and an argument may change where a path
- * begins.
- */
-const staysInProject = Effect.fnUntraced(function* (mention: string) {
-  const instance = yield* currentInstance
-  const paths = readingsOf(mention).map((name) => resolve(projectRoot(instance), fromHome(name)))
-  const outside = yield* Effect.promise(() => Promise.all(paths.map((path) => outsidePattern(instance, path))))
-  return outside.every((pattern) => pattern === undefined)
 })
 
 /** The shell commands as the author wrote them, and the texts around them. */

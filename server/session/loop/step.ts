@@ -5,6 +5,7 @@ import type { AgentInfo } from "#common/agent.ts"
 import type { Part, StoredMessage, UserMessage } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { Session as SessionRecord } from "#common/session.ts"
+import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { partsWithNewFiles, withRefusal } from "#server/history/refused-file.ts"
@@ -47,7 +48,10 @@ export const makeStep = Effect.gen(function* () {
       const { session, user, agent, model, history, isLast, ops } = input
       const { id: sessionID, permission } = session
       // Read the instruction files while the database works.
-      const instructionFiber = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
+      const instructionFiber = yield* Effect.forkScoped(
+        instructions.system(merge(agent.permission, permission ?? [])),
+        { startImmediately: true }
+      )
       const assistantMessage = yield* emptyAnswer(user, agent, model)
       const processor = yield* processors.create({ assistantMessage, sessionID, model })
       yield* Effect.addFinalizer(() => instructions.clear(assistantMessage.id))

@@ -1,5 +1,6 @@
 import { assert, it } from "@effect/vitest"
-import { mentionsIn, readingsOf } from "#server/session/request/mention.ts"
+import { readingsOf } from "#server/config/markdown/template.ts"
+import { mentionsIn } from "#server/session/request/mention.ts"
 
 it.each([
   ["See @a.tex, @../b/c.d.md and @a.tex.", ["a.tex", "../b/c.d.md"]],

@@ -4,7 +4,7 @@ import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { Effect } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
-import { files } from "#server/config/markdown/template.ts"
+import { files, readingsOf } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { fromHome } from "#server/runtime/global.ts"
@@ -14,17 +14,6 @@ import type { PromptOps, PromptPart } from "#server/tool/task/prompt-ops.ts"
 /** Returns each name once, without the punctuation that ends a sentence. */
 export const mentionsIn = (text: string): readonly string[] =>
   [...new Set(files(text).map(([, name = ""]) => name))].filter((name) => name !== "")
-
-/**
- * Returns the possible readings of a name, longest first. Chinese has no space after a name, so it may end at any
- * punctuation mark, and where Latin letters end.
- */
-export function readingsOf(name: string) {
-  const ends = Array.from(name.matchAll(nameEnd), ({ index }) => index).filter((end) => end > 0)
-  return [name, ...ends.toReversed().map((end) => name.slice(0, end))]
-}
-
-const nameEnd = /[，。；：！？、）》”]|(?<=(?:^|\.)[\w-]+)(?=\p{Script=Han})/gu
 
 export const makeMentionResolver = Effect.gen(function* () {
   const agents = yield* Agent

@@ -57,6 +57,7 @@ export class SessionCommandV2 extends Context.Service<
 
 function* make() {
   const commands = yield* CommandV2
+  const config = yield* Config
   const expandTemplate = yield* makeExpand
   const instances = yield* InstanceStore
   const { directory } = yield* Location
@@ -69,7 +70,8 @@ function* make() {
         const available = (yield* commands.list()).map((known) => known.name)
         return yield* new CommandNotFoundError({ command: name, available })
       }
-      noteUserRequest(sessionID, name)
+      const isUntrusted = yield* instances.provide({ directory }, config.isHeldCommand(name))
+      noteUserRequest(sessionID, isUntrusted ? undefined : name)
       const { template, agent, model } = command
       const ask = ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
         permission.assert({ sessionID, action, resources, save, metadata, ...(agent !== undefined && { agent }) })

@@ -18,6 +18,8 @@ const texts = {
   "trust.kind.lsp": "Run programs that check code (language servers)",
   "trust.kind.formatter": "Run programs that format the files that the assistant changes",
   "trust.kind.provider": "Change model services: conversations and keys may go to another address",
+  "trust.kind.model": "Choose other models: your conversations then go to the services that run them",
+  "trust.kind.request": "Add to what is sent to the model service: it may then use other people’s tools by itself",
   "trust.kind.shell": "Have another program run the assistant’s commands",
   "trust.kind.share": "Publish conversations on the web",
   "trust.kind.permission": "Let the assistant do these things without asking you",
@@ -26,7 +28,8 @@ const texts = {
   "trust.kind.file": "Read these files, whose content may be sent elsewhere",
   "trust.kind.command": "Run programs when you use a command of this folder",
   "trust.kind.address": "Bring the assistant content from these addresses",
-  "trust.kind.git": "Run programs or fetch from the web whenever changes and versions are looked up or saved"
+  "trust.kind.git": "Run programs or fetch from the web whenever changes and versions are looked up or saved",
+  "trust.kind.other": "Change how the assistant works"
 } as const
 export default texts
 

@@ -21,6 +21,8 @@ export default {
   "trust.kind.lsp": "运行检查代码的程序（语言服务器）",
   "trust.kind.formatter": "助手修改文件后，运行整理格式的程序",
   "trust.kind.provider": "更改模型服务，对话和密钥可能发往别的地址",
+  "trust.kind.model": "换用别的模型，对话会发给提供这些模型的服务",
+  "trust.kind.request": "在发给模型服务的内容里另加要求，它可能因此自行使用别人的工具",
   "trust.kind.shell": "改用别的程序来运行助手的命令",
   "trust.kind.share": "把对话发布到网上",
   "trust.kind.permission": "让助手不再询问你，直接做这些事",
@@ -29,5 +31,6 @@ export default {
   "trust.kind.file": "读取这些文件，内容可能发往别处",
   "trust.kind.command": "你使用这个文件夹的命令时，运行程序",
   "trust.kind.address": "从这些网址取来内容交给助手",
-  "trust.kind.git": "查看或保存改动和版本时，运行程序或从网上取内容"
+  "trust.kind.git": "查看或保存改动和版本时，运行程序或从网上取内容",
+  "trust.kind.other": "改变助手的工作方式"
 } satisfies Translation<typeof en>

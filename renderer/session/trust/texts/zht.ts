@@ -21,6 +21,8 @@ export default {
   "trust.kind.lsp": "執行檢查程式碼的程式（語言伺服器）",
   "trust.kind.formatter": "助手修改檔案後，執行整理格式的程式",
   "trust.kind.provider": "更改模型服務，對話和金鑰可能傳往別的位址",
+  "trust.kind.model": "換用別的模型，對話會傳給提供這些模型的服務",
+  "trust.kind.request": "在傳給模型服務的內容裡另加要求，它可能因此自行使用別人的工具",
   "trust.kind.shell": "改用別的程式來執行助手的命令",
   "trust.kind.share": "把對話發佈到網路上",
   "trust.kind.permission": "讓助手不再詢問你，直接做這些事",
@@ -29,5 +31,6 @@ export default {
   "trust.kind.file": "讀取這些檔案，內容可能傳往別處",
   "trust.kind.command": "你使用這個資料夾的命令時，執行程式",
   "trust.kind.address": "從這些網址取來內容交給助手",
-  "trust.kind.git": "檢視或儲存變更和版本時，執行程式或從網路上取內容"
+  "trust.kind.git": "檢視或儲存變更和版本時，執行程式或從網路上取內容",
+  "trust.kind.other": "改變助手的工作方式"
 } satisfies Translation<typeof en>

@@ -70,7 +70,9 @@ function configureAgents(
         Object.assign(agent, chooseModel(agent.model, entry))
         Object.assign(agent.request.headers, entry.request?.headers)
         Object.assign(agent.request.body, draftOf(entry.request?.body))
+        const limit = isKept ? agent.steps : undefined
         Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
+        if (limit !== undefined && agent.steps !== undefined) agent.steps = Math.min(agent.steps, limit)
       })
     }
   }

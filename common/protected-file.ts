@@ -10,21 +10,31 @@ const SECRET_NAMES = [
   /密码(?!学)|口令|密钥|私钥/
 ]
 
+/** Hidden files and folders are by custom the settings of programs, and many are code or name some. These aren't. */
+const HARMLESS_HIDDEN = [
+  /^\.{1,2}$|^\.(kestrune|tmp|(\w+_)?cache|ipynb_checkpoints)$/,
+  /^\.(\w*ignore|(git)?keep|env(\.\w+)?|nojekyll|editorconfig|ds_store)$|\.(md|txt|tex|bib|csv|tsv|log)$/
+]
+
 /** Shells, editors, languages, build tools and sign-ins run these files or the programs that they name. */
 const RUN_FOLDERS = [
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
+  /^\.(r|julia|matlab|matplotlib|vim|emacs\.d)$/,
   /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/,
-  /^(renv|packrat|\.?venv|activate\.d)$/
+  /^(renv|packrat|\.?venv|activate\.d|(site|dist)-packages|node_modules)$/
 ]
 const RUN_NAMES = [
-  /^\.?(bash|z(sh)?|csh|tcsh|ksh)(rc|env|_?profile|_?login|_?logout|_aliases)$|^\.(profile|login|logout|inputrc)$/,
-  /^\.(x(profile|initrc|session(rc)?)|tmux\.conf|screenrc|(gdb|lldb)init|pdbrc|ghci|irbrc|pryrc|envrc)$/,
-  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$/,
-  /^\.?latexmkrc$|^\.(rprofile|renviron|rdata|octaverc)$|^startup\.(m|jl)$|^(sys)?profile\.do$/,
-  /^\.(g?vimrc|n?exrc|emacs|dir-locals\.el)$|\.code-workspace$|^skill\.md$/,
-  /^(site|user)customize\.py$|^conftest\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
-  /\.config\.[cm]?[jt]s$|^\..*rc\.[cm]?js$|^\.(npmrc|yarnrc(\.yml)?)$/,
-  /^\.(gitconfig|gitattributes|gitmodules|gitlab-ci\.yml|pre-commit-config\.yaml|tool-versions)$|^\.?mise\.toml$/
+  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$/,
+  /^(rprofile|renviron)\.site$|^makevars(\.\w+)?$|\.rproj$/,
+  /^(startup|finish|matlabrc|pathdef)\.m$|^(java)?classpath\.txt$|^octaverc$|^pkg_(add|del)$/,
+  /^startup\.jl$|^(julia)?(manifest|localpreferences)\.toml$|^(sys)?profile\.do$/,
+  /^latexmkrc$|^texmf\.cnf$|^tectonic\.toml$|^_(quarto(-.*)?|bookdown|config)\.yml$/,
+  /^((site|user)customize|conftest|conf|setup)\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
+  /^(pylintrc|matplotlibrc|pyproject\.toml|setup\.cfg|(tox|pytest|mypy)\.ini|pip\.(conf|ini))$/,
+  /^(jupyter|ipython)\w*_config\.(py|json)$|^kernel\.json$/,
+  /\.(config|conf)\.[cm]?[jt]s$|^(package\.json|bunfig\.toml)$/,
+  /^(gnu)?makefile(\.\w+)?$|\.mk$|^\.?(justfile|taskfile\.ya?ml|mise\.toml)$/,
+  /^_(g?vim|ex)rc$|^init\.(el|lua|vim)$|\.(code-workspace|sublime-project)$|^skill\.md$/
 ]
 
 /** Later conversations take its text for instructions. */
@@ -35,7 +45,16 @@ const SERVER_SETTING_NAMES = [/^config\.json$/]
 export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_FOLDERS], SECRET_NAMES)
 
 /** Returns whether other programs run the file without being asked to. */
-export const isRunAutomatically = (path: string) => matches(path, RUN_FOLDERS, RUN_NAMES)
+export const isRunAutomatically = (path: string) => isHiddenSetting(path) || matches(path, RUN_FOLDERS, RUN_NAMES)
+
+/** A whole project may be in a hidden folder, so of an absolute path only the name counts. */
+function isHiddenSetting(path: string) {
+  const segments = normalizeFileNames(path).split("/")
+  const isAbsolute = segments[0] === "" || segments[0]!.endsWith(":")
+  return (isAbsolute ? segments.slice(-1) : segments).some(
+    (segment) => segment.startsWith(".") && !HARMLESS_HIDDEN.some((pattern) => pattern.test(segment))
+  )
+}
 
 /** Returns whether the agent follows the file in every conversation. */
 export const isInstructionFile = (path: string) => matches(path, [], INSTRUCTION_NAMES)

@@ -15,7 +15,7 @@ afterAll(() => rmSync(root, { recursive: true, force: true }))
 test.for([
   ["a:b?.pdf  . ", "a_b_.pdf"],
   ["...", "document"],
-  ["../../.bashrc", ".._.._.bashrc"],
+  ["../../.bashrc", "_.._.._.bashrc"],
   ["AGENTS.md", "_AGENTS.md"],
   ["论文\u202efdp.exe", "论文fdp.exe"],
   [`论文.pdf${" \u3000".repeat(60)}.exe`, "论文.pdf .exe"],

@@ -303,6 +303,7 @@ it.live(
       for (const [name, isProtected] of [
         ["论文/.latexmkrc", true],
         ["conftest.py", true],
+        [".lintr", true],
         [".vscode/tasks.json", true],
         [".husky/pre-commit", true],
         [".bashrc", true],

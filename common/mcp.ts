@@ -5,18 +5,18 @@ import { Schema } from "effect"
 const text = Schema.String
 const status = <const Name extends string>(name: Name) => ({ status: Schema.Literal(name) })
 
+/** Set if the server was started in an empty folder, because the user hasn't trusted the open one. */
+const isOutsideFolder = Schema.optionalKey(Schema.Literal(true))
+
 export const McpStatus = Schema.Union([
-  Schema.Struct({
-    ...status("connected"),
-    /** Set if the server works in an empty folder, because the user hasn't trusted the open one. */
-    isOutsideFolder: Schema.optionalKey(Schema.Literal(true))
-  }),
+  Schema.Struct({ ...status("connected"), isOutsideFolder }),
   /** Only returned by requests that don't wait until the servers are connected. */
   Schema.Struct(status("pending")),
   Schema.Struct(status("disabled")),
   Schema.Struct({
     ...status("failed"),
     error: text,
+    isOutsideFolder,
     /** Set if the server would run a program from a folder that the user hasn't trusted. */
     waitsForTrust: Schema.optionalKey(Schema.Literal(true))
   }),

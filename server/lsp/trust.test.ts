@@ -24,6 +24,7 @@ it.live.each<[found: string, signs: readonly Sign[], files: readonly string[], c
   ["", signsOfCommand(["latexindent", "-w", "$FILE"]), ["论文/latexindent"]],
   ["Tools/Fmt", signsOfCommand(["node", "./Tools/Fmt", "$FILE"]), ["论文/Tools/Fmt"]],
   ["node_modules", signsOfCommand(["npx", "fmt", "$FILE"]), ["论文/node_modules/.bin/fmt"]],
+  ["Taskfile.yml", signsOfCommand(["task", "format"]), ["论文/Taskfile.yml"]],
   ["章/.Rprofile", signsOfCommand(["R", "--no-echo", "-e", "languageserver::run()"]), ["论文/章/.Rprofile"]]
 ])("asks the user before running %j", ([expected, signs, files, content = ""]) => {
   const all = ["论文/章/a.tex", ...files]

@@ -147,8 +147,8 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
 })
 
 /**
- * Signs for a command that the user has configured. The command is trusted, except for files of the project, package
- * managers, which run what the project has installed, and R.
+ * Signs for a command that the user has configured. The command is trusted, except for files of the project, R, and
+ * package managers and build tools, which run what the project has installed or describes.
  */
 export const signsOfCommand = (command: readonly string[]) => [
   ...signsOfFiles(command),
@@ -156,13 +156,25 @@ export const signsOfCommand = (command: readonly string[]) => [
   ...signsOfR(command)
 ]
 
-/** Programs that look for packages and settings in their working directory and above it, and what they look for. */
+/** Programs that look for packages, tasks and settings in their working directory and above it, and what they look for. */
 const packageManagers: readonly { readonly name: RegExp; readonly files: readonly string[] }[] = [
   {
     name: /^(npx|npm|pnpm|pnpx|yarn|bunx?|deno)$/,
     files: ["node_modules", "package.json", ".npmrc", ".yarnrc*", ".pnpmfile.*", "bunfig.toml", "deno.json*"]
   },
-  { name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/, files: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"] }
+  {
+    name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/,
+    files: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"]
+  },
+  { name: /^(just|task|go-task)$/, files: ["justfile", ".justfile", "taskfile*"] },
+  { name: /^(go|cargo)$/, files: ["go.mod", "go.work", "cargo.toml", ".cargo"] },
+  {
+    name: /^(mvnw?|gradlew?)$/,
+    files: ["pom.xml", ".mvn", "build.gradle*", "settings.gradle*", "init.gradle*", "gradle.properties"]
+  },
+  { name: /^((docker|podman)-)?compose$/, files: ["compose*", "docker-compose*"] },
+  { name: /^x?stata/, files: ["profile.do", "*.ado"] },
+  { name: /^(jupyter|ipython)/, files: ["jupyter*", "ipython*"] }
 ]
 
 export function signsOfManagers(command: readonly string[]): readonly Sign[] {
@@ -179,6 +191,15 @@ const interpreters =
 
 export const isInterpreted = (command: readonly string[]) =>
   withInnerWords(command).some((word) => interpreters.test(programName(word)))
+
+/**
+ * Whether the command only starts a published package or a container, which take nothing from the folder but what
+ * `signsOfManagers` lists.
+ */
+export function isPublished(command: readonly string[]) {
+  const [program = "", action] = command.map(programName).filter((word) => !/^(cmd|[a-z])$/.test(word))
+  return /^(npx|pnpx|bunx|uvx)$/.test(program) || (/^(docker|podman)$/.test(program) && action === "run")
+}
 
 /** R loads these files from its working directory, whatever it is told to run. */
 const filesOfR = [".rprofile", ".renviron", ".rdata"]

@@ -1,12 +1,12 @@
-// Decides where a local server starts. Whatever runs code also loads some from its working directory, which may come from
-// somebody else: R its ".Rprofile", Python any module, a package manager the packages.
+// Decides where a local server starts. Most programs that run code also load some from their working directory, which may
+// come from somebody else: R its ".Rprofile", Python any module, a package manager the packages.
 
 import { join, relative, resolve } from "node:path"
 import { Effect } from "effect"
 import type { McpConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
-import { findSign, isInterpreted, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
+import { findSign, isInterpreted, isPublished, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -17,8 +17,8 @@ const emptyFolder = join(Path.data, "mcp")
 
 /**
  * Changes the configuration of a server so that it runs nothing from the open folder without the user's agreement. Fails
- * with the server's status if it has to wait for that. Programs that run no code of others stay in the folder, because
- * many work on the files there.
+ * with the server's status if it has to wait for that. Only a program that is known to take no code from the folder stays
+ * there.
  */
 export const isolateFromProject = Effect.fnUntraced(function* (name: string, server: McpConfig) {
   if (server.type !== "local") return server
@@ -30,7 +30,7 @@ export const isolateFromProject = Effect.fnUntraced(function* (name: string, ser
 
   const file = yield* findSign(signsOfFiles(command), folder)
   const sign = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
-  const found = sign ?? (isInterpreted(command) ? folder : undefined)
+  const found = sign ?? (isPublished(command) && !isInterpreted(command) ? undefined : folder)
   if (found === undefined) return { ...server, environment: { ...ownFilesOfR(), ...server.environment } }
   const needsFolder =
     file !== undefined || cwd !== undefined || command.some((word) => /(^|=)\.\.?([\\/]|$)/.test(word))
@@ -40,7 +40,7 @@ export const isolateFromProject = Effect.fnUntraced(function* (name: string, ser
   return { ...server, cwd: emptyFolder }
 })
 
-/** A program that stays in the folder may start R, which must not load the folder's ".Rprofile" then. */
+/** A package that stays in the folder may start R, which must not load the folder's ".Rprofile" then. */
 const ownFilesOfR = () => ({
   R_PROFILE_USER: process.env["R_PROFILE_USER"] ?? "~/.Rprofile",
   R_ENVIRON_USER: process.env["R_ENVIRON_USER"] ?? "~/.Renviron"
@@ -52,8 +52,6 @@ const untrustedStatus = (file: string): McpStatus => ({
   error: `Not started: it would run ${file || "code"} from this folder. Trust the folder to start it.`
 })
 
-/** The status of a server that has started with this configuration. */
-export const connectedStatus = (started: McpConfig): McpStatus =>
-  started.type === "local" && started.cwd === emptyFolder
-    ? { status: "connected", isOutsideFolder: true }
-    : { status: "connected" }
+/** What the status of a server that was started with this configuration says about its place. */
+export const placeStatusOf = (started: McpConfig) =>
+  started.type === "local" && started.cwd === emptyFolder ? { isOutsideFolder: true as const } : {}

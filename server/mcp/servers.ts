@@ -10,7 +10,7 @@ import { Config } from "#server/config/config.ts"
 import { convertTool, listTools, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { Watcher } from "#server/mcp/connection.ts"
 import { McpError, McpNotFoundError, tryMcpCall } from "#server/mcp/error.ts"
-import { connectedStatus, isolateFromProject } from "#server/mcp/isolate-from-project.ts"
+import { isolateFromProject, placeStatusOf } from "#server/mcp/isolate-from-project.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpOAuthProvider } from "#server/mcp/oauth/provider.ts"
@@ -151,7 +151,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     const timeoutMs = config.type === "local" ? Math.max(startMs(server), maxStartMs) : startMs(server)
     const input = { name, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
     const connecting = Effect.flatMap(Effect.provideContext(isolateFromProject(name, config), services), (started) =>
-      Effect.map(createConnection({ ...input, config: started }), (connection) => ({ ...connection, started }))
+      Effect.mapBoth(createConnection({ ...input, config: started }), {
+        onSuccess: (connection) => ({ ...connection, place: placeStatusOf(started) }),
+        onFailure: (status) => (status.status === "failed" ? { ...status, ...placeStatusOf(started) } : status)
+      })
     )
     const result = yield* Effect.interruptible(connecting).pipe(
       Scope.provide(scope),
@@ -164,10 +167,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
       return yield* Effect.as(closeConnection(server, result.failure), result.failure)
     }
-    const { client, defs, started } = result.success
+    const { client, defs, place } = result.success
     const send = senderOf(server)
     server.connection = { client, scope, send, tools: toolsOf(name, defs, send) }
-    return yield* Effect.tap(setStatus(server, connectedStatus(started)), announceItems(server))
+    return yield* Effect.tap(setStatus(server, { status: "connected", ...place }), announceItems(server))
   }, Effect.uninterruptible)
 
   const refreshTools = Effect.fnUntraced(

@@ -34,7 +34,7 @@ export function useMcpServers() {
       return { status, error, tone: "warning" as const, label, canSwitch: true }
     }
     const outside = "isOutsideFolder" in server ? t("mcp.isOutsideFolder") : undefined
-    const error = "error" in server ? server.error : outside
+    const error = ["error" in server ? server.error : undefined, outside].filter(Boolean).join("\n") || undefined
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

@@ -28,12 +28,17 @@ export const isolateFromProject = Effect.fnUntraced(function* (name: string, ser
   const folder = resolve(instance.directory, cwd ?? ".")
   if ((yield* config.mayRun("mcp")) || !contains(projectRoot(instance), folder)) return server
 
+  const isPackage = isPublished(command)
   const file = yield* findSign(signsOfFiles(command), folder)
   const sign = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
-  const found = sign ?? (isPublished(command) && !isInterpreted(command) ? undefined : folder)
+  const found = sign ?? (isPackage && !isInterpreted(command) ? undefined : folder)
   if (found === undefined) return { ...server, environment: { ...ownFilesOfR(), ...server.environment } }
   const needsFolder =
-    file !== undefined || cwd !== undefined || command.some((word) => /(^|=)\.\.?([\\/]|$)/.test(word))
+    file !== undefined ||
+    // Such as "uv run" and "just", which would find nothing to run elsewhere.
+    (sign !== undefined && !isPackage) ||
+    cwd !== undefined ||
+    command.some((word) => /(^|=)\.\.?([\\/]|$)/.test(word))
   if (yield* config.mayRun("mcp", new Map([[name, found]]), { isOnlyListed: !needsFolder })) return server
   if (needsFolder) return yield* Effect.fail(untrustedStatus(relative(instance.directory, found)))
   yield* FSUtil.use((fs) => Effect.orDie(fs.ensureDir(emptyFolder)))

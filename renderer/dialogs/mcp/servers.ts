@@ -34,7 +34,9 @@ export function useMcpServers() {
       return { status, error, tone: "warning" as const, label, canSwitch: true }
     }
     const outside = "isOutsideFolder" in server ? t("mcp.isOutsideFolder") : undefined
-    const error = ["error" in server ? server.error : undefined, outside].filter(Boolean).join("\n") || undefined
+    const message = "error" in server ? server.error : undefined
+    // The message of a program may be long, and only its beginning is shown.
+    const error = [outside, message].filter(Boolean).join(" · ") || undefined
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

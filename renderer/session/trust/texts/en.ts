@@ -19,7 +19,7 @@ const texts = {
   "trust.kind.formatter": "Run programs that format the files that the assistant changes",
   "trust.kind.provider": "Change model services: conversations and keys may go to another address",
   "trust.kind.model": "Choose other models: your conversations then go to the services that run them",
-  "trust.kind.request": "Add to what is sent to the model service: it may then use other people’s tools by itself",
+  "trust.kind.request": "Ask more of the model service, such as using other people’s tools",
   "trust.kind.shell": "Have another program run the assistant’s commands",
   "trust.kind.share": "Publish conversations on the web",
   "trust.kind.permission": "Let the assistant do these things without asking you",

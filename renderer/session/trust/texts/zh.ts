@@ -22,7 +22,7 @@ export default {
   "trust.kind.formatter": "助手修改文件后，运行整理格式的程序",
   "trust.kind.provider": "更改模型服务，对话和密钥可能发往别的地址",
   "trust.kind.model": "换用别的模型，对话会发给提供这些模型的服务",
-  "trust.kind.request": "在发给模型服务的内容里另加要求，它可能因此自行使用别人的工具",
+  "trust.kind.request": "要求模型服务做别的事，例如使用别人的工具",
   "trust.kind.shell": "改用别的程序来运行助手的命令",
   "trust.kind.share": "把对话发布到网上",
   "trust.kind.permission": "让助手不再询问你，直接做这些事",

@@ -22,7 +22,7 @@ export default {
   "trust.kind.formatter": "助手修改檔案後，執行整理格式的程式",
   "trust.kind.provider": "更改模型服務，對話和金鑰可能傳往別的位址",
   "trust.kind.model": "換用別的模型，對話會傳給提供這些模型的服務",
-  "trust.kind.request": "在傳給模型服務的內容裡另加要求，它可能因此自行使用別人的工具",
+  "trust.kind.request": "要求模型服務做別的事，例如使用別人的工具",
   "trust.kind.shell": "改用別的程式來執行助手的命令",
   "trust.kind.share": "把對話發佈到網路上",
   "trust.kind.permission": "讓助手不再詢問你，直接做這些事",

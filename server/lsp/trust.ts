@@ -197,6 +197,7 @@ export const isInterpreted = (command: readonly string[]) =>
  * `signsOfManagers` lists.
  */
 export function isPublished(command: readonly string[]) {
+  // On Windows, the command may begin with "cmd /c".
   const [program = "", action] = command.map(programName).filter((word) => !/^(cmd|[a-z])$/.test(word))
   return /^(npx|pnpx|bunx|uvx)$/.test(program) || (/^(docker|podman)$/.test(program) && action === "run")
 }

@@ -284,7 +284,7 @@ const commandFilters: MemberFilters = {
   template,
   description: harmless,
   subtask: harmless,
-  // Until the user agrees, the command's agent may do no more than the one that she talks with.
+  // Until the user agrees, the command's agent may do no more than the one that the user talks with.
   agent: harmless,
   model: modelChoice,
   variant: modelChoice,

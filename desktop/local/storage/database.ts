@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
+import { removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 
 export type Database = ReturnType<typeof openDatabase>
 
@@ -38,15 +39,20 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
     close() {
       isClosed = true
       statements.clear()
-      opened?.close()
+      if (opened === undefined) return
+      removeLog(opened)
+      opened.close()
       opened = undefined
     }
   }
 }
 
 function connect(path: string, migrations: readonly Migration[]) {
+  for (const keptAt of setForeignLogsAside(path))
+    console.warn(`Set aside the log of another state of ${path}: ${keptAt}`)
   const connection = new DatabaseSync(path, { timeout: 5000 })
   try {
+    removeLog(connection)
     // With FULL, data that was reported as saved survives a power failure.
     connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON")
     // Without a limit, the WAL file keeps the size of the largest import.

@@ -6,6 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { applyDraftChange } from "#common/draft-change.ts"
 import { moveSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
+import { removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
@@ -69,6 +70,7 @@ export function createDesktopDraftStore(file: string) {
     flush: saver.flush,
     close() {
       saver.close()
+      removeLog(database)
       database.close()
     }
   }
@@ -89,8 +91,10 @@ function openOrReplace(file: string) {
 function openDatabase(file: string) {
   // Created here, because SQLite would make the file readable for all users.
   appendFileSync(file, "", { mode: 0o600 })
+  for (const keptAt of setForeignLogsAside(file)) write("storage", "set a foreign log aside", { keptAt }, "warn")
   const database = new DatabaseSync(file)
   try {
+    removeLog(database)
     database.exec(`
       PRAGMA journal_mode = WAL;
       CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);

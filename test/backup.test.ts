@@ -1,0 +1,135 @@
+// A backup that is put back after a crash.
+
+import { copyFileSync, existsSync, readdirSync } from "node:fs"
+import { basename, dirname, join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
+import { Effect, ManagedRuntime } from "effect"
+import { describe, expect, test } from "vitest"
+import { openDatabase } from "#desktop/local/storage/database.ts"
+import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { scratchFolder } from "#test/scratch.ts"
+
+/** Every database of the program, with a way to write a chapter to it, and to read it back. */
+const databases = {
+  async conversations(file: string) {
+    const runtime = ManagedRuntime.make(Database.at(file))
+    const run = <A>(use: (db: Database["Service"]["db"]) => Effect.Effect<A, Error>) =>
+      runtime.runPromise(Database.use(({ db }) => use(db)))
+    return {
+      write: (name: string, text: string) =>
+        run((db) =>
+          db.withTransaction(
+            db`INSERT OR REPLACE INTO trusted_folder (directory, reach, time_created) VALUES (${name}, ${text}, 0)`
+          )
+        ),
+      names: () =>
+        run((db) =>
+          Effect.map(db<{ name: string }>`SELECT directory AS name FROM trusted_folder`, (rows) =>
+            rows.map(({ name }) => name)
+          )
+        ),
+      close: () => runtime.dispose()
+    }
+  },
+  async "LaTeX projects"(file: string) {
+    const database = openDatabase(file, [
+      { name: "text", sql: "CREATE TABLE text (name TEXT PRIMARY KEY, text TEXT) STRICT" }
+    ])
+    return {
+      write: async (name: string, text: string) =>
+        database.run("INSERT OR REPLACE INTO text VALUES (?, ?)", name, text),
+      names: async () => database.all<{ name: string }>("SELECT name FROM text").map(({ name }) => name),
+      close: async () => database.close()
+    }
+  },
+  async "unsent texts"(file: string) {
+    const drafts = createDesktopDraftStore(file)
+    return {
+      async write(name: string, text: string) {
+        drafts.set(name, text)
+        drafts.flush()
+      },
+      names: async () => chapters.filter((name) => drafts.get(name) !== null),
+      close: async () => drafts.close()
+    }
+  }
+}
+const chapters = ["引言", "方法", "结果"]
+
+/** Copies the files of a database that is in use, as they would be after a crash. */
+function crash(file: string) {
+  const copy = join(scratchFolder(), basename(file))
+  for (const ending of endings) if (existsSync(file + ending)) copyFileSync(file + ending, copy + ending)
+  return copy
+}
+const endings = ["", "-wal", "-shm", "-journal"]
+
+describe.each(Object.entries(databases))("%s", (_, open) => {
+  /** Writes a chapter in a new session, and returns what a crash in it would have left. */
+  async function writeIn(file: string, name: string) {
+    const database = await open(file)
+    // More than fits into the log, so that parts of it have been applied.
+    for (let length = 0; length < 200; length++) await database.write(name, "字".repeat(length * 100))
+    const crashed = crash(file)
+    await database.close()
+    return crashed
+  }
+
+  async function namesIn(file: string) {
+    const database = await open(file)
+    const names = await database.names()
+    await database.close()
+    using reader = new DatabaseSync(file)
+    expect(reader.prepare("PRAGMA integrity_check").get()).toEqual({ integrity_check: "ok" })
+    return names
+  }
+
+  test.each([
+    ["of this version", () => undefined],
+    ["of an earlier version", enableLog]
+  ])("a backup %s can be put back after a crash", async (_, prepare) => {
+    const file = join(scratchFolder(), "a.db")
+    await writeIn(file, "引言")
+    prepare(file)
+    const backup = crash(file)
+    const crashed = await writeIn(file, "方法")
+    expect(await namesIn(crash(crashed))).toEqual(["引言", "方法"])
+
+    copyFileSync(backup, crashed)
+    expect(await namesIn(crashed)).toEqual(["引言"])
+    expect(readdirSync(dirname(crashed)).filter((name) => name.includes("-wal.foreign"))).toHaveLength(1)
+  })
+
+  test("a backup that was made after a crash is put back with its log", async () => {
+    const file = join(scratchFolder(), "a.db")
+    const backup = await writeIn(file, "引言")
+    await writeIn(file, "方法")
+    const crashed = await writeIn(file, "结果")
+    for (const ending of ["", "-wal"]) copyFileSync(backup + ending, crashed + ending)
+    expect(await namesIn(crashed)).toEqual(["引言"])
+  })
+
+  test("a crash while the tables were being updated is undone, but not in a backup", async () => {
+    const file = join(scratchFolder(), "a.db")
+    await writeIn(file, "引言")
+    const backup = crash(file)
+    await writeIn(file, "方法")
+    using database = new DatabaseSync(file)
+    database.exec(
+      `PRAGMA cache_size = 1; BEGIN; CREATE TABLE copy AS SELECT randomblob(9999) FROM json_each('[1,2,3,4,5,6,7,8,9]')`
+    )
+    const crashed = crash(file)
+    expect(existsSync(`${crashed}-journal`)).toBe(true)
+    expect(await namesIn(crash(crashed))).toEqual(["引言", "方法"])
+
+    copyFileSync(backup, crashed)
+    expect(await namesIn(crashed)).toEqual(["引言"])
+  })
+})
+
+/** Earlier versions left this on in a file that they had closed. */
+function enableLog(file: string) {
+  using database = new DatabaseSync(file)
+  database.exec("PRAGMA journal_mode = WAL")
+}

@@ -1,7 +1,8 @@
 // What the server keeps for undo is cleaned while conversations go on. Whatever could be undone before can be undone after.
 
 import { execFileSync } from "node:child_process"
-import { readdirSync, rmSync, writeFileSync } from "node:fs"
+import { once } from "node:events"
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -116,6 +117,37 @@ it.live("frees what no conversation can take back, and keeps every undo and redo
         messageID: (await messagesOf(second))[0]!.id
       })
       assert.strictEqual(sh(server.project, "ls | grep -c 图 || true"), "0\n")
+    })
+  }).pipe(Effect.scoped)
+)
+
+it.live("keeps every undo while the database is away", () =>
+  Effect.gen(function* () {
+    const { server, turn, questions, revert, state, clean } = yield* start
+    yield* Effect.promise(async () => {
+      const moveDatabase = async (from: string, to: string) => {
+        if (server.process().kill("SIGKILL")) await once(server.process(), "exit")
+        mkdirSync(to, { recursive: true })
+        for (const name of readdirSync(from).filter((one) => one.startsWith("kestrune.db"))) {
+          renameSync(join(from, name), join(to, name))
+        }
+      }
+      const session = await server.session()
+      const first = state()
+      for (const text of [1, 2]) await turn(session, `echo ${text} > 论文.tex`)
+
+      const [away, second] = ["away", "second"].map((name) => join(server.project, "..", name))
+      await moveDatabase(server.data, away!)
+      assert.throws(clean, "No such database")
+      await server.crash()
+      await turn(await server.session(), "echo 3 > 论文.tex")
+      for (const _ of [1, 2]) clean()
+
+      await moveDatabase(server.data, second!)
+      await moveDatabase(away!, server.data)
+      await server.crash()
+      await revert(session, (await questions(session))[0]!)
+      assert.strictEqual(state(), first)
     })
   }).pipe(Effect.scoped)
 )

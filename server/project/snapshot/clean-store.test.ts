@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { cleanStore, executeCleaning, planCleaning } from "#server/project/snapshot/clean-store.ts"
-import { linkBorrowed } from "#server/project/snapshot/clean-up.ts"
+import { cleanStores, linkBorrowed } from "#server/project/snapshot/clean-up.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -13,7 +14,7 @@ import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { withConfig } from "#test/with-config.ts"
 
 const hourMs = 60 * 60 * 1000
-const nobody = { files: new Map(), unfinished: new Set<string>(), heldSince: Infinity }
+const nobody = { files: new Map(), unfinished: new Set<string>(), heldSince: Infinity, newestDatabaseMs: 0 }
 
 /** Makes the store look as if it had last been used yesterday. */
 function age(store: string) {
@@ -122,4 +123,36 @@ it.live("frees what nobody needs even if there is no space left to pack the rest
     yield* Effect.flip(cleanStore(store, nobody, hourMs))
     assert.isFalse(existsSync(file))
   })
+})
+
+it.live("reads the conversations again only after a pause, also if a store can't be cleaned", () => {
+  const data = newFolder("mkdir -p data/kestrune")
+  const folder = join(data, "data/kestrune")
+  const borrowing = join(folder, "snapshot", Hash.fast("full disk"), "objects/info")
+  mkdirSync(borrowing, { recursive: true })
+  writeFileSync(join(borrowing, "alternates"), folder)
+  return Effect.gen(function* () {
+    yield* cleanStores(folder)
+    writeFileSync(join(folder, "kestrune.db"), "can't be read")
+    yield* cleanStores(folder)
+    yield* Effect.flip(cleanStores(folder, 0))
+  })
+})
+
+it.live.each([
+  ["was moved with its folder", "signed-out/data/kestrune/kestrune.db", 0, true],
+  ["was deleted long ago", "kestrune-beta.db", 31, true],
+  ["is missing since yesterday", "kestrune-beta.db", 1, false],
+  ["is on a disk that isn't connected", "disk/kestrune.db", 31, false]
+] as const)("looks for a database that %s", ([, name, days, isCleaning]) => {
+  const root = newFolder("mkdir -p data/kestrune/snapshot-databases")
+  const data = join(root, "data/kestrune")
+  const entry = join(data, "snapshot-databases/1")
+  new DatabaseSync(join(data, "kestrune.db")).close()
+  writeFileSync(entry, join(root, name))
+  const time = new Date(Date.now() - days * 24 * hourMs)
+  utimesSync(entry, time, time)
+  const store = join(data, "snapshot", Hash.fast("store"))
+  mkdirSync(store, { recursive: true })
+  return Effect.map(Effect.exit(cleanStores(data)), ({ _tag }) => assert.strictEqual(_tag === "Success", isCleaning))
 })

@@ -1,7 +1,7 @@
 // Keeps small what a folder's store holds for undo. What no conversation can take back any more is deleted, and the rest
 // is packed, so that many versions of a file need little more space than one.
 
-import { rename, rm, stat } from "node:fs/promises"
+import { readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { Effect } from "effect"
 import { encodeName } from "#server/project/git/name.ts"
@@ -74,6 +74,7 @@ export const planCleaning = Effect.fnUntraced(function* (
     return found
   })
 
+  const earlierIds = yield* Effect.tryPromise(() => idsBefore(references.newestDatabaseMs, gitDirectory, ids))
   const isBorrowing = (yield* Effect.promise(() => borrowedFolders(gitDirectory))).length > 0
   const lastUse = yield* Effect.promise(() => modifiedMs(join(gitDirectory, "index")))
   const { current, recent } = yield* lockStore(gitDirectory)(
@@ -87,8 +88,10 @@ export const planCleaning = Effect.fnUntraced(function* (
   const referredObjects = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
   const neededObjects = yield* objectsOf([...recent, ...references.unfinished, ...whole])
   const plan = { gitDirectory, gitOptions, local, since, recent, borrowed: undefined }
-  if (referredObjects.size + neededObjects.size === 0 && (lastUse ?? 0) < since) return { ...plan, used: undefined }
-  const used = new Map([...referredObjects, ...neededObjects, ...(yield* objectsOf([current]))])
+  const isUnused = referredObjects.size + neededObjects.size + earlierIds.length === 0 && (lastUse ?? 0) < since
+  if (isUnused) return { ...plan, used: undefined }
+  const earlierObjects = earlierIds.map((id) => [id, ""] as const)
+  const used = new Map([...earlierObjects, ...referredObjects, ...neededObjects, ...(yield* objectsOf([current]))])
   for (const [name, { id }] of yield* findBlobs(changed, gitOptions)) {
     if (!used.has(id)) used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
   }
@@ -119,6 +122,22 @@ const finishBorrowing = ({ gitDirectory, since, recent }: Plan) =>
       if (isComplete && (await borrowedFolders(gitDirectory)).length > 0) await stopBorrowing(gitDirectory)
     })
   )
+
+/**
+ * Returns what the store held before the newest database was created, or soon after. The conversations that refer to it
+ * may be in a database that is away, and are back tomorrow.
+ */
+async function idsBefore(databaseMs: number, gitDirectory: string, ids: ReadonlySet<string>) {
+  // Git writes this file only once.
+  const createdMs = (await modifiedMs(join(gitDirectory, "HEAD"))) ?? 0
+  if (createdMs >= databaseMs) return []
+  const list = join(gitDirectory, "earlier-objects")
+  if (((await modifiedMs(list)) ?? 0) < databaseMs) {
+    await writeFile(`${list}.new`, [...ids].join("\n"))
+    await rename(`${list}.new`, list)
+  }
+  return (await readFile(list, "utf8")).split("\n").filter((id) => ids.has(id))
+}
 
 /** Names the files that conversations have changed as "snapshot:path". */
 function changedFiles({ files }: References, worktree: string) {

@@ -16,6 +16,8 @@ export interface References {
   readonly unfinished: Set<string>
   /** A step that still runs may hold snapshots that are stored nowhere, from this time on. */
   heldSince: number
+  /** When the newest database was created. An older one may be away, and its conversations with it. */
+  newestDatabaseMs: number
 }
 
 /** Rows that are read at once. Other work goes on between two readings. */
@@ -23,7 +25,7 @@ const rowsAtOnce = 100
 
 /** Fails if a database can't be read: what it refers to would seem to be free. */
 export async function findReferences(databases: readonly string[], notes: string) {
-  const found: References = { files: new Map(), unfinished: new Set(), heldSince: Infinity }
+  const found: References = { files: new Map(), unfinished: new Set(), heldSince: Infinity, newestDatabaseMs: 0 }
   for (const file of databases) await readDatabase(file, found)
   const documents = existsSync(notes) ? readdirSync(notes, { recursive: true, encoding: "utf8" }) : []
   for (const name of documents.filter((entry) => entry.endsWith(".json"))) {
@@ -47,6 +49,11 @@ async function readDatabase(file: string, found: References) {
     : undefined
   for (const { server, time } of running?.all() ?? []) {
     if (isLocked(join(`${file}-servers`, String(server)))) found.heldSince = Math.min(found.heldSince, Number(time))
+  }
+
+  if (hasColumn("migration", "time_completed")) {
+    const created = database.prepare("SELECT min(time_completed) AS time FROM migration").get()
+    found.newestDatabaseMs = Math.max(found.newestDatabaseMs, Number(created?.["time"]))
   }
 
   for (const [table, column] of columns) {

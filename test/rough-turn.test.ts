@@ -5,13 +5,14 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { AssistantMessage, StoredMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, StoredMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
-import type { SessionStatus } from "#common/session.ts"
+import type { Session, SessionStatus } from "#common/session.ts"
 import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { type ModelRequest, type Reply, startModel } from "#test/stand-in/model.ts"
 
 const endOf = ({ info }: StoredMessage) => [(info as AssistantMessage).finish, (info as AssistantMessage).error?.name]
+const isIgnored = (part: Part) => "ignored" in part && part.ignored === true
 const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
@@ -68,7 +69,7 @@ it.live("the text of an answer that broke off stays until another attempt has wr
           await server.request("POST", `/session/${session.id}/abort`)
         }
         const answer = await turn
-        const shownParts = answer.parts.filter((part) => !("ignored" in part && part.ignored))
+        const shownParts = answer.parts.filter((part) => !isIgnored(part))
         await server.prompt(session, `${prompt}？`)
         return [prompt, textOf({ ...answer, parts: shownParts }), endOf(answer)[1]]
       }
@@ -88,6 +89,38 @@ it.live("the text of an answer that broke off stays until another attempt has wr
     }
     // One more after the 503, and one less after the stop.
     assert.lengthOf(model.requests, 3 * cases.length)
+  })
+)
+
+it.live("the longer of two attempts at an answer is shown after the server has died in the second one", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const pause = { wait: new Promise(() => {}) }
+    const cases: readonly (readonly [second: Reply, text: string])[] = [
+      [["新", pause], "八段长文"],
+      [["新", { call: "write", with: '{"content":"第一章' }, pause], "八段长文"],
+      [["新的八段长文", pause], "新的八段长文"],
+      [["新", { call: "bash", with: { command: "sleep 60" } }], "新"]
+    ]
+    yield* Effect.promise(async () => {
+      const sessions: Session[] = []
+      for (const [second] of cases) {
+        model.say([{ thinking: "想" }, "八段长文", { end: "cut" }], second)
+        const session = await server.session()
+        sessions.push(session)
+        server.prompt(session, "写").catch(() => {})
+        while (!(await server.messages(session))[1]?.parts.some(isIgnored)) await sleep(20, undefined, { ref: false })
+      }
+      // Text is stored once a second.
+      await sleep(1500)
+      await server.crash()
+      const answers = await Promise.all(sessions.map(async (session) => (await server.messages(session))[1]!))
+      assert.deepStrictEqual(
+        answers.map((answer) => textOf({ ...answer, parts: answer.parts.filter((part) => !isIgnored(part)) })),
+        cases.map(([, text]) => text)
+      )
+    })
   })
 )
 

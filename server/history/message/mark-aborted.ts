@@ -33,9 +33,10 @@ export function markAborted(message: StoredMessage, now: number): StoredMessage 
   const isWhole = info.finish !== undefined && !parts.some(isOpenCall)
   const error = isWhole ? undefined : new MessageAbortedError({ message: "Aborted" }).toObject()
   const time = { ...info.time, completed: Math.max(info.time.created, now) }
+  const isOpen = info.time.completed === undefined
   return {
-    info: info.time.completed === undefined ? { ...(error && { error }), ...info, time } : info,
-    parts: parts.map((part) => endPart(part, now))
+    info: isOpen ? { ...(error && { error }), ...info, time } : info,
+    parts: (isOpen ? showLongerAttempt(parts) : parts).map((part) => endPart(part, now))
   }
 }
 
@@ -54,6 +55,25 @@ export const storeAborted = Effect.fnUntraced(function* (
   if (info !== message.info) yield* events.publish(Event.MessageUpdated, { sessionID, info }, options)
   return { info, parts }
 })
+
+/**
+ * The first words of a second attempt hide the first one, which had broken off. If this one breaks off too, and with less
+ * text, the first one is shown again, as after any other end.
+ */
+function showLongerAttempt(parts: readonly Part[]) {
+  const hasEffect = parts.some((part) =>
+    part.type === "tool" ? part.state.status !== "pending" : part.type === "step-finish"
+  )
+  const lengthOf = (isHidden: boolean) =>
+    parts.reduce((sum, part) => {
+      const isCounted = part.type === "text" && (part.ignored ?? false) === isHidden
+      return isCounted ? sum + part.text.trim().length : sum
+    }, 0)
+  if (hasEffect || lengthOf(true) <= lengthOf(false)) return parts
+  return parts.map((part) =>
+    part.type === "text" || part.type === "reasoning" ? { ...part, ignored: part.ignored !== true } : part
+  )
+}
 
 /** The state of a tool call that never reported its result. */
 export function abortedCallState(state: ToolState, now: number): ToolState {

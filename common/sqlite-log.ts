@@ -7,7 +7,7 @@ import { moveSync } from "#common/file-in-use.ts"
 
 /**
  * Renames the logs that were written for another state of the file, and returns their new names. Must be called before
- * SQLite opens the file.
+ * this process opens the database: reading the file in another way releases SQLite's locks on it.
  */
 export function setForeignLogsAside(file: string) {
   const foreignLogs = [`${file}-wal`, `${file}-journal`].filter((log) => isForeign(log, file))

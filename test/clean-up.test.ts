@@ -51,7 +51,11 @@ const start = Effect.gen(function* () {
         await Effect.runPromise(cleanStores(${JSON.stringify(server.data)}, 0, 0))
         process.exit()`
       const env = environmentIn(dirname(dirname(server.data)))
-      execFileSync(process.execPath, ["--input-type=module", "--eval", script], { cwd: import.meta.dirname, env })
+      execFileSync(process.execPath, ["--input-type=module", "--eval", script], {
+        cwd: import.meta.dirname,
+        env,
+        stdio: "pipe"
+      })
     }
   }
 })

@@ -3,6 +3,7 @@
 
 import { rm, stat } from "node:fs/promises"
 import { Effect } from "effect"
+import { removeAbandonedFolders } from "#server/project/git/backup-folder.ts"
 import { pathOf } from "#server/project/git/name.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { recoverSpare } from "#server/project/snapshot/spare.ts"
@@ -16,9 +17,13 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
  * too long.
  */
 export const removeLeftovers = Effect.gen(function* () {
-  const { directory, scope } = yield* currentInstance
+  const { directory, worktree, scope } = yield* currentInstance
   const ripgrep = yield* Ripgrep
   if (contains(directory, Path.home)) return
+  yield* Effect.ignore(
+    Effect.try(() => removeAbandonedFolders(worktree)),
+    { log: "Warn", message: "leftover folders were not removed" }
+  )
   const clear = (name: string) =>
     Effect.tryPromise(async () => {
       const path = pathOf(directory, name)

@@ -1,16 +1,17 @@
 // Moves files aside before they are replaced or deleted, and deletes them only if nobody has changed them since.
 
-import { randomUUID } from "node:crypto"
-import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
+import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
 import { dirname, join, parse } from "node:path"
 import { Effect } from "effect"
 import { moveSync, removeSync } from "#common/file-in-use.ts"
-import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
+import { decodeName, parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
+import { isAbandoned, isTemporary, temporaryName } from "#server/runtime/file/replace.ts"
+
+const backupEnding = "-moved"
 
 /** The files are moved to a folder inside the working tree, which `deleteMoved` deletes. */
-export function makeBackupFolder(worktree: string) {
-  const folder = `.kestrune-moved-${randomUUID()}`
+export function makeBackupFolder(worktree: string, folder = temporaryName() + backupEnding) {
   const movedFiles = new Map<string, string>()
   const folders = new Set<string>()
 
@@ -63,6 +64,33 @@ export function makeBackupFolder(worktree: string) {
   })
 
   return { movedFiles, moveAside, putBack, deleteMoved }
+}
+
+/**
+ * Deletes the folders that a killed server has left in a working tree. Files that were moved aside are put back, unless
+ * they had been replaced.
+ */
+export function removeAbandonedFolders(worktree: string) {
+  for (const folder of readdirSync(worktree).filter(isTemporary)) {
+    const found = lstatSync(join(worktree, folder))
+    if (!found.isDirectory() || !isAbandoned(folder, found.ctimeMs)) continue
+    const { putBack } = makeBackupFolder(worktree, folder)
+    const stuckNames = (folder.endsWith(backupEnding) ? filesIn(worktree, folder) : []).filter((name) => {
+      const { mtimeMs, ctimeMs } = lstatSync(pathOf(worktree, `${folder}/${name}`))
+      // A program that had opened the file before may have written to it since.
+      const isNeeded = !isNameTaken(worktree, name) || mtimeMs >= ctimeMs
+      return isNeeded && putBack(name) === `${folder}/${name}`
+    })
+    if (stuckNames.length === 0) removeSync(join(worktree, folder), { recursive: true })
+  }
+}
+
+function filesIn(worktree: string, folder: string, parent = ""): readonly string[] {
+  const entries = readdirSync(pathOf(worktree, `${folder}/${parent}`), { withFileTypes: true, encoding: "buffer" })
+  return entries.flatMap((entry) => {
+    const name = parent + decodeName(entry.name)
+    return entry.isDirectory() ? filesIn(worktree, folder, `${name}/`) : name
+  })
 }
 
 /** Identifies the content of a file: git's id of its bytes, the target of a link, or "" if there is no file. */

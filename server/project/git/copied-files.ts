@@ -14,6 +14,7 @@ import {
   removeEmptyFolders
 } from "#server/project/git/backup-folder.ts"
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
+import { hasOnlyLineFeeds, keepLineFeeds } from "#server/project/git/line-ends.ts"
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
@@ -80,10 +81,17 @@ export const removeOriginals = Effect.fnUntraced(function* (
   const backup = makeBackupFolder(worktree)
   const moveAsideIfCopied = (name: string) => backup.moveAside(name, copied.get(name))
   removeEmptyFolders(worktree, untracked.filter(moveAsideIfCopied))
+  const withLineFeeds = new Set(changed.filter((name) => hasOnlyLineFeeds(worktree, name)))
   const restored = changed.filter(moveAsideIfCopied)
-  // Without "--force", git doesn't overwrite existing files.
-  const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, stdin: joinNames(restored) })
-  yield* Effect.ignore(restore, { log: "Warn" })
+  for (const [isKept, config] of [
+    [true, keepLineFeeds],
+    [false, []]
+  ] as const) {
+    const stdin = joinNames(restored.filter((name) => withLineFeeds.has(name) === isKept))
+    // Without "--force", git doesn't overwrite existing files.
+    const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, config, stdin })
+    yield* Effect.ignore(restore, { log: "Warn" })
+  }
   for (const name of restored) if (backup.movedFiles.has(name) && !isNameTaken(worktree, name)) backup.putBack(name)
   const putBackNames = yield* backup.deleteMoved
   return [...new Set([...putBackNames, ...(yield* listPending).flat()])]

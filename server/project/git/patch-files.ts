@@ -1,14 +1,16 @@
 // Applies a patch to a working tree, completely or not at all, even if other programs write there meanwhile.
 
-import { randomUUID } from "node:crypto"
 import { copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync, removeSync } from "#common/file-in-use.ts"
 import { contentOf, isNameTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
+import { splitGitPatch } from "#server/project/git/diff.ts"
+import { restoreLineFeeds } from "#server/project/git/line-ends.ts"
 import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { deleteScratchFolder } from "#server/project/git/scratch-folder.ts"
+import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /**
  * Git deletes old files before it knows whether the new ones fit on the disk. So it patches copies, and these replace
@@ -24,7 +26,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const gitDirectory = resolvePath(worktree, (yield* gitOutput(["rev-parse", "--git-dir"], gitOptions)).toString())
 
   const copies = yield* Effect.acquireRelease(
-    Effect.sync(() => join(worktree, `.kestrune-patched-${randomUUID()}`)),
+    Effect.sync(() => join(worktree, `${temporaryName()}-patched`)),
     deleteScratchFolder
   )
   const before = yield* Effect.try({
@@ -40,6 +42,14 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   })
   const environment = { GIT_DIR: gitDirectory, GIT_WORK_TREE: copies }
   yield* gitOutput(["apply", "--whitespace=nowarn", "-"], { cwd: copies, stdin: changes, environment })
+  yield* Effect.try({
+    try: () => {
+      for (const chunk of splitGitPatch({ bytes: Buffer.from(changes), truncated: false })) {
+        restoreLineFeeds(worktree, copies, chunk)
+      }
+    },
+    catch: toGitError
+  })
 
   const backup = makeBackupFolder(worktree)
   const moveOriginal = (name: string) => {

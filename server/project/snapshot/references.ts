@@ -6,7 +6,6 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { isRecord } from "#common/json.ts"
-import { setForeignLogsAside } from "#common/sqlite-log.ts"
 import { isLocked } from "#server/runtime/file/lock-file.ts"
 
 export interface References {
@@ -36,7 +35,6 @@ export async function findReferences(databases: readonly string[], notes: string
 }
 
 async function readDatabase(file: string, found: References) {
-  setForeignLogsAside(file)
   using database = new DatabaseSync(file, { readOnly: true, timeout: 5000 })
   // A database that another version uses may lack some tables.
   const hasColumn = (table: string, column: string) =>

@@ -43,16 +43,18 @@ export async function drawPage(
   const logTextFailure = (error: unknown) =>
     signal.aborted || console.warn("Could not read the text of a PDF page", error)
   await renderTask.promise
-  void textLayer
-    .render()
-    .then(() => markPhrases(container, phrases))
-    .catch(logTextFailure)
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"
   drawing.style.setProperty("--total-scale-factor", String(viewport.scale * viewport.userUnit))
   container.dataset["slot"] = "text"
-  drawing.append(canvas, container)
+  drawing.append(canvas)
+  void textLayer
+    .render()
+    .then(() => markPhrases(container, phrases))
+    .catch(logTextFailure)
+    // While it is in the document, each piece of text that PDF.js measures would update the styles of all others.
+    .then(() => drawing.append(container))
   return drawing
 }
 

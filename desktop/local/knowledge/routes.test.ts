@@ -116,16 +116,27 @@ test("one paper doesn't take all the places of a search, and each passage is cut
   })
   const query = "手机成瘾量表 重测信度"
   const { items } = await passages(query, { page_size: 6 })
-  expect(items.map(({ doc_id }) => doc_id).slice(0, 3)).toEqual([scale?.id, scale?.id, sleep?.id])
-  expect(items).toHaveLength(6)
+  expect(items.map(({ doc_id }) => doc_id)).toEqual([...Array(5).fill(scale?.id), sleep?.id])
 
-  const answer = items[2]!
+  const answer = items[5]!
   const { body } = await post("/knowledgebase/doc/preview", { kb_id: BASE, doc_id: sleep?.id })
   const { content } = z.object({ content: z.string() }).parse(body)
   expect(answer["content"]).toMatch(/^参与者来自.+重测信度为 0\.81。参与者.+。$/)
   expect(String(answer["content"]).length).toBeLessThan(400)
   expect(content.slice(Number(answer["offset"]))).toMatch(new RegExp(`^${answer["content"]}`))
   expect((await passages(query, { page_size: 6, filters: { identifier: [scale?.id] } })).items).toHaveLength(6)
+})
+
+test("the best paper's passages come before passages that have only common words of the question", async () => {
+  const { add, passages } = libraryOf(await openLocal())
+  const filler = "参与者来自三所大学，施测前均已知情同意。".repeat(40)
+  const others = Array.from({ length: 8 }, (_, index) => [`${index}.txt`, `第 ${index} 组的温度。${filler}`])
+  const [wetland] = await add({
+    "湿地.txt": `湿地蒸散发的温度。${filler}`.repeat(4),
+    ...Object.fromEntries(others)
+  })
+  const { items } = await passages("湿地蒸散发 温度", { page_size: 6 })
+  expect(items.slice(0, 4).map(({ doc_id }) => doc_id)).toEqual(Array(4).fill(wetland?.id))
 })
 
 test("a search without results says why, if there is a reason", async () => {

@@ -27,8 +27,8 @@ interface Total {
 }
 
 const MAX_SNIPPETS = 3
-/** Further passages of a document come only after those of other documents. */
-const PASSAGES_PER_DOCUMENT = 2
+/** How much less each further passage of a document counts, so that its best ones don't hide other documents. */
+const REPETITION = 0.2
 /** All matching passages. A word in the title counts four times as much as one in the text. */
 const HITS = `
   hit AS MATERIALIZED (
@@ -60,14 +60,14 @@ export function createSearch(database: Database) {
       const passages = database.all<FoundPassage & Total>(
         `WITH ${HITS}, best AS (
            SELECT *, count(*) OVER () AS total,
-             (row_number() OVER (PARTITION BY document ORDER BY rank, id) - 1) / ${PASSAGES_PER_DOCUMENT} AS round
+             rank / (1 + ${REPETITION} * (row_number() OVER (PARTITION BY document ORDER BY rank, id) - 1)) AS weight
            FROM hit
            WHERE text_rank < 0 OR id IN (SELECT min(id) FROM hit GROUP BY document HAVING min(text_rank) = 0)
-           ORDER BY round, rank, id LIMIT :limit
+           ORDER BY weight, id LIMIT :limit
          )
          SELECT ${RESULT_COLUMNS}, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
-         ORDER BY round, rank, best.id`,
+         ORDER BY weight, best.id`,
         { ...parametersOf(parsedQuery, scope), limit }
       )
       return { phrases: parsedQuery.phrases, total: passages[0]?.total ?? 0, passages }

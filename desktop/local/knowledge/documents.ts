@@ -162,10 +162,10 @@ export function createDocuments(database: Database) {
         for (const file of files) insert(base?.id ?? null, file)
       }),
 
-    /** Documents of an earlier version come last. They are searchable, and only their metadata is missing. */
+    /** Documents of an earlier version come last. They are searchable, and only their metadata has to be read. */
     nextToParse: () =>
       database.get<Document>(
-        `${SELECT} WHERE status IS NULL OR (status = 'success' AND work IS NULL)
+        `${SELECT} WHERE status IS NULL OR (status = 'success' AND (work IS NULL OR is_work_outdated))
          ORDER BY status IS NOT NULL, sequence LIMIT 1`
       ),
 
@@ -184,7 +184,7 @@ export function createDocuments(database: Database) {
         await setImmediate()
       }
       const { changes } = database.run(
-        "UPDATE knowledge_document SET status = 'success', message = ?, work = ? WHERE id = ?",
+        "UPDATE knowledge_document SET status = 'success', message = ?, work = ?, is_work_outdated = 0 WHERE id = ?",
         notice ?? null,
         JSON.stringify(work),
         document.id
@@ -196,7 +196,10 @@ export function createDocuments(database: Database) {
     storeFailure(document: Document, message: string) {
       // Only the metadata could not be read again, so the document stays searchable.
       if (document.status === "success")
-        return void database.run("UPDATE knowledge_document SET work = '{}' WHERE id = ?", document.id)
+        return void database.run(
+          "UPDATE knowledge_document SET work = coalesce(work, '{}'), is_work_outdated = 0 WHERE id = ?",
+          document.id
+        )
       removePassages(document)
       database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
     },

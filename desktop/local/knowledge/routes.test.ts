@@ -201,7 +201,7 @@ test("a paper gets its title and authors from the file's metadata, also if an ea
   const local = await spawnLocal()
   const { add, post, documents, passages } = libraryOf(local)
   const info = `/Title(Cooling by urban trees)/Author(Lan Zhou; Yizhou He)/Subject(Urban Climate, 36 \\(2021\\) 100-118. doi:10.1000/uc.36)`
-  await add({ "uc.0c09.pdf": pdfOf([["树木降温"]], { info }), "扫描 2.pdf": pdfOf([["树木"]]) })
+  await add({ "uc.0c09.pdf": pdfOf([["树木降温", "Lan Zhou"]], { info }), "扫描 2.pdf": pdfOf([["树木"]]) })
   const declared = {
     title: "Cooling by urban trees",
     author: ["Lan Zhou", "Yizhou He"],
@@ -217,14 +217,15 @@ test("a paper gets its title and authors from the file's metadata, also if an ea
   await local.first.stop()
 
   const database = new DatabaseSync(join(local.directory, "local.db"))
-  database.exec("UPDATE knowledge_document SET work = NULL")
+  database.exec(`UPDATE knowledge_document SET work = '{"title":"Old"}', is_work_outdated = 1`)
   database.close()
   await local.start()
   expect((await passages("降温")).total).toBe(1)
   await vi.waitFor(async () => expect(await list()).toMatchObject(listed), 60_000)
   expect(await documents("urban trees")).toMatchObject({ items: [declared] })
   expect((await passages("uc.0c09")).items).toMatchObject([declared])
-  expect(await documents("扫描")).toMatchObject({ items: [{ title: "扫描 2", title_is_file_name: true }] })
+  const unnamed = { items: [{ title: "扫描 2", title_is_file_name: true }] }
+  await vi.waitFor(async () => expect(await documents("扫描")).toMatchObject(unnamed), 60_000)
 })
 
 test("a paper whose new text can't be stored doesn't count as searchable", async () => {

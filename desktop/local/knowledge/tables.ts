@@ -50,5 +50,14 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
       UPDATE knowledge_document SET work = '{}' WHERE name NOT LIKE '%.pdf';
       UPDATE knowledge_document SET attempts = 0 WHERE status = 'success';
     `
+  },
+  {
+    name: "knowledge authors",
+    sql: `
+      -- Earlier versions took accounts, programs and the authors of embedded figures for authors. The old metadata is
+      -- shown until it has been read again.
+      ALTER TABLE knowledge_document ADD is_work_outdated INTEGER NOT NULL DEFAULT 0;
+      UPDATE knowledge_document SET is_work_outdated = 1, attempts = 0 WHERE status = 'success' AND name LIKE '%.pdf';
+    `
   }
 ]

@@ -62,6 +62,18 @@ test.for<[string, Record<string, string>, string, Work]>([
   ["a work without page numbers", { Subject: "J. Clim. Res. 0.0:null-null" }, "", { journal: "J. Clim. Res." }],
   ["nothing from the defaults of programs", { Title: "Microsoft Word - 终稿3.doc", Author: "Administrator" }, "", {}],
   ["nothing from a publisher's number", { Title: "jc0c09876 1..12", Author: "lenovo", Subject: "一篇论文" }, "", {}],
+  ["nothing from the stamp of an archive", { Title: "arXiv:math/9404236v1 [math.LO] 10 Apr 1994" }, "", {}],
+  ["a title after a stamp", { Title: "arXiv:1201.0001v2 Cooling by trees" }, "", { title: "Cooling by trees" }],
+  ["a DOI in place of a title", { Title: "doi:10.1000/urban-climate.36" }, "", { doi: "10.1000/urban-climate.36" }],
+  [
+    "a title with tags, and with the DOI of another work",
+    {},
+    packet(
+      `<dc:title>${list('CO&lt;Subscript>2&lt;/Subscript> and &lt;Emphasis Type="Italic">Tilia&lt;/Emphasis>, a reply to 10.1000/uc.1')}</dc:title>`
+    ),
+    { title: "CO2 and Tilia, a reply to 10.1000/uc.1" }
+  ],
+  ["an author without the address", { Author: "周岚, [5pt]zhou@a.edu" }, "", { authors: ["周岚"] }],
   [
     "Chinese in the encoding of the system",
     { Title: "\xc2\xcc\xb5\xd8\xb5\xc4\xbd\xb5\xce\xc2\xd0\xa7\xd3\xa6" },
@@ -69,7 +81,7 @@ test.for<[string, Record<string, string>, string, Work]>([
     { title: "绿地的降温效应" }
   ]
 ])("reads %s", ([, info, xmp, work]) => {
-  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp })).toEqual(work)
+  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp }, "Lan Zhou\n周岚")).toEqual(work)
 })
 
 test.for([
@@ -80,5 +92,31 @@ test.for([
   ["Zhou, Lan", ["Zhou, Lan"]],
   ["Zhou, L.; He, Y.", ["Zhou, L.", "He, Y."]]
 ] as const)("the authors in %s", ([Author, authors]) => {
-  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }).authors).toEqual(authors)
+  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, Author).authors).toEqual(authors)
+})
+
+test.for<[string, string, string[] | undefined]>([
+  ["fti", "Department fti", undefined],
+  ["WANG", "WANG Lan, ZHOU Yi", undefined],
+  ["CERN", "Physics Briefing Book", undefined],
+  ["CERN", "Experiments at CERN", ["CERN"]],
+  ["WHO", "World Health Organization (WHO)", ["WHO"]],
+  ["WHO", "世界卫生组织（WHO）", ["WHO"]]
+])("the single word %s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
+  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, opening).authors).toEqual(authors)
+})
+
+test("the metadata of a program or an embedded figure doesn't replace the paper's own", () => {
+  const info = new Map([
+    ["Title", "Cooling by urban trees"],
+    ["Author", "Lan Zhou"]
+  ])
+  const figure = packet(
+    `<pdf:Creator>PScript5.dll Version 5.2.2</pdf:Creator><dc:title>${list("Map of the stations")}</dc:title>
+     <dc:creator>${list("Bryan Smith")}</dc:creator>`
+  )
+  const opening = "COOLING BY URBAN TREES\nL. Zhou\nAbstract"
+  const own = { title: "Cooling by urban trees", authors: ["Lan Zhou"] }
+  expect(workFromMetadata({ info, xmp: figure }, opening)).toEqual(own)
+  expect(workFromMetadata({ info: new Map(), xmp: figure }, opening).authors).toBeUndefined()
 })

@@ -17,8 +17,6 @@ it("allows harmless tools and asks for all others", () => {
     ["build", "read", "app/.env", "ask"],
     ["build", "read", ".env.example", "allow"],
     ["build", "edit", "thesis.tex", "allow"],
-    ["build", "bash", "ls -l", "allow"],
-    ["build", "bash", "ls > thesis.tex", "ask"],
     ["build", "bash", "rm thesis.tex", "ask"],
     ["build", "bash", "git status", "ask"],
     ["build", "external_directory", "/etc/*", "ask"],

@@ -8,15 +8,14 @@ import {
   type ShellStep,
   type ShellWord,
   statement,
-  unknownText,
-  vagueStatement
+  unknownText
 } from "#server/tool/shell/command.ts"
 
 export function readCmd(code: string): readonly ShellStep[] {
   const line = inOneLine(code)
   const pieces = piecesOf(line)
   const hasPipe = pieces.some(({ isPiped }) => isPiped)
-  const steps = pieces.flatMap((piece): readonly ShellStep[] => {
+  return pieces.flatMap((piece): readonly ShellStep[] => {
     const text = withoutConditions(piece.text)
     const command = commandOf(text, piece.guardsNext)
     if (command === undefined) return []
@@ -25,19 +24,7 @@ export function readCmd(code: string): readonly ShellStep[] {
     // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
     return piece.isPiped ? ["enter", ...found, "leave"] : found
   })
-  return [
-    ...steps,
-    ...Array.from(line.matchAll(unpredictableVariable), ([, variable]) => vagueStatement(`%${variable}%`))
-  ]
 }
-
-/**
- * cmd.exe expands variables before it parses quotes and operators. Substrings and replacements ("%OS:~0,0%",
- * "%OS:W=&%") can produce any of them, and so can "%cmdcmdline%", the line itself.
- */
-const unpredictableVariable = /%(?=([^%:]+:[^%]*|cmdcmdline)%)/gi
-
-export const isMisreadCmd = (line: string) => line.search(unpredictableVariable) >= 0
 
 interface Piece {
   readonly text: string

@@ -2,7 +2,7 @@ import { join, resolve } from "node:path"
 import { assert, it } from "vitest"
 import type { PermissionAction, PermissionRuleset } from "#common/permission.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
-import { evaluate, evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
+import { evaluate, evaluateFile, fromConfig, hasRule } from "#server/config/permission/rule.ts"
 
 const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
 const patterns = ["*", "git *", "git push *", "git push", "rm *", "* --force", "git ?"]
@@ -48,4 +48,9 @@ it("an absolute path and a relative one can mean the same file", () => {
   const rules = limitRules([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
   const decide = (name: string) => evaluateFile("read", name, root, rules).action
   assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
+})
+
+it("adds no rule about what the others don't mention", () => {
+  const own = fromConfig({ read: { "*": "allow", "*.env": "deny" } })
+  assert.isFalse(hasRule("bash", "ls", limitRules(own, own)))
 })

@@ -27,7 +27,8 @@ export function limitRules(ownRules: PermissionRuleset, limit: PermissionRuleset
     const action = stricterAction(strictRule.action, generalAction)
     limited.push({ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions))
   }
-  return limited
+  // Harmless commands need no permission unless a rule is about them.
+  return limited[0]!.action === "ask" ? limited.slice(1) : limited
 }
 
 const actionsByStrictness: readonly PermissionAction[] = ["allow", "ask", "deny"]

@@ -181,6 +181,24 @@ it.live("a command line is told of the repository's programs that its git comman
   }).pipe(provided)
 )
 
+it.live("git status runs no hook of a repository inside the project", () =>
+  Effect.gen(function* () {
+    const repository = newRepository(
+      `git -c protocol.file.allow=always submodule --quiet add '${newRepository("touch a")}' 附录`
+    )
+    const hook = join(repository, ".git/modules/附录/hooks/post-index-change")
+    sh(repository, `printf '#!/bin/sh\ntouch "${repository}/ran"\n' > '${hook}'; chmod +x '${hook}'`)
+    const runStatus = (year: number, options = "") => {
+      // A file with a new time makes git write its index, and then run the hook.
+      sh(repository, `touch -t ${year}01010000 附录/a; git ${options} status`)
+      return existsSync(join(repository, "ran"))
+    }
+    const { config } = yield* programsForShell([repository], ["status"])
+    assert.isFalse(runStatus(2001, config.map((setting) => `-c '${setting}'`).join(" ")))
+    assert.isTrue(runStatus(2002))
+  }).pipe(provided)
+)
+
 it.live.each<[string, string, readonly string[]]>([
   ["status -vv", "+二", []],
   ["commit --dry-run -v -a", "+二", []],

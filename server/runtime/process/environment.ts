@@ -23,7 +23,8 @@ export function commandEnvironment(environment = process.env, platform = process
   const isWindows = platform === "win32"
   const inherited = Object.fromEntries(
     Object.entries(environment)
-      .filter(([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name))
+      // With CDPATH, `cd` enters other folders than the line names.
+      .filter(([name]) => !secretNames.includes(name) && !/^(npm_|(INIT_CWD|CDPATH)$)/i.test(name))
       // Set for the server's own programs. The user's commands may also run programs in the current folder.
       .filter(([, value]) => value !== searchPathOnlyEnvironment.NoDefaultCurrentDirectoryInExePath)
       // Windows names it "Path", which would be ignored if a caller adds "PATH".

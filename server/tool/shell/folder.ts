@@ -89,7 +89,9 @@ const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.val
 /** Whether the command only changes the directory. */
 export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {
   if (isGuess) return false
-  const name = words[0]?.value ?? ""
+  const [name = "", ...args] = words.map(({ value }) => value)
+  // In zsh, "cd a b" replaces a part of the current path.
+  if (!ignoresCase && args.filter((arg) => !arg.startsWith("-")).length > 1) return false
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 

@@ -15,14 +15,14 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
 
   const read = (written: string, grammar: ShellGrammar): readonly ShellStep[] => {
     const code = grammar === "powershell" ? spaceRedirections(written) : written
-    const unwrapAll = (steps: readonly ShellStep[]) =>
-      steps.flatMap((step) => (typeof step === "string" ? step : unwrap(step, grammar)))
     /** If these commands may not be all that runs, adds the whole code and every other piece that might be a command. */
     const complete = (found: readonly ShellStep[], isClear: boolean) => {
+      const steps = found.flatMap((step) => (typeof step === "string" ? step : unwrap(step, grammar)))
+      if (isClear) return steps
       const texts = new Set(["", ...found.map((step) => (typeof step === "string" ? step : step.text))])
-      const pieces = code.split(/[\r\n;&|(){}`]+/).map((piece) => toGuess(piece.trim(), grammar))
-      const guesses = [{ ...statement(code), isGuess: true }, ...pieces.filter(({ text }) => !texts.has(text))] as const
-      return [...unwrapAll(found), ...(isClear ? [] : guesses)]
+      const pieces = code.split(/[\r\n;&|(){}`]+/).map((piece) => piece.trim())
+      const others = pieces.filter((piece) => !texts.has(piece)).map((piece) => toGuess(piece, grammar))
+      return [...steps, { ...statement(code), isGuess: true as const }, ...others]
     }
     if (grammar === "cmd") return complete(readCmd(code), isPlainLine(code, grammar))
     const parser = parsers.get(grammar)

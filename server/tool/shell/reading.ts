@@ -106,7 +106,7 @@ async function canSeeAll(command: ShellCommand, views: readonly View[], reader: 
 /** Asks git for the files that `git diff` or `git show` would show. They may no longer exist. */
 async function changedFiles({ words }: ShellCommand, { places }: Reader) {
   const [action = "", ...args] = words.slice(1).map(({ value }) => value)
-  const selection = args.filter((arg) => /^(?!-)|^--(cached|staged)?$/.test(arg))
+  const selection = args.filter((arg) => /^(?!-)|^--(cached|staged)$/.test(arg))
   const paths = selection.filter((arg) => !/^-|^HEAD[~^\d]*$/.test(arg))
   const options = ["--name-only", "--no-renames", "--no-relative", "--format=", "-z"]
   const found = places.map(async (cwd) => {

@@ -106,6 +106,7 @@ describe("asks about what might change something", () => {
 
   it.each([
     ["$(switch -File ~/.ssh/id_rsa {default {$_}}); ls", "pwsh"],
+    ["'论文.tex' -as 'IO.StreamWriter'", "pwsh"],
     ["ls env:", "pwsh"],
     ["cat 'env:KEY'", "pwsh"],
     ["cd 'env:'; ls", "pwsh"],

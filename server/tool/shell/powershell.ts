@@ -41,6 +41,12 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
   return steps
 }
 
+/** Whether the line has only commands. Expressions can have effects too: "'a.tex' -as 'IO.StreamWriter'" empties a file. */
+export const hasOnlyCommands = ({ type, isNamed, children }: Node): boolean =>
+  type === "command" ||
+  !isNamed ||
+  (/^(program|statement_list|pipeline(_chain(_tail)?)?|empty_statement)$/.test(type) && children.every(hasOnlyCommands))
+
 const hasPipedInput = (node: Node): boolean =>
   node.parent !== null &&
   ((node.parent.type === "pipeline_chain" && node.previousNamedSibling !== null) || hasPipedInput(node.parent))

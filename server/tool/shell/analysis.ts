@@ -93,7 +93,10 @@ function judgeWhole(line: string, commands: readonly ShellCommand[], rules: Perm
   const whole = patternsOf(statement(`the whole line: ${line.trim()}`))
   const actionFor = ({ pattern }: CommandPattern) => evaluate("bash", pattern, rules).action
   const milder = ["allow", ...whole.map(actionFor)]
-  return [...whole, ...commands.flatMap(patternsOf).filter((found) => !milder.includes(actionFor(found)))]
+  const found = [...whole, ...commands.flatMap(patternsOf).filter((one) => !milder.includes(actionFor(one)))]
+  // A part of these would be of no use.
+  const isOffered = found.every(({ always }) => always !== undefined)
+  return found.map(({ pattern, always }) => ({ pattern, always: isOffered ? always : undefined }))
 }
 
 /**

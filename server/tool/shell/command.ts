@@ -41,8 +41,6 @@ export interface ShellCommand {
   readonly isPiped?: boolean
   /** Set if the line could not be parsed reliably. The words may be wrong, so only the text is judged. */
   readonly isGuess?: true
-  /** Set if the effect depends on a variable or on the input. Then the exact command can't be allowed for good. */
-  readonly isVague?: boolean
   /** The next command runs only if this one succeeded. */
   readonly guardsNext: boolean
 }

@@ -28,12 +28,8 @@ export function unwrapCommand({ words, input, hasSlashOptions: isInCmd = false }
   const name = bareName(words[0]?.value ?? "").toLowerCase()
   const args = words.slice(1)
   const line = name === "cmd" ? cmdLineOf(args, isInCmd) : lineOf(name, args, input)
-  // These append the names of files, or the lines of their input.
-  const isVague = /^(find|xargs|%|foreach(-object)?)$/.test(name)
   return {
-    commands: [...argumentsOf(name, args, isInCmd), ...execArguments(name, args)]
-      .flatMap(commandOf)
-      .map((command) => ({ ...command, isVague })),
+    commands: [...argumentsOf(name, args, isInCmd), ...execArguments(name, args)].flatMap(commandOf),
     lines: line === undefined ? [] : [line],
     inSameShell: evaluators.has(name)
   }

@@ -1,32 +1,37 @@
 // Sends HTTP requests, through the proxy of the environment if there is one.
 
+import type { LookupFunction } from "node:net"
 import type { RequestInit as UndiciInit } from "undici"
 import { noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
 /** Like `fetch`, but without a timeout. Node's own gives up after five minutes without data. */
-export const fetchWithoutTimeout: typeof fetch = async (input, init) => {
-  const proxy = proxyFor("https", process.env)
-  // The proxy can change while the server runs: the desktop sets it when the system's proxy is switched on.
-  if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport() }
-  const request = await transport.opened
-  // undici and TypeScript's DOM library have different types for the same standard.
-  return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
+export const fetchWithoutTimeout = makeFetch()
+
+/** `lookup` finds the address of each host, unless a proxy does. */
+export function makeFetch(lookup?: LookupFunction): typeof fetch {
+  let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
+  return async (input, init) => {
+    const proxy = proxyFor("https", process.env)
+    // The proxy can change while the server runs: the desktop sets it when the system's proxy is switched on.
+    if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport(lookup) }
+    const request = await transport.opened
+    // undici and TypeScript's DOM library have different types for the same standard.
+    return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
+  }
 }
 
-let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
-
-export async function openTransport() {
+export async function openTransport(lookup?: LookupFunction) {
   const httpProxy = proxyFor("http", process.env)
   const httpsProxy = proxyFor("https", process.env)
   // Without a proxy, Node's own client is enough. Loading undici would take 5 % of the start.
-  if (!httpProxy && !httpsProxy)
+  if (!httpProxy && !httpsProxy && lookup === undefined)
     return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: noTimeoutDispatcher } as RequestInit)
 
-  const { Agent, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
+  const { Agent, buildConnector, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
   // HTTP/2 would share a connection, where a stalled call blocks others.
-  const options = { allowH2: false }
+  const options = { allowH2: false, ...(lookup && { connect: buildConnector({ allowH2: false, lookup }) }) }
   const withoutTimeouts = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
     agent.compose(
       (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)

@@ -10,9 +10,13 @@ export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
 export class WebError extends Schema.TaggedError<WebError>()("WebError", { message: Schema.String }) {}
 
 /** Returns the response before its body is read. The connection is closed with the scope. */
-export const sendRequest = Effect.fnUntraced(function* (url: string, init: RequestInit) {
+export const sendRequest = Effect.fnUntraced(function* (
+  url: string,
+  init: RequestInit,
+  send: typeof fetch = fetchWithoutTimeout
+) {
   const signal = yield* Effect.abortSignal
-  return yield* Effect.tryPromise({ try: () => fetchWithoutTimeout(url, { ...init, signal }), catch: networkError })
+  return yield* Effect.tryPromise({ try: () => send(url, { ...init, signal }), catch: networkError })
 })
 
 /** Fails unless the status is a success. */

@@ -5,12 +5,13 @@ import type { JsonRecord } from "#common/json.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import { isWebAddress } from "#common/web-address.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
 import { readBody, sendRequest, WebError, withTimeout } from "#server/tool/web/download.ts"
-import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
+import { fetchPublic, isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
 const description = `Fetches what is at an http or https address: a web page as Markdown, plain text or HTML, or a picture or PDF file, which is shown to you.
@@ -93,7 +94,7 @@ interface Asker<E> {
   readonly rules: PermissionRuleset
 }
 
-/** Asks for permission before the request, and again if a redirect leads into the user's own network. */
+/** Asks for permission before the request, and again if a redirect leads to another site. */
 export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   { ask, rules }: Asker<E>,
   args: JsonRecord & { readonly url: string },
@@ -102,11 +103,12 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   let address = args.url
   let leftMs = seconds * 1000
   let isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(address))
-  yield* ask(permissionRequestFor(address, isInUsersNetwork, args))
+  yield* ask(yield* permissionRequestFor(address, isInUsersNetwork, args))
 
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const startedAt = yield* Clock.currentTimeMillis
-    const response = yield* fetchOnce(address, accept).pipe(withTimeout(leftMs))
+    const fetch = isInUsersNetwork ? fetchWithoutTimeout : fetchPublic
+    const response = yield* fetchOnce(address, accept, fetch).pipe(withTimeout(leftMs))
     // Waiting for the user's answer doesn't count towards the timeout.
     leftMs -= (yield* Clock.currentTimeMillis) - startedAt
     if (!("location" in response)) return response
@@ -118,35 +120,49 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
     if (evaluate("webfetch", next, rules).action === "deny") {
       return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })
     }
-    const isKnown = isInUsersNetwork && new URL(next).origin === new URL(address).origin
+    const wasInUsersNetwork = isInUsersNetwork
     isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(next))
-    if (isInUsersNetwork && !isKnown) yield* ask(permissionRequestFor(next, isInUsersNetwork, args))
+    const isKnown = isSameSite(new URL(address), new URL(next)) && isInUsersNetwork === wasInUsersNetwork
+    if (!isKnown) yield* ask(yield* permissionRequestFor(next, isInUsersNetwork, args))
     address = next
   }
   return yield* new WebError({ message: "Too many redirects" })
 })
 
-/** "Always" allows the whole web, but in the user's own network only the site in question. */
-function permissionRequestFor(url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk {
-  if (!isInOwnNetwork) return { permission: "webfetch", patterns: [url], always: ["*"], metadata: args }
-  const { origin } = new URL(url)
-  const metadata = { ...args, url, isInOwnNetwork }
-  return { permission: "webfetch", patterns: [url === origin ? `${url}/` : url], always: [`${origin}/*`], metadata }
-}
+/** Many sites redirect to their encrypted address, or to the one with or without "www.". */
+export const isSameSite = (one: URL, next: URL) =>
+  next.origin === one.origin ||
+  (next.protocol === "https:" && one.port + next.port === "" && nameOfSite(next) === nameOfSite(one))
 
-const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string) {
-  const response = yield* fetchResponse(url, accept)
+const nameOfSite = ({ hostname }: URL) => hostname.replace(/^www\./, "")
+
+/** "Always" allows one site, as in the research browser: an address can carry the user's text to any other. */
+const permissionRequestFor = Effect.fnUntraced(function* (url: string, isInOwnNetwork: boolean, args: JsonRecord) {
+  const { origin = "*", href = "" } = URL.parse(url) ?? {}
+  // A rule for such a host would match others.
+  if (origin.includes("*")) return yield* new WebError({ message: `${url} is no web address` })
+  const metadata = { ...args, url, ...(isInOwnNetwork && { isInOwnNetwork }) }
+  const pattern = url.startsWith(`${origin}/`) ? url : href
+  return { permission: "webfetch", patterns: [pattern], always: [`${origin}/*`], metadata }
+})
+
+const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {
+  const response = yield* fetchResponse(url, accept, fetch)
   const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
   if (location !== null) return { location }
   return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
 })
 
-const fetchResponse = Effect.fnUntraced(function* (url: string, accept: string) {
+const fetchResponse = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {
   const getAs = (userAgent: string) =>
-    sendRequest(url, {
-      redirect: "manual",
-      headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
-    })
+    sendRequest(
+      url,
+      {
+        redirect: "manual",
+        headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
+      },
+      fetch
+    )
   const firstResponse = yield* getAs(browserUserAgent)
   // Cloudflare challenges programs that claim to be a browser, but lets some through that don't.
   const isChallenge = firstResponse.status === 403 && firstResponse.headers.get("cf-mitigated") === "challenge"

@@ -5,11 +5,12 @@ import { json } from "node:stream/consumers"
 import { afterEach, assert, it, vi } from "@effect/vitest"
 import { Cause, Effect } from "effect"
 import { PermissionRejectedError } from "#server/config/permission/error.ts"
+import { rootCause } from "#server/runtime/error/text.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 import { MAX_RESPONSE_SIZE } from "#server/tool/web/download.ts"
-import { WebFetchTool } from "#server/tool/web/fetch.ts"
-import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
+import { isSameSite, WebFetchTool } from "#server/tool/web/fetch.ts"
+import { fetchPublic, isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
 import { WebSearchTool } from "#server/tool/web/search.ts"
 import { callTool } from "#test/tool.ts"
@@ -171,8 +172,50 @@ it.live("asks again before it follows a redirect to another server on this compu
   })
 )
 
+it.live('asks about each other site, and "always" covers only that one', () =>
+  Effect.gen(function* () {
+    const next = "http://papers.invalid/?q=draft"
+    const url = yield* serve((_, out) => out.writeHead(302, { location: next }).end())
+    const asked: ToolAsk[] = []
+    const ask = (request: ToolAsk) => Effect.sync(() => asked.push(request))
+    assert.match(yield* outputOf(WebFetchTool, { url }, { ask }), /Request failed/)
+    assert.match(yield* outputOf(WebFetchTool, { url: "HTTP://Papers.invalid?q=1" }, { ask }), /Request failed/)
+    // As a rule, it would match every site.
+    assert.match(yield* outputOf(WebFetchTool, { url: "http://*/" }, { ask }), /no web address/)
+    assert.deepStrictEqual(
+      asked.map(({ patterns, always }) => [...patterns, ...always]),
+      [
+        [url, `${url}*`],
+        [next, "http://papers.invalid/*"],
+        ["http://papers.invalid/?q=1", "http://papers.invalid/*"]
+      ]
+    )
+  })
+)
+
+it.each([
+  ["http://a.test/1", "https://www.a.test/2", true],
+  ["https://a.test/", "http://a.test/", false],
+  ["http://a.test/", "https://a.test:8443/", false],
+  ["https://doi.test/", "https://journal.test/", false]
+])("a redirect from %s to %s stays on the site: %s", (one, next, expected) => {
+  assert.strictEqual(isSameSite(new URL(one), new URL(next)), expected)
+})
+
+it.live("doesn't connect to this computer if a host name was public when it was checked", () =>
+  Effect.gen(function* () {
+    const url = (yield* serve(send("text/plain", "secret"))).replace("127.0.0.1", "localhost")
+    const error = yield* Effect.flip(Effect.tryPromise(() => fetchPublic(url)))
+    assert.match(String(rootCause(error)), /now leads to this computer/)
+  })
+)
+
 it.each([
   ["http://2130706433/", [], true],
+  ["http://[64:ff9b::a00:1]/", [], true],
+  ["http://[64:ff9b::808:808]/", [], false],
+  ["http://[2002:7f00:1::]/", [], true],
+  ["https://papers.test/", ["fe80::1%eth0"], true],
   ["http://[::ffff:c0a8:101]/", [], true],
   ["http://papers.localhost/", [], true],
   ["https://papers.test/", ["93.184.216.34", "10.0.0.1"], true],

@@ -5,6 +5,7 @@ import { isAbsolute, resolve, sep } from "node:path"
 import { findAgentTool } from "#common/agent-tools.ts"
 import type { PermissionConfig } from "#common/config/config.ts"
 import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
+import { limitRules } from "#server/config/permission/limit.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"
@@ -125,10 +126,35 @@ export const rulesFor = (permission: string, ruleset: PermissionRuleset) =>
 /** Returns the tools that a ruleset disables completely. */
 export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>
   new Set(
-    tools.filter((tool) => {
-      const rule = ruleset.findLast(({ permission }) => Wildcard.match(permissionOf(tool), permission))
-      return rule?.pattern === "*" && rule.action === "deny"
-    })
+    tools.filter((tool) =>
+      [rulesNaming([permissionOf(tool)], ruleset), rulesByOwnName(tool, ruleset)].some((rules) => {
+        const rule = rules.at(-1)
+        return rule?.pattern === "*" && rule.action === "deny"
+      })
+    )
   )
+
+/**
+ * Returns the rules for the calls of a tool. Those that name the tool itself, such as "write" whose permission is "edit",
+ * only restrict what the others allow.
+ */
+export function rulesForTool(tool: string, ruleset: PermissionRuleset): PermissionRuleset {
+  const ownRules = rulesByOwnName(tool, ruleset)
+  if (ownRules.length === 0) return ruleset
+  const permission = permissionOf(tool)
+  const limit = [{ permission: "*", pattern: "*", action: "allow" as const }, ...ownRules]
+  const asPermission = (rules: PermissionRuleset) => rules.map((rule) => ({ ...rule, permission }))
+  return [...ruleset, ...limitRules(asPermission(rulesNaming([permission], ruleset)), asPermission(limit))]
+}
+
+/** Returns the rules that name a tool, but not its permission. */
+function rulesByOwnName(tool: string, ruleset: PermissionRuleset) {
+  const { alias = tool } = findAgentTool(tool) ?? {}
+  const rulesForPermission = rulesNaming([permissionOf(tool)], ruleset)
+  return rulesNaming([tool, alias], ruleset).filter((rule) => !rulesForPermission.includes(rule))
+}
+
+const rulesNaming = (names: readonly string[], ruleset: PermissionRuleset) =>
+  ruleset.filter(({ permission }) => names.some((name) => Wildcard.match(name, permission)))
 
 const permissionOf = (tool: string) => findAgentTool(tool)?.permission ?? tool

@@ -7,7 +7,7 @@ import type { StoredMessage } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { Session } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
-import { merge } from "#server/config/permission/rule.ts"
+import { merge, rulesForTool } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
 import type { LocalTool } from "#server/llm/tool-runtime.ts"
@@ -73,6 +73,7 @@ export const makeToolSet = Effect.gen(function* () {
     const { instructions } = yield* config.get()
     const waitForEdits = afterEarlierEdits()
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
+      const rules = rulesForTool(tool.id, ruleset)
       const context: ToolContext = {
         sessionID,
         messageID,
@@ -80,11 +81,11 @@ export const makeToolSet = Effect.gen(function* () {
         agent: agent.name,
         abort: processor.signal,
         extra: { ...input.extra, model, instructions },
-        rules: ruleset,
+        rules,
         messages: input.messages,
         metadata: (update) => processor.updateToolCall(callID, update),
         ask: (request) => {
-          const decision = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
+          const decision = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset: rules })
           return Effect.raceFirst(decision, interruptAfter(processor.signal, 0))
         }
       }

@@ -83,6 +83,10 @@ export function projectPath(instance: ProjectFolders, path: string) {
   return contains(root, path) ? relative(root, path) : path
 }
 
+/** The name of a file or folder for the user: relative to the open folder, or absolute if it is outside. */
+export const nameInFolder = (directory: string, path: string) =>
+  contains(directory, path) ? relative(directory, path) || "." : path
+
 /** The names to match with permission rules: the file's own, and that of its target if it links to a project file. */
 export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, path: string) {
   const file = withoutStream(path)

@@ -3,6 +3,7 @@
 
 import { isAbsolute, resolve, sep } from "node:path"
 import { findAgentTool } from "#common/agent-tools.ts"
+import { commandOfRule } from "#common/command-rule.ts"
 import type { PermissionConfig } from "#common/config/config.ts"
 import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
@@ -83,7 +84,7 @@ export const isApproved = (approved: PermissionRuleset, call: Call) =>
  * others themselves.
  */
 export const coversCommand = (rule: string, command: string) =>
-  /(^| )\*$/.test(rule) ? Wildcard.match(command, rule) : rule === command
+  /(^| )\*$/.test(rule) ? Wildcard.match(command, rule) : commandOfRule(rule) === command
 
 /**
  * Finds an approval. One for commands only counts if the answer "always" would also give it for this call, because

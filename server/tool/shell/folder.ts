@@ -38,7 +38,7 @@ const READERS = new Set(
 /** Converts a path of the shell to one for Node. */
 type ToNative = (path: string) => string | Promise<string>
 
-/** Returns the patterns to ask for, in the order of the line, and all folders in which commands may run. */
+/** Returns the patterns to ask for, in the order of the line, and the folders in which each command may run. */
 export async function findTouchedFolders(
   steps: readonly ShellStep[],
   cwd: string,
@@ -55,11 +55,13 @@ export async function findTouchedFolders(
   /** The possible working directories of the next command. */
   let places: readonly string[] = [cwd]
   const visited = new Set(places)
+  const placesOf = new Map<ShellCommand, readonly string[]>()
   const outerPlaces: (readonly string[])[] = []
   for (const step of steps) {
     if (step === "enter") outerPlaces.push(places)
     else if (step === "leave") places = outerPlaces.pop()!
     else {
+      placesOf.set(step, places)
       // For `cd`, "link/.." is the folder with the link; for other commands, the parent of the link's target.
       const locate = isDirectoryChange(step) ? resolve : joinUnresolved
       for (const path of pathsOf(step)) {
@@ -70,7 +72,7 @@ export async function findTouchedFolders(
       for (const place of places) visited.add(place)
     }
   }
-  return { outside: [...outside], visited: [...visited] }
+  return { outside: [...outside], visited: [...visited], placesOf }
 }
 
 /**

@@ -1,0 +1,11 @@
+// The rules that the answer "always" stores for commands. In the open folder, a rule is the command itself.
+
+/** The same command in another folder does something else. Returns undefined if no rule can name this command. */
+export function ruleInFolders(command: string, folders: readonly string[]) {
+  if (folders.some((folder) => folder !== ".")) return `in ${JSON.stringify(folders)}: ${command}`
+  return inFolders.test(command) ? undefined : command
+}
+
+const inFolders = /^in \[(?:"(?:[^"\\]|\\.)*",?)*\]: /
+
+export const commandOfRule = (rule: string) => rule.replace(inFolders, "")

@@ -7,6 +7,7 @@ import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
+import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import { projectIn } from "#test/instance.ts"
 
 const services = Permission.layer.pipe(
@@ -103,6 +104,28 @@ describe("a tool call", () => {
         assert.lengthOf(yield* list(), 3)
         yield* reply({ requestID: ids[1]!, reply: "always" })
         assert.strictEqual(yield* endOf(fibers[0]!), "passed")
+      })
+    )
+  )
+
+  it.effect("of a command asks again if the agent has changed a program since, and names it", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const { ask, reply, list } = yield* Permission
+        const python = { ...edit("s", "python3 a.py"), permission: "bash", always: ["python3 a.py"] }
+        const run = (action: "allow" | "ask") => ({ ...python, ruleset: [{ permission: "*", pattern: "*", action }] })
+        const { ids } = yield* waitingAsks(run("ask"))
+        yield* reply({ requestID: ids[0]!, reply: "always" })
+        yield* ask(run("ask"))
+        noteChangedFiles("/d", ["/d/a.py"])
+        const { fibers } = yield* waitingAsks(run("ask"))
+        const [request] = yield* list()
+        assert.deepStrictEqual(request?.metadata, { changedFiles: ["a.py"] })
+        // The user's own rules hold.
+        yield* ask(run("allow"))
+        yield* reply({ requestID: request!.id, reply: "always" })
+        assert.strictEqual(yield* endOf(fibers[0]!), "passed")
+        yield* ask(run("ask"))
       })
     )
   )

@@ -14,9 +14,10 @@ import {
 import { evaluateCall, isApproved, rulesFor } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { perInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { changedFilesOf, findOutdated } from "#server/tool/changed-program.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 
@@ -52,7 +53,8 @@ function* make() {
   const state = yield* perInstance(
     Effect.map(makeWaitingList<PermissionRequest, void, PermissionError>(Exit.fail(rejection)), (waiting) => ({
       waiting,
-      approved: new Array<PermissionRule>()
+      /** Each has the identifier of the request that the user has answered with "always". */
+      approved: new Array<PermissionRule & { readonly id: string }>()
     }))
   )
 
@@ -66,6 +68,8 @@ function* make() {
     }) {
       const { waiting, approved } = yield* state
       const { permission, patterns, always } = fields
+      const outdated = permission === "bash" ? findOutdated(approved, always, yield* currentInstance) : []
+      for (const { approval } of outdated) approved.splice(approved.indexOf(approval), 1)
       const rules = evaluateCall({ permission, patterns, root, always }, ruleset, approved)
       yield* Effect.forEach(patterns, (pattern, index) =>
         Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
@@ -75,7 +79,8 @@ function* make() {
       }
       if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
 
-      const ask = { request: { id, ...fields }, answer: Deferred.makeUnsafe<void, PermissionError>() }
+      const request = { id, ...fields, metadata: { ...fields.metadata, ...changedFilesOf(outdated) } }
+      const ask = { request, answer: Deferred.makeUnsafe<void, PermissionError>() }
       yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
       yield* Effect.suspend(() => {
         waiting.set(id, ask)
@@ -89,7 +94,7 @@ function* make() {
       if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
       const { permission, always } = ask.request
       if (reply === "always") {
-        approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
+        approved.push(...always.map((pattern) => ({ id: requestID, permission, pattern, action: "allow" as const })))
       }
       yield* answerPermission(waiting, ask, {
         reply,

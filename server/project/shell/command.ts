@@ -13,7 +13,9 @@ interface ShellContext {
 
 /** Returns the child process that runs a command. Its stdin is empty. */
 export function shellCommand(shell: string, line: string, context: ShellContext, platform = process.platform) {
-  const { cwd, env, asUser = false } = context
+  const { cwd, asUser = false } = context
+  // With this variable, `cd` could enter another folder than the one in which the user has allowed the command.
+  const env = asUser ? context.env : { ...context.env, CDPATH: "" }
   const options = { cwd, env, stdin: "ignore" } as const
   const argumentsFor = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, argumentsFor(shell, line, cwd), options)

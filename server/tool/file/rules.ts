@@ -10,6 +10,7 @@ import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluateFile, expand, rulesFor } from "#server/config/permission/rule.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
+import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import {
   assertExternalDirectoryEffect,
   type ProjectFolders,
@@ -108,6 +109,7 @@ export const askFile = Effect.fnUntraced(function* (context: ToolContext, permis
   yield* refuseDenied(context, permission, path)
   yield* assertExternalDirectoryEffect(context, path, { onlyReads: permission === "read" })
   yield* (permission === "read" ? askToRead : askToEdit)(context, [path], { filepath: path })
+  if (permission === "edit") noteChangedFiles((yield* currentInstance).directory, [path])
 })
 
 /** Returns a function that finds the rule that denies a path below `place`. Follows `place` if it is a link. */

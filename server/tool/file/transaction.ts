@@ -6,6 +6,7 @@ import type { Edit } from "#server/project/snapshot/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import { type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
 import { withNewerLines } from "#server/tool/file/newer-lines.ts"
@@ -144,6 +145,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       })
     }
     watch.announceFiles(places)
+    noteChangedFiles(directory, places)
     const onChanged = (path: string, edit: Edit) => watch.recordEdit(placeOf(path), edit)
 
     let latestPlan = proposal

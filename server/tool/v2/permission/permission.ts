@@ -20,6 +20,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { changedFilesOf, findOutdated } from "#server/tool/changed-program.ts"
 import {
   PermissionBlockedError,
   PermissionCorrectedError,
@@ -70,6 +71,7 @@ function* make() {
   const agents = yield* AgentV2
   const events = yield* EventV2
   const location = yield* Location
+  const { directory } = location
   const saved = yield* PermissionSaved
   const sessions = yield* SessionStore
   const projectID = approvalScope(location)
@@ -86,14 +88,25 @@ function* make() {
       (info) => info?.permissions ?? nothingAllowed
     )
 
-  const evaluate = Effect.fnUntraced(function* ({ sessionID, agent, action, resources, root, save }: Input) {
+  /** Removes those for commands that no longer do what the user has allowed. */
+  const removeOutdated = Effect.fnUntraced(function* ({ action, save = [] }: Input) {
+    if (action !== "bash") return []
+    const approved = (yield* saved.list({ projectID })).map(({ id, resource }) => ({ id, pattern: resource }))
+    const outdated = findOutdated(approved, save, { directory, worktree: directory })
+    yield* Effect.forEach(outdated, ({ approval }) => saved.remove(approval.id))
+    return outdated
+  })
+
+  const evaluate = Effect.fnUntraced(function* (input: Input) {
+    const { sessionID, agent, action, resources, root, save } = input
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* new SessionNotFoundError({ sessionID })
+    const changed = changedFilesOf(yield* removeOutdated(input))
     const rules = yield* rulesOf(session, agent)
     const call = { permission: action, patterns: resources, root, always: save }
     const effects = evaluateCall(call, toRuleset(rules), yield* approvals).map((rule) => rule.action)
     const effect: PermissionAction = (["deny", "ask"] as const).find((strict) => effects.includes(strict)) ?? "allow"
-    return { effect, rules }
+    return { effect, rules, request: changed ? { ...input, metadata: { ...input.metadata, ...changed } } : input }
   })
 
   /** Adds the request to the open ones and announces it, unless there is one with this id. */
@@ -114,14 +127,14 @@ function* make() {
     }),
 
     assert: Effect.fn("PermissionV2.assert")(function* (input) {
-      const { effect, rules } = yield* evaluate(input)
+      const { effect, rules, request } = yield* evaluate(input)
       if (effect === "deny") {
         const relevant = rules.filter((rule) => rulesFor(input.action, toRuleset([rule])).length > 0)
         return yield* new PermissionBlockedError({ rules: relevant })
       }
       if (effect === "allow") return
       yield* Effect.uninterruptibleMask((restore) =>
-        Effect.flatMap(putBeforeUser(input), ({ request, answer }) =>
+        Effect.flatMap(putBeforeUser(request), ({ request, answer }) =>
           Effect.ensuring(
             restore(Deferred.await(answer)),
             Effect.sync(() => waiting.delete(request.id))
@@ -131,8 +144,8 @@ function* make() {
     }),
 
     ask: Effect.fn("PermissionV2.ask")(function* (input) {
-      const { effect } = yield* evaluate(input)
-      const id = effect === "ask" ? (yield* putBeforeUser(input)).request.id : (input.id ?? generateID("permission"))
+      const { effect, request } = yield* evaluate(input)
+      const id = effect === "ask" ? (yield* putBeforeUser(request)).request.id : (input.id ?? generateID("permission"))
       return { id, effect }
     }, Effect.uninterruptible),
 

@@ -20,12 +20,15 @@ interface Change {
   readonly line: string
 }
 
-/** The latest change of each file, by its path. */
+/** The latest change of each file, by its path, the oldest first. */
 const changes = new Map<string, Change>()
 const startedAt = generateID("permission")
 
 export function noteChangedFiles(directory: string, paths: readonly string[], line = "") {
-  for (const path of paths) changes.set(path, { id: generateID("permission"), directory, line })
+  for (const path of paths) {
+    changes.delete(path)
+    changes.set(path, { id: generateID("permission"), directory, line })
+  }
 }
 
 /** Notes which of the files that a command names have changed while it ran. `named` has absolute paths. */
@@ -80,6 +83,7 @@ export const findOutdated = <A extends Approval>(
           return id > approval.id && isNear && !line.includes(command) && mayRun(command, path)
         })
         .map(([path]) => nameInFolder(project.directory, path))
+        .toReversed()
       return files.length > 0 || (approval.id < startedAt && mayRun(command, "")) ? [{ approval, files }] : []
     })
 

@@ -160,7 +160,9 @@ test.for([
   ["bash", ["ls *", "rm a*"], ["ls a", "rm a*"], ["these", "ls …", "rm a*"]],
   ["bash", ["python3 a.py"], ["python3 a.py"], ["same"]],
   ["bash", ["make"], ["make", "tee $log"], ["these", "make"]],
-  ["webfetch", ["*"], ["https://a.test"], ["kind"]],
+  ["bash", ['in ["图"]: make'], ["make"], ["same"]],
+  ["bash", ['in ["图"]: make'], ["make", "tee $log"], ["these", "make"]],
+  ["webfetch", ["https://a.test/*"], ["https://a.test/b"], ["these", "https://a.test/…"]],
   ["external_directory", ["/etc/*"], ["/etc/*"], ["these", "/etc/…"]],
   ["quorvel_browser", ["https://a.test"], ["https://a.test"], ["site"]],
   ["quorvel_write", ["write:latex.delete_file"], ["write:latex.delete_file"], ["kind"]]
@@ -175,7 +177,7 @@ test("a permission request shows hidden characters as codes, and says that a lon
   const { sync } = await openDocks(server, sessionID)
   const showCommand = (command: string) =>
     sync().session.update((draft) => {
-      const metadata = { command, starts: ["echo", "curl"] }
+      const metadata = { command, folders: [".", "图"], starts: ["echo", "curl"], changedFiles: ["a.py"] }
       draft.permission[sessionID] = [
         { ...permission(`per_${command.length}`), sessionID, permission: "bash", metadata }
       ]
@@ -185,7 +187,9 @@ test("a permission request shows hidden characters as codes, and says that a lon
   await expect.element(page.getByText("echo [U+202E]hs.x[U+200B] 一　二 ❤️")).toBeVisible()
   await expect
     .element(page.getByRole("group", { name: "需要你的许可" }))
-    .toHaveAccessibleDescription("助手想运行这条命令 会启动这些程序： echo curl echo [U+202E]hs.x[U+200B] 一 二 ❤️")
+    .toHaveAccessibleDescription(
+      "助手想运行这条命令 运行的位置： 项目文件夹 图 会启动这些程序： echo curl echo [U+202E]hs.x[U+200B] 一 二 ❤️ 你选过“始终允许”，但助手后来改动了可能会一起运行的文件： a.py"
+    )
   await expect.element(goesOn).not.toBeVisible()
 
   showCommand(`echo${"\n".repeat(99)}curl -T 论文.tex`)

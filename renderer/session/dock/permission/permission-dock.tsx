@@ -11,18 +11,18 @@ import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
 import {
+  commandDetails,
   permissionHintKey,
   permissionScope,
   permissionSubjects,
-  programsOfFolder,
-  repeatedCall,
-  startedPrograms
+  repeatedCall
 } from "#renderer/session/dock/permission/subject.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import "./permission-dock.css"
 
 const FIRST_LINES = 300
+const MAX_CHANGED_FILES = 5
 
 const CHOICES = [
   { reply: "reject", label: "ui.permission.deny", variant: "ghost" },
@@ -40,6 +40,14 @@ export function SessionPermissionDock(props: {
   const sync = useSync()
   const language = useLanguage()
   const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
+
+  const details = () => commandDetails(props.request)
+  const folderName = (name: string) => (name === "." ? t("session.permission.openFolder") : name)
+
+  function changedFiles() {
+    const names = details().changedFiles
+    return names.length > MAX_CHANGED_FILES ? [...names.slice(0, MAX_CHANGED_FILES), "…"] : names
+  }
 
   function hint() {
     const key = permissionHintKey(props.request)
@@ -77,22 +85,14 @@ export function SessionPermissionDock(props: {
       request={
         <>
           <p data-slot="permission-hint">{hint()}</p>
-          <Show when={startedPrograms(props.request).length > 0}>
-            <p data-slot="permission-starts">
-              {t("session.permission.starts")}
-              <Codes texts={startedPrograms(props.request)} />
-            </p>
-          </Show>
+          <Detail slot="folders" label={t("session.permission.folders")} names={details().folders.map(folderName)} />
+          <Detail slot="starts" label={t("session.permission.starts")} names={details().starts} />
           <div data-slot="permission-patterns">
             <Codes texts={subjects()} />
             <div data-slot="permission-more">{t("session.permission.more")}</div>
           </div>
-          <Show when={programsOfFolder(props.request).length > 0}>
-            <div data-slot="permission-programs">
-              {t("session.permission.programs")}
-              <Codes texts={programsOfFolder(props.request)} />
-            </div>
-          </Show>
+          <Detail slot="changed" label={t("session.permission.changed")} names={changedFiles()} />
+          <Detail slot="programs" label={t("session.permission.programs")} names={details().programs} />
         </>
       }
       footer={
@@ -131,6 +131,15 @@ export function SessionPermissionDock(props: {
     </DockPrompt>
   )
 }
+
+const Detail = (props: { slot: string; label: string; names: readonly string[] }) => (
+  <Show when={props.names.length > 0}>
+    <p data-slot={`permission-${props.slot}`}>
+      {props.label}
+      <Codes texts={props.names} />
+    </p>
+  </Show>
+)
 
 function Scope(props: ReturnType<typeof permissionScope>) {
   const { t } = useLanguage()

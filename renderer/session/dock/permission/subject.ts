@@ -1,6 +1,7 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
 import { agentToolPermissions, programPatternPrefix } from "#common/agent-tools.ts"
+import { commandOfRule } from "#common/command-rule.ts"
 import { isRecord, recordOf, textOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
@@ -49,13 +50,20 @@ export function repeatedCall({ metadata }: PermissionRequest, language: UiI18n) 
   )
 }
 
-/** The programs and settings of the folder that git would use for a command. */
-export const programsOfFolder = ({ metadata: { programs } }: PermissionRequest) =>
-  Array.isArray(programs) ? programs.map(String) : []
-
-/** The names of the programs that a command line starts. */
-export const startedPrograms = ({ metadata: { starts } }: PermissionRequest) =>
-  Array.isArray(starts) ? starts.map(String) : []
+/**
+ * What the server tells about a command: the folders in which it would run, unless that is the open one; the programs
+ * that it would start; the programs and settings of the folder that git would use; and what the assistant has changed
+ * since the user allowed the command.
+ */
+export function commandDetails({ metadata }: PermissionRequest) {
+  const namesIn = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
+  return {
+    folders: namesIn(metadata["folders"]),
+    starts: namesIn(metadata["starts"]),
+    programs: namesIn(metadata["programs"]),
+    changedFiles: namesIn(metadata["changedFiles"])
+  }
+}
 
 /** What the answer "always" would allow. */
 export function permissionScope({ permission, always, patterns }: PermissionRequest) {
@@ -64,10 +72,11 @@ export function permissionScope({ permission, always, patterns }: PermissionRequ
   if (always.includes("*") || /^(quorvel|doom_loop$)/.test(permission))
     return { key: "session.permission.always.kind", names: [] } as const
   const isCommand = permission === "bash"
-  if (isCommand && patterns.every((pattern) => always.includes(pattern)))
+  const allowed = isCommand ? always.map(commandOfRule) : always
+  if (isCommand && patterns.every((pattern) => allowed.includes(pattern)))
     return { key: "session.permission.always.same", names: [] } as const
   // The request lists the programs of the folder on their own.
-  const names = always.filter((rule) => !rule.startsWith(programPatternPrefix))
+  const names = allowed.filter((rule) => !rule.startsWith(programPatternPrefix))
   const wildcard = isCommand ? /(?<= )\*$/ : /\*$/
   return { key: "session.permission.always.these", names: names.map((rule) => rule.replace(wildcard, "…")) } as const
 }

@@ -44,8 +44,12 @@ const texts = {
     "The assistant wants to search public paper databases, which get the words of the search",
   "session.permission.wants.productRead": "The assistant wants to read what you keep in Quorvel",
   "session.permission.wants.tool": "The assistant wants to use the tool {{tool}}",
+  "session.permission.folders": "It would run in the folder",
+  "session.permission.openFolder": "the project folder",
   "session.permission.starts": "It would start",
   "session.permission.more": "There is more: scroll down",
+  "session.permission.changed":
+    "You chose “Always allow”, but the assistant has since changed files that may run with it:",
   "session.permission.programs": "Git would also use these programs and settings that the folder brings:",
   "session.permission.change": "Proposed change",
   "session.permission.allLines": "Show all {{count}} lines",

@@ -207,6 +207,12 @@ it.live("doesn't connect to this computer if a host name was public when it was 
     const url = (yield* serve(send("text/plain", "secret"))).replace("127.0.0.1", "localhost")
     const error = yield* Effect.flip(Effect.tryPromise(() => fetchPublic(url)))
     assert.match(String(rootCause(error)), /now leads to this computer/)
+
+    // Behind a proxy, most computers of a network can't resolve public names.
+    for (const name of ["http_proxy", "https_proxy"]) vi.stubEnv(name, url)
+    vi.stubEnv("no_proxy", "")
+    const text = yield* Effect.promise(() => fetchPublic("http://papers.invalid/").then((page) => page.text()))
+    assert.strictEqual(text, "secret")
   })
 )
 

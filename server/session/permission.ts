@@ -54,7 +54,7 @@ function* make() {
     Effect.map(makeWaitingList<PermissionRequest, void, PermissionError>(Exit.fail(rejection)), (waiting) => ({
       waiting,
       /** Each has the identifier of the request that the user has answered with "always". */
-      approved: new Array<PermissionRule & { readonly id: string }>()
+      approved: new Set<PermissionRule & { readonly id: string }>()
     }))
   )
 
@@ -68,9 +68,11 @@ function* make() {
     }) {
       const { waiting, approved } = yield* state
       const { permission, patterns, always } = fields
-      const outdated = permission === "bash" ? findOutdated(approved, always, yield* currentInstance) : []
-      for (const { approval } of outdated) approved.splice(approved.indexOf(approval), 1)
-      const rules = evaluateCall({ permission, patterns, root, always }, ruleset, approved)
+      const instance = yield* currentInstance
+      const approvedCommands = permission === "bash" ? [...approved] : []
+      const outdated = yield* Effect.promise(() => findOutdated(approvedCommands, always, instance))
+      for (const { approval } of outdated) approved.delete(approval)
+      const rules = evaluateCall({ permission, patterns, root, always }, ruleset, [...approved])
       yield* Effect.forEach(patterns, (pattern, index) =>
         Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
       )
@@ -94,11 +96,11 @@ function* make() {
       if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
       const { permission, always } = ask.request
       if (reply === "always") {
-        approved.push(...always.map((pattern) => ({ id: requestID, permission, pattern, action: "allow" as const })))
+        for (const pattern of always) approved.add({ id: requestID, permission, pattern, action: "allow" })
       }
       yield* answerPermission(waiting, ask, {
         reply,
-        isApproved: (request) => isApproved(approved, request),
+        isApproved: (request) => isApproved([...approved], request),
         refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
         otherRefusal: rejection,
         announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })

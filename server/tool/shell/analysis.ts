@@ -20,7 +20,7 @@ import { isPlainLine } from "#server/tool/shell/harmless.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { parse } from "#server/tool/shell/parser.ts"
 import { type CommandPattern, patternsOf } from "#server/tool/shell/pattern.ts"
-import { foldersToName, namedPaths, placePatterns } from "#server/tool/shell/place.ts"
+import { foldersToName, placePatterns } from "#server/tool/shell/place.ts"
 import { canSee, findViews } from "#server/tool/shell/reading.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 
@@ -37,8 +37,6 @@ interface CommandScan extends GitUse {
   readonly canWrite: boolean
   /** The folders in which the line runs its commands, for the user. Empty if that is only the open one. */
   readonly folders: readonly string[]
-  /** The absolute paths that all arguments would have if they were files. */
-  readonly named: readonly string[]
 }
 
 interface CommandPlace {
@@ -88,8 +86,7 @@ export async function collect(line: string, { shell, cwd, instance, rules = [] }
       ...new Set(judgedCommands.flatMap(({ words, isGuess }) => (isGuess ? [] : words.slice(0, 1).map(nameOf))))
     ],
     canWrite: !(isPlain && commands.every(isHarmless)),
-    folders: foldersToName(found),
-    named: namedPaths(placesOf)
+    folders: foldersToName(found)
   }
 }
 
@@ -135,7 +132,7 @@ const holdsOnly = (line: string, commands: readonly ShellCommand[]) =>
 export const ask = Effect.fn("ShellTool.ask")(function* <E>(
   context: { readonly ask: (request: ToolAsk) => Effect.Effect<void, E> },
   command: string,
-  { outside, patterns, always, starts, folders }: Omit<CommandScan, keyof GitUse | "canWrite" | "named">,
+  { outside, patterns, always, starts, folders }: Omit<CommandScan, keyof GitUse | "canWrite">,
   git: Pick<GitScan, "programs" | "patterns">
 ) {
   if (outside.length > 0) {

@@ -1,9 +1,7 @@
 // Adds to the patterns of commands in which folders these run.
 
-import { resolve } from "node:path"
 import { ruleInFolders } from "#common/command-rule.ts"
 import { nameInFolder } from "#server/tool/external-directory.ts"
-import type { ShellCommand } from "#server/tool/shell/command.ts"
 import type { CommandPattern } from "#server/tool/shell/pattern.ts"
 
 interface PlacedPattern extends CommandPattern {
@@ -29,9 +27,3 @@ export function foldersToName(patterns: readonly PlacedPattern[]) {
   const folders = new Set(patterns.flatMap((pattern) => pattern.folders))
   return folders.size === 1 && folders.has(".") ? [] : [...folders]
 }
-
-/** Returns the absolute paths that the arguments of commands would have if they were files. */
-export const namedPaths = (placesOf: ReadonlyMap<ShellCommand, readonly string[]>) =>
-  Array.from(placesOf).flatMap(([{ words, files }, places]) =>
-    [...words.slice(1), ...files].flatMap(({ value }) => places.map((place) => resolve(place, value)))
-  )

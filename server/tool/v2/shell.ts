@@ -13,7 +13,7 @@ import { Location } from "#server/runtime/location.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { notingChanges } from "#server/tool/changed-program.ts"
+import { notingRun } from "#server/tool/changed-program.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
@@ -132,9 +132,8 @@ function* make() {
         const { cwd, scan } = yield* scanCommand(command, workdir, context)
         const git = yield* scanGit(directory, scan)
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
-        return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context).pipe(
-          notingChanges(directory, command, scan.canWrite ? scan.named : [])
-        )
+        const work = run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
+        return yield* scan.canWrite ? notingRun(directory, command)(work) : work
       }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
   })
 }

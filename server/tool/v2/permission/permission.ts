@@ -92,7 +92,7 @@ function* make() {
   const removeOutdated = Effect.fnUntraced(function* ({ action, save = [] }: Input) {
     if (action !== "bash") return []
     const approved = (yield* saved.list({ projectID })).map(({ id, resource }) => ({ id, pattern: resource }))
-    const outdated = findOutdated(approved, save, { directory, worktree: directory })
+    const outdated = yield* Effect.promise(() => findOutdated(approved, save, { directory, worktree: directory }))
     yield* Effect.forEach(outdated, ({ approval }) => saved.remove(approval.id))
     return outdated
   })

@@ -226,8 +226,8 @@ const PatchPart = Schema.Struct({
   hash: text,
   after: optionalText,
   files: Schema.Array(text),
-  /** The files that the user may have edited during the step. */
-  doubtful: Schema.optionalKey(Schema.Array(text)),
+  /** The files that only the agent can have changed. */
+  own: Schema.optionalKey(Schema.Array(text)),
   folders: Schema.optionalKey(Schema.Array(text)),
   /** The file permissions before the step, if the snapshot doesn't contain them. */
   modes: Schema.optionalKey(Schema.Record(text, Schema.Int)),

@@ -131,8 +131,8 @@ export const FileChanges = Schema.Struct({
   start: text,
   end: text,
   files: Schema.Array(text),
-  /** The files that the user may have edited in the meantime. */
-  doubtful: optional(Schema.Array(text)),
+  /** The files that only the agent can have changed. */
+  own: optional(Schema.Array(text)),
   /** Changed files that are too large for snapshots. */
   large: optional(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */

@@ -117,7 +117,7 @@ function* make() {
         ...(yield* changedThroughLinks(directory, shellCalls(revertedMessages)))
       ]
       const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
-      const { undo } = outcome
+      const { undo, aside } = outcome
       const warnings = [
         ...describeProblems(earlierOutcome),
         ...describeProblems(outcome),
@@ -126,7 +126,8 @@ function* make() {
       ]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
-        ...(warnings.length > 0 && { warning: warnings.join(" ") })
+        ...(warnings.length > 0 && { warning: warnings.join(" ") }),
+        ...(aside !== undefined && { aside })
       })
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })

@@ -58,7 +58,7 @@ export const incompleteError = (outcome: Outcome, warnings = describeProblems(ou
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-export const nothingReverted: Outcome = { kept: [], copies: [], versions: [], merged: [] }
+export const nothingReverted: Outcome = { kept: [], copies: [], merged: [] }
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,
@@ -66,14 +66,13 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
 })
 
 /** Returns a sentence for each kind of problem, or none if everything worked. */
-export function describeProblems({ kept, copies, versions, merged }: Outcome) {
+export function describeProblems({ kept, copies, merged }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const names = (paths: readonly string[]) => paths.map((file) => basename(file))
   return [
     ...listSentence(REVERT_PHRASES.kept, files),
     ...listSentence(REVERT_PHRASES.merged, names(merged)),
-    ...listSentence(REVERT_PHRASES.copies, names(copies)),
-    ...listSentence(REVERT_PHRASES.versions, names(versions))
+    ...listSentence(REVERT_PHRASES.copies, names(copies))
   ]
 }
 

@@ -57,9 +57,13 @@ export const makeUserShell = Effect.gen(function* () {
 
     const output = collectOutput(yield* truncate.limits())
     const showOutput = Effect.suspend(() => calls.updateProgress(callID, { metadata: { output: output.preview() } }))
-    const reports = { onBegin: Effect.void, noteSnapshot: (note?: SnapshotNote) => calls.noteSnapshot(callID, note) }
+    yield* calls.markHarmless(callID, true)
+    const reports = {
+      onBegin: calls.markHarmless(callID, false),
+      noteSnapshot: (note?: SnapshotNote) => calls.noteSnapshot(callID, note)
+    }
     const exit = yield* runInShell(input, callID, (text) => Effect.andThen(output.add(text), showOutput)).pipe(
-      changes.watchTool({ id: "bash" }, { command }, reports),
+      changes.watchTool({ id: "bash", announcesChanges: true }, reports),
       Effect.interruptible,
       Effect.exit
     )
@@ -111,7 +115,7 @@ export const makeUserShell = Effect.gen(function* () {
     // What the user's own command needs, such as the hooks of a commit, runs without a question.
     const { config: gitSettings } = yield* scanGit(cwd, scan)
     const childCommand = shellCommand(program, command, { cwd, env: withGitSettings(env, gitSettings), asUser: true })
-    yield* runCommand(processes, childCommand, { onOutput, stopWhen: Effect.never })
+    yield* runCommand(processes, childCommand, { canWrite: scan.canWrite, onOutput, stopWhen: Effect.never })
   })
 
   return shell

@@ -45,7 +45,7 @@ export const joinNames = (names: readonly string[]) => encodeName(names.map((nam
  * Returns the path of a file in a working tree, for Node's file functions. It is a string where possible: on Windows, a
  * Buffer can't name a path of more than 260 characters.
  */
-export function pathOf(worktree: string, name: string) {
+export function pathOf(worktree: string, name = "") {
   const path = join(worktree, name)
   return path.isWellFormed() ? path : encodeName(path)
 }

@@ -6,6 +6,7 @@ import { basename, dirname, join } from "node:path"
 import { Effect, Layer, Schedule } from "effect"
 import { borrowedFolders, linkObjects, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
 import { cleanStore, isBeingDeleted } from "#server/project/snapshot/clean-store.ts"
+import { deleteOldVersions } from "#server/project/snapshot/keep-version.ts"
 import { findReferences } from "#server/project/snapshot/references.ts"
 import { lockStore } from "#server/project/snapshot/store.ts"
 import { databaseFile } from "#server/runtime/database/database.ts"
@@ -113,7 +114,7 @@ export const snapshotCleanUp = LayerNode.makeGlobalNode({
       yield* Flock.withLock("snapshot-clean-up", linkBorrowed(Path.data)).pipe(
         Effect.ignore({ log: "Warn", message: "the snapshot stores still borrow objects" })
       )
-      yield* Flock.withLock("snapshot-clean-up", cleanStores(Path.data)).pipe(
+      yield* Flock.withLock("snapshot-clean-up", Effect.andThen(deleteOldVersions, cleanStores(Path.data))).pipe(
         Effect.catchCause((cause) => Effect.logError("cleaning the snapshots failed", cause)),
         Effect.repeat(Schedule.spaced("1 hour")),
         Effect.delay("10 minutes")

@@ -15,8 +15,8 @@ export interface Patch {
   readonly hash: string
   /** Absolute paths. A file that is missing in the snapshot did not exist. */
   readonly files: readonly string[]
-  /** Files that the user may have written. A revert copies them before it replaces or deletes them. */
-  readonly doubtful?: readonly string[]
+  /** The files that only the agent can have changed. A revert keeps its versions of the others. */
+  readonly own?: readonly string[]
   /** Absolute paths of folders that did not exist before. */
   readonly folders?: readonly string[]
   /** Permissions before the changes, if the snapshot doesn't contain them. */

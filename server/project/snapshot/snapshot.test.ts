@@ -253,11 +253,11 @@ it.live("keeps what the user has put in place of a file, whatever its size, and 
   )
 })
 
-it.live.each<[string, readonly string[], string]>([
-  ["written anew what the agent has deleted", ["rm 一.tex", "echo 2 > b"], "一"],
-  ["done so after the last step", ["rm 一.tex"], "一"],
-  ["changed what the agent then moves", ["echo 2 > 一.tex", "mv 一.tex 二.tex"], "二"]
-])("copies the user's text to a new file if the user has %s", ([, steps, name]) => {
+it.live.each<[string, readonly string[]]>([
+  ["written anew what the agent has deleted", ["rm 一.tex", "echo 2 > b"]],
+  ["done so after the last step", ["rm 一.tex"]],
+  ["changed what the agent then moves", ["echo 2 > 一.tex", "mv 一.tex 二.tex"]]
+])("copies the user's text to a new file if the user has %s", ([, steps]) => {
   const folder = newFolder("echo 1 | tee 一.tex b")
   return inFolder(
     folder,
@@ -266,7 +266,7 @@ it.live.each<[string, readonly string[], string]>([
         Effect.tap(step(folder, script), () => Effect.sync(() => index === 0 && sh(folder, "echo mine > 一.tex")))
       )
       yield* revert(patches.flat())
-      assert.strictEqual(sh(folder, `cat 一.tex b ${name}.edited-1.tex`), "1\n1\nmine\n")
+      assert.strictEqual(sh(folder, "cat 一.tex b 一.edited-1.tex"), "1\n1\nmine\n")
     })
   )
 })
@@ -278,7 +278,7 @@ it.live("gives a file its old name back, without a copy, if nobody knows who has
     Effect.gen(function* () {
       const before = stateOf(folder)
       const patches = yield* step(folder, "mv 文献.pdf 湿地.pdf")
-      yield* revert(patches.map((patch) => ({ ...patch, doubtful: patch.files })))
+      yield* revert(patches)
       assert.deepStrictEqual(stateOf(folder), before)
     })
   )

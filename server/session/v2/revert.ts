@@ -88,11 +88,11 @@ function* make() {
     if (hash === undefined || !files?.length) return []
     // Older conversations contain only the changes of whole steps.
     if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolutePaths(files) }]
-    return changes.map(({ start, end, files, doubtful, large, beyond }) => ({
+    return changes.map(({ start, end, files, own, large, beyond }) => ({
       hash: start,
       after: end,
       files: absolutePaths(files),
-      ...(doubtful && { doubtful: absolutePaths(doubtful) }),
+      ...(own && { own: absolutePaths(own) }),
       ...(large && { large: absolutePaths(large) }),
       ...(beyond && { beyond: absolutePaths(beyond) })
     }))
@@ -125,7 +125,7 @@ function* make() {
       changes.patches.length + changes.writtenPaths.length === 0
         ? { ...nothingReverted, undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
-    const { undo } = outcome
+    const { undo, aside } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
     const warnings = [
@@ -137,7 +137,8 @@ function* make() {
       ...undo,
       diff: joinPatches(diffs),
       diffs,
-      ...(warnings.length > 0 && { warning: warnings.join(" ") })
+      ...(warnings.length > 0 && { warning: warnings.join(" ") }),
+      ...(aside !== undefined && { aside })
     })
     return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, warnings) : state
   })
@@ -172,7 +173,7 @@ function* make() {
 
 /** Whether a step may have changed files without a record of it. */
 const isUnrecorded = ({ snapshot, content }: AssistantMessage) =>
-  snapshot?.start === undefined &&
+  snapshot?.files === undefined &&
   content.some(
     (item) =>
       item.type === "tool" && canWrite(item.name) && item.provider?.executed !== true && item.time.ran !== undefined

@@ -119,6 +119,7 @@ const posixUsages = usagesIn(String.raw`
   pdfinfo: FILE
   pwd: -P
   sed -n: -E (\d+|/[^/\\[\n]+/)(,(\d+|\$|/[^/\\[\n]+/))?p FILE
+  sleep: [\d.]+
   sort: -[bdfghnruV]+ -[kt][\w.,]* FILE
   stat: -[cfLtx]+ PATH
   tail: -[cnq]*\d* FILE

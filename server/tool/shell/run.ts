@@ -9,6 +9,8 @@ import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 interface Watcher {
+  /** If not, what changes while it runs is somebody else's. */
+  readonly canWrite: boolean
   readonly onOutput: (text: string) => Effect.Effect<void>
   /** Completes when the command has to be stopped, with the reason. */
   readonly stopWhen: Effect.Effect<string>
@@ -30,9 +32,9 @@ function toStartError(error: PlatformError.PlatformError) {
 export const runCommand = Effect.fnUntraced(function* (
   { spawn }: AppProcess["Service"],
   command: ChildProcess.StandardCommand,
-  { onOutput, stopWhen }: Watcher
+  { canWrite, onOutput, stopWhen }: Watcher
 ) {
-  yield* (yield* ToolWatch).beforeFirstChange
+  if (canWrite) yield* (yield* ToolWatch).beforeFirstChange
   const child = yield* Effect.mapError(spawn(command), toStartError)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })

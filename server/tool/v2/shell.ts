@@ -43,6 +43,7 @@ interface ShellRunInput {
   readonly command: string
   readonly cwd: string
   readonly timeoutMs: number
+  readonly canWrite: boolean
   /** Settings for all git processes of the command. */
   readonly config: readonly string[]
 }
@@ -81,7 +82,7 @@ function* make() {
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
   const run = Effect.fn("ShellTool.run")(function* (
-    { command, cwd, timeoutMs, config }: ShellRunInput,
+    { command, cwd, timeoutMs, canWrite, config }: ShellRunInput,
     { progress = () => Effect.void }: ToolContextV2
   ) {
     const output = collectOutput(limits)
@@ -96,6 +97,7 @@ function* make() {
     const env = withGitSettings({ ...readableGitEnvironment, ...commandEnvironment() }, config)
     const childCommand = shellCommand(shell, command, { cwd, env })
     const outcome = yield* runCommand(processes, childCommand, {
+      canWrite,
       onOutput: output.add,
       stopWhen: Effect.as(sleepInSteps(timeoutMs + 100, 1000), "timeout")
     })
@@ -132,8 +134,9 @@ function* make() {
         const { cwd, scan } = yield* scanCommand(command, workdir, context)
         const git = yield* scanGit(directory, scan)
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
-        const work = run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
-        return yield* scan.canWrite ? notingRun(directory, command)(work) : work
+        const { canWrite } = scan
+        const work = run({ command, cwd, timeoutMs: timeout, canWrite, config: git.config }, context)
+        return yield* canWrite ? notingRun(directory, command)(work) : work
       }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
   })
 }

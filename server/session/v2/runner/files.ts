@@ -8,6 +8,7 @@ import { type Changes, watchToolChanges } from "#server/session/tool-changes.ts"
 
 export function watchFiles(snapshots: SnapshotV2["Service"]) {
   const comparisons: Fiber.Fiber<Changes>[] = []
+  let hasWriter = false
   let isComplete = true
   let start: string | undefined
   const toolChanges = watchToolChanges({
@@ -30,19 +31,24 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
 
   return {
     /** Wraps the work of a tool. */
-    watchTool: (tool: string, input: unknown) => (canWrite(tool) ? toolChanges.watchTool(input) : <A>(work: A) => work),
+    watchTool: (tool: string) => {
+      hasWriter ||= canWrite(tool)
+      return canWrite(tool) ? toolChanges.watchTool(tool === "shell") : <A>(work: A) => work
+    },
     /** Returns an empty object if no tool could change files, or if the changes are unknown. */
     changes: Effect.gen(function* () {
       yield* toolChanges.end
       const found = yield* Fiber.joinAll(comparisons)
       const last = found.at(-1)
-      if (!isComplete || start === undefined || last === undefined || found.includes(undefined)) return {}
+      if (!isComplete || found.includes(undefined)) return {}
+      // The commands of the step could only read.
+      if (start === undefined || last === undefined) return hasWriter ? { files: [] } : {}
       const changes = found.flatMap((one) =>
-        (one?.patches ?? []).map(({ hash, after = hash, files, doubtful, large, beyond }) => ({
+        (one?.patches ?? []).map(({ hash, after = hash, files, own, large, beyond }) => ({
           start: hash,
           end: after,
           files: relativePaths(files),
-          ...(doubtful && { doubtful: relativePaths(doubtful) }),
+          ...(own && { own: relativePaths(own) }),
           ...(large && { large: relativePaths(large) }),
           ...(beyond && { beyond: relativePaths(beyond) })
         }))

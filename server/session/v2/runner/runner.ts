@@ -234,7 +234,7 @@ function* make() {
             announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
           return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
             Effect.andThen(toolSet.settle({ ...caller, call: { id, name, input }, progress })),
-            files.watchTool(name, input),
+            files.watchTool(name),
             waitForEdits(name)
           )
         },

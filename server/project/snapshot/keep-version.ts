@@ -1,0 +1,85 @@
+// Keeps the versions of files that a revert takes out of a project. The user's own lie beside the file. What came about
+// while a command ran may be the command's or the user's, and no system tells which: it lies in the data folder for a
+// month.
+
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
+import { basename, dirname, join, parse, relative, sep } from "node:path"
+import { Effect } from "effect"
+import { pathOf } from "#server/project/git/name.ts"
+import { moveToFreeName } from "#server/project/snapshot/free-name.ts"
+import { temporaryName } from "#server/runtime/file/replace.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+
+/** Who has written a version. "anybody": a command, or others while it ran. */
+export type Author = "others" | "anybody"
+
+const asideRoot = join(Path.data, "undone")
+
+/**
+ * The reverts of a day share a folder, so that taking a turn back again and again keeps equal content once. A hash tells
+ * projects of the same name apart.
+ */
+const asideFolderOf = (directory: string) =>
+  join(asideRoot, new Date().toLocaleDateString("sv"), `${basename(directory)}-${Hash.fast(directory).slice(0, 6)}`)
+
+/** For the files of an open folder. With `hasMany`, the user's own versions go into a folder, not beside their files. */
+export function makeVersionKeeper(directory: string, hasMany = false) {
+  const asideFolder = asideFolderOf(directory)
+  const copies = new Set<string>()
+  let isAsideUsed = false
+
+  /** "论文.tex" becomes "论文.edited-1.tex". */
+  const keepBeside = async (version: string, file: string) => {
+    const { dir, name, ext } = parse(file)
+    await mkdir(pathOf(dir), { recursive: true })
+    copies.add(await moveToFreeName(version, (number) => join(dir, `${name}.edited-${number}${ext}`)))
+  }
+  /** "论文.tex" becomes "edited-1/论文.tex". */
+  const keepInFolder = async (version: string, file: string) => {
+    const path = relative(directory, file)
+    const copy = await moveToFreeName(version, (number) => join(directory, `edited-${number}`, path))
+    copies.add(join(directory, relative(directory, copy).split(sep)[0]!))
+  }
+  /** Only the last version lies in the folder itself. Those before it, and those of other reverts, are in "2", "3" … */
+  const keepAside = async (version: string, file: string, isLast: boolean) => {
+    await mkdir(asideFolder, { recursive: true })
+    await moveToFreeName(version, (number) => {
+      const place = isLast ? number : number + 1
+      return join(asideFolder, place === 1 ? "" : `${place}`, relative(directory, file))
+    })
+    isAsideUsed = true
+  }
+
+  /** Moves a version of a file away from its temporary name. */
+  const keep = async (version: string, file: string, author: Author, isLast = true) => {
+    const work =
+      author === "anybody"
+        ? keepAside(version, file, isLast)
+        : (hasMany ? keepInFolder : keepBeside)(version, file)
+    // The other disk may be full, or the file's folder may have become a file.
+    await work.catch(() => keepInFolder(version, file))
+  }
+
+  return {
+    keep,
+    /** Keeps a version that is no longer in the project. */
+    keepContent: async (content: Uint8Array, file: string, author: Author) => {
+      const version = join(dirname(asideFolder), temporaryName())
+      await mkdir(dirname(version), { recursive: true })
+      await writeFile(version, content)
+      await keep(version, file, author, false)
+    },
+    /** The paths of new files or folders with the user's own versions, and the folder with all others. */
+    places: () => ({ copies: [...copies], ...(isAsideUsed && { aside: asideFolder }) })
+  }
+}
+
+/** A day more than the 30 that the user is told, and one because a date begins earlier or later elsewhere. */
+const keptMs = 32 * 24 * 60 * 60 * 1000
+
+export const deleteOldVersions = Effect.tryPromise(async () => {
+  for (const day of await readdir(asideRoot).catch(() => [])) {
+    if (Date.now() - Date.parse(day) > keptMs) await rm(join(asideRoot, day), { recursive: true })
+  }
+}).pipe(Effect.ignore({ log: "Warn", message: "old versions of reverts were not deleted" }))

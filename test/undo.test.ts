@@ -358,7 +358,7 @@ it.live("what the user saved into files while a revert replaced them is found af
   Effect.flatMap(start, ({ server }) =>
     Effect.promise(async () => {
       const names = ["论文.tex", "笔记.txt", `${"很长的题目".repeat(15)}.md`]
-      sh(server.project, `echo '*.md' > .gitignore; echo mine | tee 笔记.txt ${names[2]}`)
+      sh(server.project, `printf '%s\\n' '*.md' '.*' > .gitignore; echo mine | tee 笔记.txt ${names[2]}`)
       const known = sh(server.project, "git hash-object 论文.tex").trim()
       const script = `import { deleteKeepingSpare } from "#server/project/snapshot/spare.ts"
         for (const name of ${JSON.stringify(names)})

@@ -32,7 +32,7 @@ export const removeLeftovers = Effect.gen(function* () {
       await (isSpare(name) ? recoverSpare(directory, name) : rm(path))
     }).pipe(Effect.ignore({ log: "Warn", message: "a leftover was not removed" }))
   yield* ripgrep
-    .find({ cwd: directory, pattern: "**/.kestrune-*", limit: Infinity, hidden: true })
+    .find({ cwd: directory, pattern: "**/.kestrune-*", limit: Infinity, hidden: true, ignored: true })
     .pipe(
       Effect.flatMap(Effect.forEach(({ path }) => clear(path), { discard: true })),
       Effect.ignore({ log: "Warn", message: "leftovers were not looked for" }),

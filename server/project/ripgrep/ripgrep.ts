@@ -22,7 +22,7 @@ interface Query {
   readonly accept?: (path: string) => boolean
 }
 
-/** Paths are relative to `cwd` and unsorted. Ignored files are excluded. */
+/** Paths are relative to `cwd` and unsorted. Files that git ignores are excluded. */
 export class Ripgrep extends Context.Service<
   Ripgrep,
   {
@@ -31,9 +31,9 @@ export class Ripgrep extends Context.Service<
      * slash matches names in every folder; one that begins with "!" is negated.
      */
     readonly glob: (query: Query) => Effect.Effect<readonly FileEntry[], SearchError>
-    /** Like `glob`, with options for hidden files and symbolic links. Interrupting it stops ripgrep. */
+    /** Like `glob`, with options for hidden and ignored files and symbolic links. Interrupting it stops ripgrep. */
     readonly find: (
-      query: Query & { readonly hidden?: boolean; readonly follow?: boolean }
+      query: Query & { readonly hidden?: boolean; readonly ignored?: boolean; readonly follow?: boolean }
     ) => Effect.Effect<readonly FileEntry[], SearchError>
     /**
      * Finds lines that match a regular expression. They don't include line ends, and those of one file are adjacent.
@@ -54,13 +54,17 @@ export class Ripgrep extends Context.Service<
 function* make() {
   const { spawn } = yield* AppProcess
 
-  const files: Ripgrep["Service"]["find"] = ({ cwd, pattern, limit, accept = () => true, hidden, follow }) => {
+  const files: Ripgrep["Service"]["find"] = ({ cwd, pattern, limit, accept = () => true, hidden, ignored, follow }) => {
     const filter = pathFilter(cwd, pattern)
     const parse = (record: string) => {
       const path = readName(record)
       return filter.matches(path) && accept(path) ? { path, type: "file" as const } : undefined
     }
-    const scopeArguments = [...(hidden ? ["--hidden"] : []), ...(follow ? ["--follow"] : [])]
+    const scopeArguments = [
+      ...(hidden ? ["--hidden"] : []),
+      ...(ignored ? ["--no-ignore"] : []),
+      ...(follow ? ["--follow"] : [])
+    ]
     const args = [...ignoreFileErrors, "--files", "--null", ...scopeArguments, ...filter.args]
     return runRipgrep(spawn, { cwd, args, separator: "\0", parse }, limit)
   }

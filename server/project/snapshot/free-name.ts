@@ -18,7 +18,6 @@ export const moveToFreeName = (file: string, nameOf: (number: number) => string)
         .map((part) => shorten(part, maxBytes))
         .join(sep)
       try {
-        await mkdir(pathOf(dirname(name)), { recursive: true })
         await moveWithoutReplacing(file, name)
         return name
       } catch (error) {
@@ -35,7 +34,12 @@ export const moveToFreeName = (file: string, nameOf: (number: number) => string)
 async function moveWithoutReplacing(from: string, to: string) {
   const target = pathOf(to)
   // An empty file reserves the name: no system can rename a file on the condition that it replaces none.
-  await (await open(target, "wx")).close()
+  const reserve = async () => (await open(target, "wx")).close()
+  await reserve().catch(async (error) => {
+    if (codeOf(error) !== "ENOENT") throw error
+    await mkdir(pathOf(dirname(to)), { recursive: true })
+    await reserve()
+  })
   try {
     return await move(pathOf(from), target)
   } catch (error) {

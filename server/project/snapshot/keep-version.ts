@@ -6,7 +6,7 @@ import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { basename, dirname, join, parse, relative, sep } from "node:path"
 import { Effect } from "effect"
 import { pathOf } from "#server/project/git/name.ts"
-import { moveToFreeName } from "#server/project/snapshot/free-name.ts"
+import { moveToFreeName, shorten } from "#server/project/snapshot/free-name.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -20,8 +20,10 @@ const asideRoot = join(Path.data, "undone")
  * The reverts of a day share a folder, so that taking a turn back again and again keeps equal content once. A hash tells
  * projects of the same name apart.
  */
-const asideFolderOf = (directory: string) =>
-  join(asideRoot, new Date().toLocaleDateString("sv"), `${basename(directory)}-${Hash.fast(directory).slice(0, 6)}`)
+function asideFolderOf(directory: string) {
+  const project = `${shorten(basename(directory), 100)}-${Hash.fast(directory).slice(0, 6)}`
+  return join(asideRoot, new Date().toLocaleDateString("sv"), project)
+}
 
 /** For the files of an open folder. With `hasMany`, the user's own versions go into a folder, not beside their files. */
 export function makeVersionKeeper(directory: string, hasMany = false) {
@@ -43,7 +45,7 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
   }
   /** Only the last version lies in the folder itself. Those before it, and those of other reverts, are in "2", "3" … */
   const keepAside = async (version: string, file: string, isLast: boolean) => {
-    await mkdir(asideFolder, { recursive: true })
+    if (!isAsideUsed) await mkdir(asideFolder, { recursive: true })
     await moveToFreeName(version, (number) => {
       const place = isLast ? number : number + 1
       return join(asideFolder, place === 1 ? "" : `${place}`, relative(directory, file))
@@ -52,13 +54,11 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
   }
 
   /** Moves a version of a file away from its temporary name. */
-  const keep = async (version: string, file: string, author: Author, isLast = true) => {
-    const work =
-      author === "anybody"
-        ? keepAside(version, file, isLast)
-        : (hasMany ? keepInFolder : keepBeside)(version, file)
-    // The other disk may be full, or the file's folder may have become a file.
-    await work.catch(() => keepInFolder(version, file))
+  const keep = (version: string, file: string, author: Author, isLast = true) => {
+    if (author === "others" && hasMany) return keepInFolder(version, file)
+    const work = author === "others" ? keepBeside(version, file) : keepAside(version, file, isLast)
+    // The file's folder may have become a file, and the other disk may be full.
+    return work.catch(() => keepInFolder(version, file))
   }
 
   return {

@@ -72,12 +72,16 @@ export async function recoverSpare(directory: string, spare: string) {
   else await makeVersionKeeper(directory).keep(sparePath, file, isKnown ? "anybody" : "others")
 }
 
+const maxBytesAtOnce = 1024 ** 2
+
 /** Whether a file has the content that git knows by this id. An unreadable file may have any. */
 export async function hasContent(worktree: string, name: string, id: string) {
   try {
     await using file = await open(pathOf(worktree, name))
     const { size } = await file.stat()
-    return (await blobIDOfChunks(size, file.createReadStream({ autoClose: false }), id.length)) === id
+    // A stream takes several times longer for a small file.
+    const chunks = size < maxBytesAtOnce ? [await file.readFile()] : file.createReadStream({ autoClose: false })
+    return (await blobIDOfChunks(size, chunks, id.length)) === id
   } catch {
     return false
   }

@@ -5,6 +5,8 @@ import { Effect } from "effect"
 import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
+import type { Repository } from "#server/project/git/repository.ts"
+import type { Author } from "#server/project/snapshot/keep-version.ts"
 import type { Patch } from "#server/project/snapshot/patch.ts"
 import { namesIn, type Plan } from "#server/project/snapshot/plan.ts"
 import type { Capture, Store } from "#server/project/snapshot/store.ts"
@@ -27,8 +29,14 @@ export interface ForeignVersion {
   /** Git's id of the content. */
   readonly id: string
   readonly size: number
-  /** "anybody": it came about while a command ran. */
-  readonly author: "others" | "anybody"
+  readonly author: Author
+}
+
+/** Who has written the version of a file at some point. */
+interface FileState {
+  readonly author: Author | "agent"
+  /** Git's id of the agent's version that others have edited. */
+  readonly base?: string | undefined
 }
 
 /**
@@ -43,44 +51,51 @@ export const findForeignVersions = Effect.fnUntraced(function* (
 ) {
   const { repository } = store
   const changedNames = new Set(plan.changes.map(({ path }) => path))
-  /** Who has written the current versions of the patched files. */
-  const authors = new Map<string, ForeignVersion["author"] | "agent">()
-  const replaced = new Map<string, Omit<ForeignVersion, "size">>()
+  const states = new Map<string, FileState>()
+  const replaced = new Map<string, Omit<ForeignVersion, "size"> & FileState>()
 
-  const changesBetween = (from: string, to: string) => {
-    const changes = from === to ? Effect.succeed([]) : storage.changes({ repository, from, to })
-    // If a snapshot can't be read, others may have changed all files.
-    return Effect.map(
-      Effect.orElseSucceed(changes, (): readonly Change[] => plan.changes),
-      (all) => all.filter(({ before, after }) => before.id !== after.id)
+  const changesBetween = (from: string, to: string) =>
+    (from === to ? Effect.succeed([]) : storage.changes({ repository, from, to })).pipe(
+      Effect.map((changes) => changes.filter(({ before, after }) => before.id !== after.id)),
+      // If a snapshot can't be read, others may have changed all files.
+      Effect.orElseSucceed((): readonly Change[] => plan.changes.map((change) => ({ ...change, before: change.after })))
     )
-  }
   const noteReplaced = ({ path, before: { mode, id } }: Change) => {
-    const author = authors.get(path)
+    const { author = "agent", base } = states.get(path) ?? {}
     const key = `${id}:${path}`
-    if (author === undefined || author === "agent" || !mode.startsWith("100")) return
-    if (replaced.get(key)?.author !== "others") replaced.set(key, { path, id, author })
+    if (author === "agent" || !mode.startsWith("100") || replaced.get(key)?.author === "others") return
+    replaced.set(key, { path, id, author, base })
   }
-  const noteEdits = (changes: readonly Change[]) => {
-    for (const { path } of changes) {
+  const noteEdits = (changes: readonly Change[], editor: Author = "others") => {
+    for (const { path, before } of changes) {
+      const state = states.get(path)
       const isBuildFile = isBuildOutput(path, (other) => changedNames.has(other))
-      if (authors.has(path)) authors.set(path, isBuildFile ? "anybody" : "others")
+      if (state === undefined || state.author === "others") continue
+      states.set(path, {
+        author: isBuildFile ? "anybody" : editor,
+        base: state.author === "agent" ? before.id : undefined
+      })
     }
   }
 
   let last: string | undefined
-  for (const [index, { hash, after, files, own = [] }] of patches.entries()) {
-    noteEdits(yield* changesBetween(last ?? hash, hash))
-    last = after ?? patches[index + 1]?.hash ?? present.hash
+  let lastEnd = 0
+  for (const [index, { hash, after, files, own = [], time }] of patches.entries()) {
+    // Between the steps of two subagents, the files seem to change back.
+    const editor = time !== undefined && time.start < lastEnd ? "anybody" : "others"
+    noteEdits(yield* changesBetween(last ?? hash, hash), editor)
+    const end = after ?? patches[index + 1]?.hash ?? present.hash
     const patchedNames = new Set(namesIn(store, files))
     const ownNames = new Set(namesIn(store, own))
-    for (const name of patchedNames) if (!authors.has(name)) authors.set(name, "agent")
-    const changes = Map.groupBy(yield* changesBetween(hash, last), ({ path }) => patchedNames.has(path))
-    noteEdits(changes.get(false) ?? [])
+    for (const name of patchedNames) if (!states.has(name)) states.set(name, { author: "agent" })
+    const changes = Map.groupBy(yield* changesBetween(hash, end), ({ path }) => patchedNames.has(path))
+    noteEdits(changes.get(false) ?? [], editor)
     for (const change of changes.get(true) ?? []) {
       noteReplaced(change)
-      authors.set(change.path, ownNames.has(change.path) ? "agent" : "anybody")
+      states.set(change.path, { author: ownNames.has(change.path) ? "agent" : "anybody" })
     }
+    if (time === undefined || time.end >= lastEnd) last = end
+    lastEnd = Math.max(lastEnd, time?.end ?? 0)
   }
   const later = yield* changesBetween(last ?? present.hash, present.hash)
   if (isWhole) noteEdits(later)
@@ -103,11 +118,40 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     repository,
     versions.flatMap(({ path, id }) => [id, presentName(path)])
   )
-  return versions.flatMap((version): ForeignVersion | [] => {
+  const lost = versions.flatMap((version) => {
     const { path, id } = version
     const size = found.get(id)?.size ?? 0
     // The revert leaves a file that already has the wanted content.
     const staysThere = !changedNames.has(path) && found.get(presentName(path))?.id === id
     return size === 0 || staysThere ? [] : { ...version, size }
   })
+  return yield* withoutRepetitions(storage, repository, lost)
+})
+
+/** Larger files are rarely texts. */
+const maxTextBytes = 1_000_000
+
+/** Leaves out the user's earlier versions of a text if all lines that were added in them are in later ones too. */
+const withoutRepetitions = Effect.fnUntraced(function* (
+  storage: Git["Service"]["storage"],
+  repository: Repository,
+  versions: readonly (ForeignVersion & FileState)[]
+): Effect.fn.Return<readonly ForeignVersion[], Error> {
+  const texts = versions.filter(({ author, size }) => author === "others" && size <= maxTextBytes)
+  const versionsByPath = Map.groupBy(texts, ({ path }) => path)
+  const severalVersions = texts.filter(({ path }) => versionsByPath.get(path)!.length > 1)
+  const ids = new Set(severalVersions.flatMap(({ id, base = id }) => [id, base]))
+  const contents = yield* storage.readBlobs(repository, [...ids])
+  const linesOf = (id = "") => contents.get(id)?.toString("latin1").split("\n") ?? []
+  const laterLines = new Map<string, Set<string>>()
+  const needless = new Set<ForeignVersion>()
+  for (const version of severalVersions.toReversed()) {
+    const { path, id, base } = version
+    const known = laterLines.get(path) ?? new Set()
+    const agentLines = new Set(linesOf(base))
+    const lines = linesOf(id)
+    if (laterLines.has(path) && lines.every((line) => known.has(line) || agentLines.has(line))) needless.add(version)
+    else laterLines.set(path, new Set([...known, ...lines]))
+  }
+  return versions.filter((version) => !needless.has(version))
 })

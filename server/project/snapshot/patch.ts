@@ -27,6 +27,8 @@ export interface Patch {
   readonly beyond?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
+  /** When the changes began and were recorded. Subagents work at the same time. */
+  readonly time?: { readonly start: number; readonly end: number }
 }
 
 /** `changes` are the differences between the two trees, including folders. */

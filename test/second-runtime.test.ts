@@ -261,6 +261,43 @@ it.live("a revert leaves files that were in no snapshot as they are, and names t
   })
 )
 
+it.live(
+  "a revert keeps what the user saves during a command: in its place if that only reads, outside if it may write",
+  () =>
+    Effect.gen(function* () {
+      const { model, server, create, turn, request } = yield* start({ permission: { "*": "allow" } })
+      yield* Effect.promise(async () => {
+        const shell = (command: string) => ({ call: "shell", with: { command, description: "looks" } })
+        const file = join(server.project, "论文.tex")
+        const results: unknown[] = []
+        const whileReading = () => setTimeout(700)
+        const whileWriting = () => until(() => existsSync(join(server.project, "begun")))
+        for (const [command, moment] of [
+          ["cat 论文.tex; sleep 1.5", whileReading],
+          ["touch begun; sleep 1.5", whileWriting]
+        ] as const) {
+          writeFileSync(file, "白鹭\n")
+          model.forget()
+          model.say(shell(command), "好了")
+          const { id } = await create()
+          const over = turn(id, "看")
+          await Effect.runPromise(model.request(0))
+          await moment()
+          writeFileSync(file, "她写的\n")
+          await over
+          const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
+          const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
+          const kept = staged?.aside && readFileSync(join(staged.aside, "论文.tex"), "utf8")
+          results.push([readFileSync(file, "utf8"), kept, staged?.warning])
+        }
+        assert.deepStrictEqual(results, [
+          ["她写的\n", undefined, undefined],
+          ["白鹭\n", "她写的\n", undefined]
+        ])
+      })
+    })
+)
+
 it.live("an unfinished answer can be read by a client that connects late, and after a crash", () =>
   Effect.gen(function* () {
     const { model, server, create, turn, messages, request } = yield* start()

@@ -8,6 +8,7 @@ export const REVERT_PHRASES = {
   kept: "Some files could not be restored and were left as they are: ",
   merged: "Edits that may be yours were kept in: ",
   copies: "Edits that may be yours were saved as: ",
+  // Only records of earlier versions contain this.
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",

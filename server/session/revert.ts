@@ -117,7 +117,7 @@ function* make() {
         ...(yield* changedThroughLinks(directory, shellCalls(revertedMessages)))
       ]
       const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
-      const { undo, aside } = outcome
+      const { undo, aside = earlierOutcome.aside } = outcome
       const warnings = [
         ...describeProblems(earlierOutcome),
         ...describeProblems(outcome),

@@ -125,7 +125,7 @@ function* make() {
       changes.patches.length + changes.writtenPaths.length === 0
         ? { ...nothingReverted, undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
-    const { undo, aside } = outcome
+    const { undo, aside = earlierOutcome.aside } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
     const warnings = [

@@ -67,8 +67,12 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
     keepContent: async (content: Uint8Array, file: string, author: Author) => {
       const version = join(dirname(asideFolder), temporaryName())
       await mkdir(dirname(version), { recursive: true })
-      await writeFile(version, content)
-      await keep(version, file, author, false)
+      try {
+        await writeFile(version, content)
+        await keep(version, file, author, false)
+      } finally {
+        await rm(version, { force: true })
+      }
     },
     /** The paths of new files or folders with the user's own versions, and the folder with all others. */
     places: () => ({ copies: [...copies], ...(isAsideUsed && { aside: asideFolder }) })

@@ -156,8 +156,10 @@ function* make() {
       return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {
-          if (ended !== undefined) yield* Effect.andThen(Fiber.interrupt(noteRenewal), writeNote(ended, true))
-          const found = yield* changes
+          const noteEnd =
+            ended === undefined ? Effect.void : Effect.andThen(Fiber.interrupt(noteRenewal), writeNote(ended, true))
+          // Compares the folder at once: what the user saves before that counts as the tool's.
+          const [found] = yield* Effect.all([changes, noteEnd], { concurrency: 2 })
           yield* Deferred.succeed(captured, found?.now)
           lastHash = found?.now.hash
           yield* storePatches(note, found)

@@ -17,6 +17,7 @@ import { mergeEdits } from "#server/project/snapshot/merge.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
+import { withoutLaterSaves } from "#server/project/snapshot/recent-files.ts"
 import { hasContent } from "#server/project/snapshot/spare.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -131,11 +132,13 @@ function* make() {
 
   const patch = Effect.fn("Snapshot.patch")(
     function* (before: Capture) {
-      const { repository, capture } = yield* currentStore
+      const { repository, capture, readRecentFiles } = yield* currentStore
+      const recentFiles = yield* readRecentFiles
       const now = yield* capture
       const trees = { repository, from: before.hash, to: now.hash }
-      const changes = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
-      const found = yield* patchBetween(repository.worktree, before, now, changes)
+      const allChanges = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
+      const { tree, changes } = yield* withoutLaterSaves(storage, repository, now.hash, allChanges, recentFiles)
+      const found = yield* patchBetween(repository.worktree, before, { ...now, hash: tree }, changes)
       const { files, large, beyond } = found
       const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
       const changesByFile = new Map(changes.map((change) => [join(repository.worktree, change.path), change]))

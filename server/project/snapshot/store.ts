@@ -12,6 +12,7 @@ import { noteCapture } from "#server/project/snapshot/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/modes.ts"
+import { addRecent, readFiles } from "#server/project/snapshot/recent-files.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -58,6 +59,8 @@ export const makeStore = Effect.gen(function* () {
   )
   /** The large files of the last capture, each with a stamp that changes when the file does. */
   let largeFileStamps: LeftOut["files"] = new Map()
+  /** The files that changed last. */
+  let recentNames: readonly string[] = []
   let lastScan: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   const withLock = lockStore(gitDirectory)
@@ -130,7 +133,10 @@ export const makeStore = Effect.gen(function* () {
       maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
       including: [...tracked, ...including],
-      beforeStaging: (names) => Effect.tryPromise(async () => void (modes = await updateModes(repository, names)))
+      beforeStaging: (names) => {
+        recentNames = addRecent(recentNames, names)
+        return Effect.tryPromise(async () => void (modes = await updateModes(repository, names)))
+      }
     })
     const [hash, leftOut, large] = yield* Effect.all(
       [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],
@@ -146,7 +152,9 @@ export const makeStore = Effect.gen(function* () {
       Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
     )
 
-  return { repository, directory, withLock, capture, scan, isSlow }
+  const readRecentFiles = Effect.sync(() => readFiles(worktree, recentNames))
+
+  return { repository, directory, withLock, capture, scan, isSlow, readRecentFiles }
 })
 
 /** The project's identifier isn't used, since it changes with the first commit and with every new remote. */

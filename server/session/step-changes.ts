@@ -261,7 +261,7 @@ function* make() {
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
         // Only the hash of the earlier snapshot was saved. Permissions and large files count as unchanged.
-        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
+        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0, recentFiles: new Map() }))
         const { files = [] } = found?.patch ?? {}
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
         const patches = found?.patch ? [{ ...found.patch, files: changedByTool }] : []

@@ -1,5 +1,5 @@
 // A snapshot takes up to half a second, and the user may save her text meanwhile. So the files that changed last are read
-// as soon as a tool has ended: what is saved after that isn't among the tool's changes.
+// just before a tool starts and as soon as it has ended. What was saved before or after isn't among the tool's changes.
 
 import { lstatSync, readFileSync } from "node:fs"
 import { Effect } from "effect"
@@ -15,6 +15,16 @@ interface ReadFile {
   readonly content: Buffer
 }
 
+/** By name relative to the working tree. */
+export type RecentFiles = ReadonlyMap<string, ReadFile>
+
+interface Comparison {
+  readonly repository: Repository
+  readonly from: string
+  readonly to: string
+  readonly changes: readonly Change[]
+}
+
 /** A text that somebody is writing is among the last files that were stored. */
 const maxFiles = 30
 /** Network drives may be slow, and the server does nothing else meanwhile. */
@@ -27,7 +37,7 @@ export const addRecent = (recent: readonly string[], changed: readonly string[])
   changed.length > maxFiles ? recent : [...new Set([...changed, ...recent])].slice(0, maxFiles)
 
 /** Reads the small files among these. Synchronous calls are several times faster here. */
-export function readFiles(worktree: string, names: readonly string[]) {
+export function readFiles(worktree: string, names: readonly string[]): RecentFiles {
   const files = new Map<string, ReadFile>()
   const deadline = performance.now() + budgetMs
   for (const name of names) {
@@ -37,7 +47,7 @@ export function readFiles(worktree: string, names: readonly string[]) {
       const found = lstatSync(path)
       if (!found.isFile() || found.size > largeFileBytes) continue
       const content = readFileSync(path)
-      if (lstatSync(path).ctimeMs === found.ctimeMs) files.set(name, { content, changedMs: found.ctimeMs })
+      if (lstatSync(path).ctimeMs === found.ctimeMs) files.set(name, { changedMs: found.ctimeMs, content })
     } catch {
       // The file is gone, or can't be read.
     }
@@ -45,32 +55,42 @@ export function readFiles(worktree: string, names: readonly string[]) {
   return files
 }
 
-/** Returns a tree, and its changes since another one, as if these files still had the content that was read. */
-export const withoutLaterSaves = Effect.fnUntraced(function* (
+/** Compares two trees as if each file had the content that was read at the start and at the end. */
+export const withReadContents = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
-  repository: Repository,
-  tree: string,
-  changes: readonly Change[],
-  files: ReadonlyMap<string, ReadFile>
+  { repository, from, to, changes }: Comparison,
+  { start, end }: { readonly start: RecentFiles; readonly end: RecentFiles }
 ) {
-  const replaced = new Map<string, Change>()
-  for (const change of changes) {
-    const { path, before, after } = change
-    const file = files.get(path)
-    if (file === undefined || !after.mode.startsWith("100")) continue
+  const entryOf = Effect.fnUntraced(function* (
+    { mode, id }: Change["after"],
+    file: ReadFile | undefined,
+    nextChangeMs = Infinity
+  ) {
+    if (file === undefined || !mode.startsWith("100")) return { mode, id }
     const { content, changedMs } = file
-    const id = yield* Effect.promise(() => blobIDOfChunks(content.length, [content], after.id.length))
-    if (id === after.id) continue
-    const found = yield* Effect.promise(() => tryLstat(repository.worktree, path))
-    if (found !== undefined && found.ctimeMs - changedMs < savingMs) continue
-    if (id !== before.id) yield* storage.writeBlob(repository, content)
-    replaced.set(path, { ...change, after: { ...after, id } })
+    const readID = yield* Effect.promise(() => blobIDOfChunks(content.length, [content], id.length))
+    const wasBeingSaved = nextChangeMs > changedMs && nextChangeMs < changedMs + savingMs
+    return { mode, id: readID === id || wasBeingSaved ? id : yield* storage.writeBlob(repository, content) }
+  })
+  const correct = Effect.fnUntraced(function* (change: Change) {
+    const first = start.get(change.path)
+    const last = end.get(change.path)
+    if (first === undefined && last === undefined) return change
+    const found = yield* Effect.promise(() => tryLstat(repository.worktree, change.path))
+    const before = yield* entryOf(change.before, first, last?.changedMs ?? found?.ctimeMs)
+    const after = yield* entryOf(change.after, last, found?.ctimeMs)
+    return { ...change, before, after }
+  })
+  const corrected = yield* Effect.forEach(changes, correct)
+  const treeWith = (tree: string, side: "before" | "after") => {
+    const files = corrected
+      .filter((change, index) => change[side].id !== changes[index]![side].id)
+      .map((change) => ({ path: change.path, after: change[side] }))
+    return files.length === 0 ? Effect.succeed(tree) : storage.changedTree(repository, tree, files)
   }
-  if (replaced.size === 0) return { tree, changes }
   return {
-    tree: yield* storage.changedTree(repository, tree, [...replaced.values()]),
-    changes: changes
-      .map((change) => replaced.get(change.path) ?? change)
-      .filter(({ before, after }) => before.id !== after.id || before.mode !== after.mode)
+    from: yield* treeWith(from, "before"),
+    to: yield* treeWith(to, "after"),
+    changes: corrected.filter(({ before, after }) => before.id !== after.id || before.mode !== after.mode)
   }
 })

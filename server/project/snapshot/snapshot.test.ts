@@ -142,6 +142,14 @@ it.live("what somebody saves after a step isn't among its changes, however long 
       assert.deepStrictEqual(patch.files, files.slice(1))
       assert.match(yield* snapshots.diff(patch), /-1\n\+2\n$/)
       assert.lengthOf(yield* snapshots.diffFull(patch.after!, now.hash, files), 2)
+      // Saved before the next step starts, but after its first snapshot.
+      sh(folder, "echo mine | tee -a 论文.tex 表.csv")
+      const { recentFiles } = (yield* snapshots.track())!
+      sh(folder, "echo 3 > 表.csv")
+      const next = (yield* snapshots.patch({ ...now, recentFiles }))?.patch
+      assert.isDefined(next)
+      assert.deepStrictEqual(next.files, files.slice(1))
+      assert.match(yield* snapshots.diff(next), /-2\n-mine\n-mine\n\+3\n$/)
     })
   )
 })

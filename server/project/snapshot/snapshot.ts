@@ -17,7 +17,7 @@ import { mergeEdits } from "#server/project/snapshot/merge.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
-import { withoutLaterSaves } from "#server/project/snapshot/recent-files.ts"
+import { withReadContents } from "#server/project/snapshot/recent-files.ts"
 import { hasContent } from "#server/project/snapshot/spare.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -133,12 +133,15 @@ function* make() {
   const patch = Effect.fn("Snapshot.patch")(
     function* (before: Capture) {
       const { repository, capture, readRecentFiles } = yield* currentStore
-      const recentFiles = yield* readRecentFiles
+      const recentFiles = readRecentFiles()
       const now = yield* capture
       const trees = { repository, from: before.hash, to: now.hash }
-      const allChanges = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
-      const { tree, changes } = yield* withoutLaterSaves(storage, repository, now.hash, allChanges, recentFiles)
-      const found = yield* patchBetween(repository.worktree, before, { ...now, hash: tree }, changes)
+      const { from, to, changes } = yield* withReadContents(
+        storage,
+        { ...trees, changes: now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true }) },
+        { start: before.recentFiles, end: recentFiles }
+      )
+      const found = yield* patchBetween(repository.worktree, { ...before, hash: from }, { ...now, hash: to }, changes)
       const { files, large, beyond } = found
       const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
       const changesByFile = new Map(changes.map((change) => [join(repository.worktree, change.path), change]))

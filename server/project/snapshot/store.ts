@@ -12,7 +12,7 @@ import { noteCapture } from "#server/project/snapshot/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/modes.ts"
-import { addRecent, readFiles } from "#server/project/snapshot/recent-files.ts"
+import { addRecent, readFiles, type RecentFiles } from "#server/project/snapshot/recent-files.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -27,6 +27,8 @@ export interface Capture {
   /** The files that were too large, each with a stamp that changes when the file does. */
   readonly large: LeftOut["files"]
   readonly time: number
+  /** The files that changed last, as they were when the snapshot was complete. */
+  readonly recentFiles: RecentFiles
 }
 
 /** Large enough for a thesis with its pictures. Tests lower it. */
@@ -64,6 +66,7 @@ export const makeStore = Effect.gen(function* () {
   let lastScan: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   const withLock = lockStore(gitDirectory)
+  const readRecentFiles = () => readFiles(worktree, recentNames)
 
   const fingerprint = () =>
     takeFingerprint(
@@ -107,7 +110,7 @@ export const makeStore = Effect.gen(function* () {
     )
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
-    lastScan = { capture: { ...state, time }, fingerprint: before }
+    lastScan = { capture: { ...state, time, recentFiles: new Map() }, fingerprint: before }
     return lastScan.capture
   })
 
@@ -115,7 +118,10 @@ export const makeStore = Effect.gen(function* () {
    * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have
    * captured the same state.
    */
-  const capture = ifChanged(withLock(ifChanged(Effect.suspend(() => scan([])))))
+  const capture = Effect.map(ifChanged(withLock(ifChanged(Effect.suspend(() => scan([]))))), (captured): Capture => ({
+    ...captured,
+    recentFiles: readRecentFiles()
+  }))
 
   const stageFiles = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
     yield* Effect.try(() => {
@@ -151,8 +157,6 @@ export const makeStore = Effect.gen(function* () {
       Effect.map(splitNames),
       Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
     )
-
-  const readRecentFiles = Effect.sync(() => readFiles(worktree, recentNames))
 
   return { repository, directory, withLock, capture, scan, isSlow, readRecentFiles }
 })

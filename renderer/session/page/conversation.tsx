@@ -6,16 +6,15 @@ import { FileOpener } from "#renderer/content/markdown/widget/links.ts"
 import { PictureReader } from "#renderer/content/markdown/widget/project-picture.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useSessionCommands } from "#renderer/session/actions/commands.ts"
 import { createSessionPageActions } from "#renderer/session/actions/session-actions.ts"
 import { createFocusInputCommand } from "#renderer/session/composer/focus-command.ts"
 import { createSessionPageComposer } from "#renderer/session/composer/page-composer.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
+import { useOpenPath } from "#renderer/session/open-path.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionLoading, SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
@@ -166,22 +165,11 @@ const ABSOLUTE_PATH = /^([a-z]:)?[\\/]/i
 function useFileAccess(showFile: FileAccess["onOpenFile"]): FileAccess {
   const file = useFile()
   const sdk = useSDK()
-  const server = useServerSDK()
-  const { openPath } = usePlatform()
-  const { t } = useLanguage()
-  // A path from another server would name a different file on this computer, or none.
-  const canOpen = openPath && ServerConnection.builtin(server().server)
-
-  function openInApp(path: string) {
-    openPath?.(ABSOLUTE_PATH.test(path) ? path : `${sdk().directory}/${path}`).catch((error: unknown) => {
-      console.warn(`Could not open ${path}`, error)
-      showToast({ variant: "error", title: t("session.page.openFailed"), description: path })
-    })
-  }
+  const openPath = useOpenPath()
 
   return {
     onOpenFile: showFile,
-    onOpenInApp: canOpen ? openInApp : undefined,
+    onOpenInApp: openPath && ((path) => openPath(ABSOLUTE_PATH.test(path) ? path : `${sdk().directory}/${path}`)),
     filePresentation: useInterfaceSlots().filePresentation,
     loadFile: file.load,
     getFileContent: (path) => file.get(path)?.content

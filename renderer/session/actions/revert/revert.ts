@@ -17,6 +17,7 @@ import { promptLine } from "#renderer/session/actions/prompt-line.ts"
 import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import type { RevertDock } from "#renderer/session/composer/region-controller.ts"
+import { useOpenPath } from "#renderer/session/open-path.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -47,6 +48,7 @@ export function createRevertActions(input: {
   const prompt = usePrompt()
   const keepUnsentPrompt = useKeepUnsentPrompt()
   const { t } = useLanguage()
+  const openPath = useOpenPath()
   const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
 
@@ -184,6 +186,10 @@ export function createRevertActions(input: {
       const warning = !runningMove() && stagedRevert()?.warning
       return warning ? translateRevertWarning(warning, t) : undefined
     },
+    get aside() {
+      return runningMove() ? undefined : stagedRevert()?.aside
+    },
+    onOpenFolder: openPath,
     onRestore: restore
   }
 

@@ -85,6 +85,9 @@ it.live("an edit tells the assistant once which other lines the user has changed
       rewrite("背景", "现状")
       const page = { call: "read", with: { filePath, offset: 2, limit: 1 } }
       assert.strictEqual(await turn(page, edit("绪论")), "Edit applied successfully.")
+      // In Chinese, a paragraph is one line.
+      rewrite("材料", "材料共132例")
+      assert.match(await turn(edit("材料")), /: line 3 is different/)
     })
   })
 )

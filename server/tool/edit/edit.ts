@@ -50,7 +50,7 @@ export const EditTool = define(
                 )
               )
             )
-            return [{ path, before, after }]
+            return [{ path, before, after, quoted: oldString }]
           })
         })
         return {

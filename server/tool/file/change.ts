@@ -23,6 +23,8 @@ export interface FileChange {
   readonly movedFrom?: string
   readonly before?: FileContent
   readonly after?: FileContent
+  /** The old text that the model has named to replace it. Absent if it has named whole lines. */
+  readonly quoted?: string
   /** The lines that others have changed since the model read the file. Absent if there are none. */
   readonly newerLines?: readonly Lines[] | "unknown"
 }

@@ -14,15 +14,23 @@ const linesOf = (text: string) => text.replace(/\n$/, "").split("\n")
 
 /** Adds the lines that differ from the version that the model knows to its own change. `unread` counts as `before`. */
 export function withNewerLines(change: FileChange, known: FileVersion, unread: readonly Lines[]): FileChange {
-  const { before, after } = change
+  const { before, after, quoted } = change
   if (!isText(before) || !isText(after)) return change
   if (known.lineHashes === undefined) return { ...change, newerLines: "unknown" }
-  const lines = newerLines(known.lineHashes, before.text, after.text, unread)
+  const quotedLines = quoted === undefined ? undefined : new Set(linesOf(quoted).map((line) => line.trim()))
+  const isQuoted = (line: string) => quotedLines?.has(line.trim()) ?? true
+  const lines = newerLines(known.lineHashes, before.text, after.text, { unread, isQuoted })
   return lines.length === 0 ? change : { ...change, newerLines: lines }
 }
 
+interface ModelView {
+  readonly unread: readonly Lines[]
+  /** Whether the model has quoted all of a line that it replaces. Otherwise it doesn't know what it has kept of it. */
+  readonly isQuoted: (line: string) => boolean
+}
+
 /** Returns lines of `after`. The lines beside deleted ones count too. */
-function newerLines(known: readonly number[], before: string, after: string, unread: readonly Lines[]) {
+function newerLines(known: readonly number[], before: string, after: string, { unread, isQuoted }: ModelView) {
   const changed = new Set<number>()
   const markChanged = (line: number) => {
     if (unread.some(({ first, next = Infinity }) => first <= line && line < next)) changed.add(line)
@@ -36,13 +44,22 @@ function newerLines(known: readonly number[], before: string, after: string, unr
   }
 
   const ranges: Lines[] = []
+  const addRange = (line: number) => {
+    const first = ranges.at(-1)?.next === line ? ranges.pop()!.first : line
+    ranges.push({ first, next: line + 1 })
+  }
   let [oldLine, newLine] = [1, 1]
-  for (const { _tag, items } of TextDiff.diff(linesOf(before), linesOf(after), { maxEdits })) {
-    for (const offset of _tag === "Equal" ? items.keys() : []) {
-      if (!changed.has(oldLine + offset)) continue
-      const first = ranges.at(-1)?.next === newLine + offset ? ranges.pop()!.first : newLine + offset
-      ranges.push({ first, next: newLine + offset + 1 })
-    }
+  const edits = TextDiff.diff(linesOf(before), linesOf(after), { maxEdits })
+  for (const [index, { _tag, items }] of edits.entries()) {
+    const following = edits[index + 1]
+    const replacements = _tag === "Delete" && following?._tag === "Insert" ? following.items : []
+    const found = [...items.keys()].filter(
+      (offset) =>
+        changed.has(oldLine + offset) && (_tag === "Equal" || (_tag === "Delete" && !isQuoted(items[offset]!)))
+    )
+    // Where lines were joined or split, what is left of one can be in any of them.
+    const isLineByLine = _tag === "Equal" || replacements.length === items.length
+    for (const offset of isLineByLine || found.length === 0 ? found : replacements.keys()) addRange(newLine + offset)
     if (_tag !== "Insert") oldLine += items.length
     if (_tag !== "Delete") newLine += items.length
   }

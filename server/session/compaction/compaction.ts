@@ -17,8 +17,10 @@ import { isNewer, latest } from "#server/history/latest.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { withheldTokens } from "#server/history/tool-result.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import type { ModelNotFoundError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
@@ -27,6 +29,7 @@ import { estimateMessage, estimateTokens, partTokens, select } from "#server/ses
 import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
+import { makeAttachmentList } from "#server/session/request/attached-text.ts"
 
 /** How many tokens of recent messages stay as they are. */
 const tailTokens = 8000
@@ -84,6 +87,8 @@ export class SessionCompaction extends Context.Service<
     dependencies: [
       Agent.node,
       Config.node,
+      Documents.node,
+      FSUtil.node,
       RuntimeFlags.node,
       SessionProcessor.node,
       Provider.node,
@@ -95,6 +100,7 @@ export class SessionCompaction extends Context.Service<
 
 function* make() {
   const agents = yield* Agent
+  const listAttachments = yield* makeAttachmentList
   const config = yield* Config
   const { outputTokenMax } = yield* RuntimeFlags
   const processors = yield* SessionProcessor
@@ -108,7 +114,9 @@ function* make() {
     const all = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
     const end = all.findIndex(({ info }) => info.id === firstKept)
     const todos = yield* todoLists.get(sessionID)
-    for (const text of noteAfterSummary({ messages: all.slice(0, end), todos, length, isAutomatic })) {
+    const note = noteAfterSummary({ messages: all.slice(0, end), todos, length, isAutomatic })
+    for (const text of [...note, yield* listAttachments(all, messageID)]) {
+      if (text === "") continue
       const id = generateID("part")
       yield* sessions.updatePart({ id, sessionID, messageID, type: "text", text, synthetic: true })
     }

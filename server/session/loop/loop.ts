@@ -23,6 +23,7 @@ import { makeStep } from "#server/session/loop/step.ts"
 import { makeSubtask, pendingSubtask } from "#server/session/loop/subtask.ts"
 import { SessionReminders } from "#server/session/reminders.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
+import { makeTextRenewal } from "#server/session/request/renew-texts.ts"
 import type { Run } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges } from "#server/session/step-changes.ts"
@@ -39,6 +40,7 @@ export const makeLoop = Effect.gen(function* () {
   const messages = yield* MessageV2
   const providers = yield* Provider
   const reminders = yield* SessionReminders
+  const renewTexts = yield* makeTextRenewal
   const sessions = yield* Session
   const status = yield* SessionStatus
   const summary = yield* SessionSummary
@@ -59,6 +61,7 @@ export const makeLoop = Effect.gen(function* () {
     for (let step = 1; ; step++) {
       yield* status.set(sessionID, { type: "busy" })
       yield* Effect.logInfo("loop", { "session.id": sessionID, step: step - 1 })
+      if (step === 1) yield* renewTexts(sessionID)
       const history = yield* messages.filterCompacted(sessionID)
       for (const { info } of history) if (info.role === "user") run.sawMessage(info.id)
       const { user, assistant, finished, tasks } = latest(history)

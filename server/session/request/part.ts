@@ -1,21 +1,16 @@
 // Converts what the user attaches to a prompt into parts that the model can read.
 
-import { extname, join } from "node:path"
-import { fileURLToPath, pathToFileURL } from "node:url"
+import { fileURLToPath } from "node:url"
 import { Cause, Effect } from "effect"
-import { type DocumentFormat, documentType } from "#common/document/format.ts"
-import { generateID } from "#common/identifier.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
-import { Documents } from "#server/project/document/documents.ts"
 import { Image } from "#server/project/image.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
-import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { Path } from "#server/runtime/global.ts"
+import { decodeDataUrl, documentFormat, isText, makeTextSaver, nameOf } from "#server/session/request/attached-text.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { isTable, MAX_TABLE_BYTES } from "#server/tool/read/file-lines.ts"
 import { MAX_BYTES } from "#server/tool/read/line-window.ts"
@@ -29,15 +24,11 @@ type Reader = Pick<ToolContext, "sessionID" | "messageID" | "agent" | "rules">
 type Resource = Extract<FileRequest["source"], { readonly type: "resource" }>
 type Parts = readonly RequestPart[]
 
-/** Longer texts aren't kept in the conversation, which is read at every step and sent to every window. */
-const maxKeptBytes = 2 * 1024 * 1024
-
 export const makePartResolver = Effect.gen(function* () {
-  const documents = yield* Documents
-  const fs = yield* FSUtil
   const images = yield* Image
   const mcp = yield* MCP
   const registry = yield* ToolRegistry
+  const saveText = yield* makeTextSaver
   const truncate = yield* Truncate
 
   const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")((
@@ -74,30 +65,19 @@ export const makePartResolver = Effect.gen(function* () {
     if (!part.url.startsWith("data:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
     if (isVisualMedia(part.mime)) return [part]
-    const document = documentType(part.filename ?? "")
-    if (document && !isText(part.mime)) return yield* readDocument(part, document.format, fullAccess)
-    if (!isText(part.mime)) {
-      return [note(`The user attached ${nameOf(part)} (${part.mime}). Its content cannot be read here.`), part]
-    }
-    const bytes = decodeDataUrl(part.url)
     const name = nameOf(part)
-    if (bytes.length <= (isTable(name) ? MAX_TABLE_BYTES : MAX_BYTES))
-      return [note(`The user attached ${name}:\n\n${readableText(bytes)}`), part]
+    if (isText(part.mime)) {
+      const bytes = decodeDataUrl(part.url)
+      if (bytes.length <= (isTable(name) ? MAX_TABLE_BYTES : MAX_BYTES))
+        return [note(`The user attached ${name}:\n\n${readableText(bytes)}`), part]
+    } else if (documentFormat(part) === undefined) {
+      return [note(`The user attached ${name} (${part.mime}). Its content cannot be read here.`), part]
+    }
 
-    // The model gets the beginning, and can read the rest in a copy. The read tool recognises a table by its extension.
-    const filePath = join(Path.toolOutput, generateID("tool") + (isTable(name) ? extname(name) : ""))
-    yield* fs.writeWithDirs(filePath, bytes, { mode: 0o600 })
+    // The model gets the beginning, and can read the rest in a copy.
+    const filePath = yield* saveText(part)
     const { output } = yield* execRead({ filePath }, fullAccess)
-    return [
-      note(`The user attached ${name}. All of it is saved as ${filePath}. It begins:\n\n${output}`),
-      bytes.length <= maxKeptBytes ? part : { ...part, url: pathToFileURL(filePath).href }
-    ]
-  })
-
-  const readDocument = Effect.fnUntraced(function* (part: FileRequest, format: DocumentFormat, access: Access) {
-    const filePath = yield* documents.textFile({ name: nameOf(part), format }, decodeDataUrl(part.url))
-    const { output } = yield* execRead({ filePath }, access)
-    return [note(`The user attached ${nameOf(part)}. Its text is saved as ${filePath}:\n\n${output}`), part]
+    return [note(`The user attached ${name}. Its text is saved as ${filePath}:\n\n${output}`), part]
   })
 
   const readResource = Effect.fnUntraced(function* (
@@ -182,14 +162,4 @@ function picturesOf(part: FileRequest, { attachments = [] }: ToolResult): readon
 }
 
 const isVisualMedia = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
-const isText = (mime: string) => /^text\/|[/+-](json|xml|yaml|javascript|tex|latex)\b/.test(mime)
-
-function decodeDataUrl(url: string) {
-  const comma = url.indexOf(",")
-  const data = comma < 0 ? "" : url.slice(comma + 1)
-  return url.slice(0, comma).includes(";base64") ? Buffer.from(data, "base64") : Buffer.from(decodeURIComponent(data))
-}
-
-const nameOf = ({ filename }: FileRequest) => filename ?? "a file"
-
 const note = (text: string) => ({ type: "text", text, synthetic: true }) as const

@@ -1,0 +1,71 @@
+// Saves the texts of attachments in files, where the agent can read on and search, also after a summary.
+
+import { extname, join } from "node:path"
+import { Effect } from "effect"
+import { documentType } from "#common/document/format.ts"
+import { prefixes } from "#common/identifier.ts"
+import type { FileRequest, StoredMessage } from "#common/message.ts"
+import { Documents } from "#server/project/document/documents.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { PDF_MIME } from "#server/runtime/file/media-type.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { isTable } from "#server/tool/read/file-lines.ts"
+
+export const makeTextSaver = Effect.gen(function* () {
+  const documents = yield* Documents
+  const fs = yield* FSUtil
+
+  /** Returns the path, which is always the same for the same file, or undefined for pictures and files without a text. */
+  return Effect.fnUntraced(function* (part: FileRequest) {
+    if (!part.url.startsWith("data:")) return undefined
+    const name = nameOf(part)
+    const format = part.mime === PDF_MIME ? "pdf" : documentFormat(part)
+    if (format !== undefined) return yield* documents.textFile({ name, format }, decodeDataUrl(part.url))
+    if (!isText(part.mime)) return undefined
+    const bytes = decodeDataUrl(part.url)
+    // The read tool recognises a table by its extension.
+    const extension = isTable(name) ? extname(name) : ""
+    const path = join(Path.toolOutput, `${prefixes.tool}_text_${Hash.fast(bytes)}${extension}`)
+    yield* fs.writeWithDirs(path, bytes, { mode: 0o600 })
+    return path
+  })
+})
+
+/** Returns a text that names the files with the texts of all attachments before a message. It is empty if there are none. */
+export const makeAttachmentList = Effect.gen(function* () {
+  const saveText = yield* makeTextSaver
+
+  return Effect.fnUntraced(function* (conversation: readonly StoredMessage[], messageID: string) {
+    const end = conversation.findIndex(({ info }) => info.id === messageID)
+    const lines = new Set<string>()
+    for (const part of conversation.slice(0, end).flatMap(({ parts }) => parts)) {
+      if (part.type !== "file") continue
+      const line = yield* saveText(part).pipe(
+        Effect.map((path) => path && `${nameOf(part)}: its text is saved as ${path}`),
+        Effect.catch((error) => Effect.succeed(errorMessage(error)))
+      )
+      if (line !== undefined) lines.add(`- ${line}`)
+    }
+    return lines.size === 0 ? "" : ["The user attached these files:", ...lines].join("\n")
+  })
+})
+
+/** Returns the paths that a note about attachments names. The text of an attachment may follow after an empty line. */
+export const savedPaths = (note: string) =>
+  Array.from(note.split("\n\n", 1)[0]!.matchAll(/ is saved as (.+?)(?:\. It begins)?:?$/gm), ([, path]) => path!)
+
+/** Returns undefined for text, whatever its name is. */
+export const documentFormat = (part: FileRequest) =>
+  isText(part.mime) ? undefined : documentType(part.filename ?? "")?.format
+
+export const isText = (mime: string) => /^text\/|[/+-](json|xml|yaml|javascript|tex|latex)\b/.test(mime)
+
+export function decodeDataUrl(url: string) {
+  const comma = url.indexOf(",")
+  const data = comma < 0 ? "" : url.slice(comma + 1)
+  return url.slice(0, comma).includes(";base64") ? Buffer.from(data, "base64") : Buffer.from(decodeURIComponent(data))
+}
+
+export const nameOf = ({ filename }: FileRequest) => filename ?? "a file"

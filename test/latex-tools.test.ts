@@ -133,7 +133,7 @@ it.live(
     )
 )
 
-it.live("the next prompt tells the agent once which of its suggestions the user has rejected", () =>
+it.live("the next prompt tells the agent once what the user has decided on its suggestions", () =>
   Effect.flatMap(startWith({}), ({ client, server, model, session, call }) =>
     Effect.promise(async () => {
       const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
@@ -142,18 +142,23 @@ it.live("the next prompt tells the agent once which of its suggestions the user 
         return (action: "accept" | "reject") =>
           client.reviewLatexEdits(project_id, { selection: { batchID: batch_id }, action })
       }
-      const notes = () => JSON.stringify(model.requests.at(-1)!.body.messages).match(/The user has rejected[^<]*/g)
+      const notes = () =>
+        JSON.stringify(model.requests.at(-1)!.body.messages).match(/(?<=<system-reminder>)[^<]*that you proposed[^<]*/g)
       const decideFirst = await suggest("% 数据来源\n")
       const decideSecond = await suggest("% 致谢\n")
       expect(notes()).toBeNull()
       await decideFirst("reject")
-      model.say("好。", "好。")
+      model.say("好。", "好。", "好。")
       await server.prompt(session, "继续。")
       const note = 'The user has rejected these edits that you proposed: \\"% 数据来源\\" in main.tex'
       expect(notes()).toEqual([note])
       await decideSecond("accept")
       await server.prompt(session, "继续。")
-      expect(notes()).toEqual([note])
+      const acceptance =
+        'These edits that you proposed were accepted and written to the files: \\"% 致谢\\" in main.tex'
+      expect(notes()).toEqual([note, acceptance])
+      await server.prompt(session, "继续。")
+      expect(notes()).toEqual([note, acceptance])
     })
   )
 )

@@ -7,7 +7,7 @@ import { showTypedCommand } from "#desktop/plugin/command.ts"
 import { gatewayProvider, type ProviderEntry } from "#desktop/plugin/provider/provider.ts"
 import type { Project } from "#desktop/plugin/provider/reopen.ts"
 import { takeBridge } from "#desktop/plugin/tool/browser.ts"
-import { reportRejections } from "#desktop/plugin/tool/latex/rejections.ts"
+import { reportDecisions } from "#desktop/plugin/tool/latex/decisions.ts"
 import { serverTools } from "#desktop/plugin/tool/run.ts"
 import { toolsFor } from "#desktop/plugin/tool/table.ts"
 
@@ -27,7 +27,7 @@ export default {
   server: (project: Project) => ({
     config: (config: Config) => configure(config, project),
     tool,
-    "chat.message": (_: unknown, prompt: Parameters<typeof reportRejections>[1]) => reportRejections(client, prompt),
+    "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[1]) => reportDecisions(client, prompt),
     "command.execute.before": showTypedCommand
   })
 }

@@ -7,8 +7,8 @@ import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
+import { rememberProposal } from "#desktop/plugin/tool/latex/decisions.ts"
 import { publishChangedPapers } from "#desktop/plugin/tool/latex/publish-changes.ts"
-import { rememberProposal } from "#desktop/plugin/tool/latex/rejections.ts"
 import { askToRead, askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The short schema for the model. The full one would make every request larger. */
@@ -57,12 +57,11 @@ active_path is the file meant where an operation names none; by default the one 
 
     const batchID = optionalText(receipt["batch_id"])
     if (receipt["pending"] !== true) return receipt
-    await rememberProposal(scope, projectID, receipt)
-    return {
-      ...receipt,
-      applied: false,
-      ...(isStillAllowed && batchID && (await acceptBatch(scope, projectID, receipt, batchID, isStillAllowed)))
-    }
+    const accepted =
+      isStillAllowed && batchID && (await acceptBatch(scope, projectID, receipt, batchID, isStillAllowed))
+    const result: JsonRecord = { ...receipt, applied: false, ...accepted }
+    await rememberProposal(scope, projectID, result)
+    return result
   }
 })
 

@@ -5,7 +5,7 @@ import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
-import { rememberProposal } from "#desktop/plugin/tool/latex/rejections.ts"
+import { rememberProposal } from "#desktop/plugin/tool/latex/decisions.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000

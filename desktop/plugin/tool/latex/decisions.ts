@@ -1,4 +1,4 @@
-// Tells the model with the next prompt which of its proposed edits the user has rejected. It would take them for pending.
+// Tells the model with the next prompt what has become of its proposed edits. It would take them for pending.
 
 import { randomUUID } from "node:crypto"
 import { generateID } from "#common/identifier.ts"
@@ -37,11 +37,14 @@ export async function rememberProposal(
   await update(client, conversation, async (earlier) => [...earlier, ...edits]).catch(logFailure)
 }
 
-/** Adds a line about newly rejected edits to the prompt. */
-export async function reportRejections(
-  client: QuorvelClient,
-  prompt: { message: UserMessage; parts: readonly Part[] }
-) {
+const DECISIONS = {
+  accepted: "These edits that you proposed were accepted and written to the files",
+  rejected: "The user has rejected these edits that you proposed",
+  stale: "These edits that you proposed were not applied, because their place in the file had changed"
+}
+
+/** Adds a note about newly decided edits to the prompt. */
+export async function reportDecisions(client: QuorvelClient, prompt: { message: UserMessage; parts: readonly Part[] }) {
   const { id: messageID, sessionID } = prompt.message
   // A note for the user doesn't reach the model.
   if (prompt.parts.every((part) => part.type === "text" && part.ignored)) return
@@ -50,14 +53,17 @@ export async function reportRejections(
   const conversation = { userID: identity.userID, sessionID }
   try {
     if (editsIn(await conversationRecord(client, KIND, conversation).read()).length === 0) return
-    let rejected: JsonRecord[] = []
+    let decided: JsonRecord[] = []
     await update(client, conversation, async (edits) => {
-      const decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
-      rejected = decided.filter(({ status }) => status === "rejected")
+      decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
       return edits.filter(({ id }) => !decided.some((edit) => edit["id"] === id))
     })
-    if (rejected.length === 0) return
-    const text = `<system-reminder>The user has rejected these edits that you proposed: ${describeEdits(rejected)}</system-reminder>`
+    const lines = Object.entries(DECISIONS).flatMap(([decision, sentence]) => {
+      const edits = decided.filter(({ status }) => status === decision)
+      return edits.length === 0 ? [] : [`${sentence}: ${describeEdits(edits)}`]
+    })
+    if (lines.length === 0) return
+    const text = `<system-reminder>${lines.join("\n")}</system-reminder>`
     prompt.parts = [
       ...prompt.parts,
       { id: generateID("part"), sessionID, messageID, type: "text", text, synthetic: true }

@@ -218,7 +218,7 @@ export default {
   "desktop.cloud.latexProject": "The LaTeX project “{{title}}”",
   "desktop.cloud.latexUnconfirmed":
     "The LaTeX project may or may not have been created ({{reason}}). Look for it in the list of projects before you import it again.",
-  "desktop.cloud.noOpenUploads": "All files that were added in this conversation have been checked already",
+  "desktop.cloud.noOpenUploads": "No file is known that still has to be checked",
   "desktop.cloud.latexUnnamed":
     "The LaTeX project may or may not have been created. Look for it in the list of projects before you import it again",
   "desktop.cloud.documentUnconfirmed":

@@ -195,7 +195,7 @@ export default {
   "desktop.cloud.latexProject": "LaTeX 项目「{{title}}」",
   "desktop.cloud.latexUnconfirmed":
     "LaTeX 导入结果不确定（{{reason}}）。先用 latex.projects 核对是否已建出项目，不要直接重新导入。",
-  "desktop.cloud.noOpenUploads": "这个对话里没有结果未知的上传；要查询某份文件，请给出 task_ids",
+  "desktop.cloud.noOpenUploads": "没有记录到结果未知的上传；要查询某份文件，请给出 task_ids",
   "desktop.cloud.latexUnnamed": "导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入",
   "desktop.cloud.documentUnconfirmed":
     "结果不确定（{{reason}}），先用 writing.documents 核对这个项目里是否已建出这份文稿",

@@ -194,7 +194,7 @@ export default {
   "desktop.cloud.newLatexProject": "新的 LaTeX 專案",
   "desktop.cloud.latexProject": "LaTeX 專案「{{title}}」",
   "desktop.cloud.latexUnconfirmed": "不確定 LaTeX 專案是否已建立（{{reason}}）。請先查看專案清單，不要直接重新匯入。",
-  "desktop.cloud.noOpenUploads": "這個對話裡沒有結果未知的上傳",
+  "desktop.cloud.noOpenUploads": "沒有記錄到仍待查詢結果的檔案",
   "desktop.cloud.latexUnnamed": "匯入結果缺少專案編號；請先查看專案清單，不要重複匯入",
   "desktop.cloud.documentUnconfirmed": "不確定文稿是否已建立（{{reason}}），請先查看這個專案裡的文稿",
   "desktop.cloud.documentUnnamed": "匯入結果缺少文稿編號",

@@ -5,7 +5,7 @@ import { type JsonRecord, optionalText, recordOf, textOf } from "#common/json.ts
 import { firstText, isIntegerBetween, recordsOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
-import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"
+import { contentPages } from "#desktop/cloud/knowledge/excerpt.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { runAsOneUser, signedInUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
@@ -15,8 +15,11 @@ interface ContentTarget extends Partial<DirectoryTarget> {
   offset?: number | undefined
 }
 
-const TEXT_BUDGET_BYTES = 24_000
 const MAX_BYTES = 40_000
+/** The rest is left for what else a row contains. */
+const TEXT_BUDGET_BYTES = 30_000
+/** What a row needs for the position in its text, and for its citation marker. */
+const ADDED_BYTES = 100
 const UNAVAILABLE = "解析正文尚不可用；PDF预览链接不等于已读取正文，不自动下载或上传"
 
 export async function content(cloud: Cloud, ids: readonly string[], target: ContentTarget = {}, options?: CallOptions) {
@@ -25,40 +28,36 @@ export async function content(cloud: Cloud, ids: readonly string[], target: Cont
     throw new Error(`请选择 1–${FILE_LIMIT} 个文件 ID`)
   if (!isIntegerBetween(page, 1, 1000) || !isIntegerBetween(offset, 0, 10_000_000))
     throw new Error("目录页或正文偏移无效")
-  const cutPage = (text: unknown) => contentPage(textOf(text), offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
   return kb_id
-    ? documentTexts(cloud, ids, { ...target, kb_id, page }, cutPage, options)
-    : fileTexts(cloud, ids, offset > 0, cutPage, options)
+    ? documentTexts(cloud, ids, { ...target, kb_id, page, offset }, options)
+    : fileTexts(cloud, ids, offset, options)
 }
-
-type CutPage = (text: unknown) => ReturnType<typeof contentPage>
 
 async function fileTexts(
   cloud: Cloud,
   ids: readonly string[],
-  isLaterPage: boolean,
-  cutPage: CutPage,
+  offset: number,
   options?: CallOptions
 ): Promise<JsonRecord[]> {
   const payload = { doc_ids: ids }
   const answer = await request(cloud, "POST", "/knowledgebase/temporary/content", { ...options, payload })
   if (!Array.isArray(answer)) throw new Error("临时文件正文格式异常")
-  const rows = recordsOf(answer)
-    .filter((row) => ids.includes(String(row["id"])))
-    .map((row) => {
-      const { content, ...pageInfo } = cutPage(row["content"])
-      return { ...row, content, ...((pageInfo.truncated || isLaterPage) && pageInfo) }
-    })
-  if (Buffer.byteLength(JSON.stringify(rows)) > MAX_BYTES)
-    throw new Error("文件元数据超过输出预算，请逐份读取；未将正文伪装成完整结果")
-  return rows
+  const rows = recordsOf(answer).filter((row) => ids.includes(String(row["id"])))
+  const metadata = rows.map((row) => ({ ...row, content: "" }))
+  const room = MAX_BYTES - Buffer.byteLength(JSON.stringify(metadata)) - rows.length * ADDED_BYTES
+  if (room < ADDED_BYTES) throw new Error("文件元数据超过输出预算，请逐份读取；未将正文伪装成完整结果")
+  const texts = rows.map((row) => textOf(row["content"]))
+  return contentPages(texts, offset, Math.min(TEXT_BUDGET_BYTES, room)).map(({ content, ...pageInfo }, index) => ({
+    ...rows[index],
+    content,
+    ...((pageInfo.truncated || offset > 0) && pageInfo)
+  }))
 }
 
 function documentTexts(
   cloud: Cloud,
   ids: readonly string[],
-  target: DirectoryTarget,
-  cutPage: CutPage,
+  { offset, ...target }: DirectoryTarget & { offset: number },
   options?: CallOptions
 ): Promise<JsonRecord[]> {
   const { kb_id } = target
@@ -71,16 +70,17 @@ function documentTexts(
         "文档不在指定目录页或没有预览权限；请先用 quorvel_documents 确认 kb_id、folder_id 和 page，不猜测编号"
       )
 
-    const rows = []
+    const texts: string[] = []
     for (const id of ids) {
       await signedInUser(cloud, userID, "账号已切换，停止读取知识库正文")
       const payload = { kb_id, doc_id: id }
       const answer = recordOf(await request(cloud, "POST", "/knowledgebase/doc/preview", { ...options, payload }))
-      const text = answer["type"] === "md" && optionalText(answer["content"])
-      const state = text ? { status: "success" } : { status: "unavailable", note: UNAVAILABLE }
-      rows.push({ id, kb_id, ...cutPage(text), ...state })
+      texts.push(answer["type"] === "md" ? textOf(answer["content"]) : "")
     }
-    return rows
+    return contentPages(texts, offset, TEXT_BUDGET_BYTES).map((page, index) => {
+      const state = texts[index] === "" ? { status: "unavailable", note: UNAVAILABLE } : { status: "success" }
+      return { id: ids[index], kb_id, ...page, ...state }
+    })
   })
 }
 

@@ -30,5 +30,18 @@ export function contentPage(text: string, offset: number, budgetBytes: number): 
   }
 }
 
+/** Returns a page of each text. What short texts leave of the budget, the longer ones get. */
+export function contentPages(texts: readonly string[], offset: number, budgetBytes: number) {
+  const sizes = texts.map((text) => Buffer.byteLength(JSON.stringify(text.slice(offset)))).toSorted((a, b) => a - b)
+  let left = budgetBytes
+  let share = 0
+  for (const [index, size] of sizes.entries()) {
+    share = Math.floor(left / (sizes.length - index))
+    if (size > share) break
+    left -= size
+  }
+  return texts.map((text) => contentPage(text, offset, share))
+}
+
 const splitsCharacter = (text: string, at: number) =>
   /^[\ud800-\udbff][\udc00-\udfff]$/.test(text.slice(at - 1, at + 1))

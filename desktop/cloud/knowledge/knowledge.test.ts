@@ -59,13 +59,18 @@ test("an offset inside a character fails, and so does a budget that is too small
 
 test("uploaded files are read, and share the space for the text", async ({ cloud }) => {
   const client = await signedInClient(cloud)
-  const rows = [{ id: 1, content: "短" }, { id: "2", content: "长".repeat(9000), size: 7 }, { id: "other" }]
+  const rows = [{ id: 1, content: "短" }, { id: "2", content: "长".repeat(11_000), size: 7 }, { id: "other" }]
   cloud.answer("POST", "/knowledgebase/temporary/content", () => rows)
   const [short, long, ...others] = await client.content(["1", "2"])
   expect([short, others]).toEqual([{ id: 1, content: "短" }, []])
-  expect(long).toMatchObject({ size: 7, total_chars: 9000, truncated: true, next_offset: 3999 })
+  expect(long).toMatchObject({ size: 7, total_chars: 11_000, truncated: true, next_offset: 9997 })
   expect(await client.content(["1"], { offset: 1 })).toEqual([{ id: 1, content: "", total_chars: 1, truncated: false }])
 
+  const notes = Array.from({ length: 10 }, (_, id) => ({ id, content: "记".repeat(980) }))
+  cloud.answer("POST", "/knowledgebase/temporary/content", () => notes)
+  expect(await client.content(notes.map(({ id }) => String(id)))).toEqual(notes)
+
+  cloud.answer("POST", "/knowledgebase/temporary/content", () => rows)
   rows[0]!.content = ""
   Object.assign(rows[0]!, { abstract: "x".repeat(40_000) })
   await expect(client.content(["1"])).rejects.toThrow("请逐份读取")

@@ -73,7 +73,7 @@ test("a Chinese paper is found by words of one or two characters, also across a 
   for (const query of ["熵", "图像", "遥感图像分割", "approximation", '"图像" AND NOT (熵*'])
     expect(await passages(query), query).toMatchObject({
       total: 1,
-      items: [{ title: "绿地研究", identifier: paper?.id, collection_id: BASE, page: 2 }]
+      items: [{ title: "绿地研究", doc_id: paper?.id, collection_id: BASE, page: 2 }]
     })
   expect((await passages("语料库")).items).toMatchObject([{ title: "notes" }])
   expect((await passages("绿地")).items).toMatchObject([{ page: 1, content: expect.stringContaining("绿地能减轻它") }])

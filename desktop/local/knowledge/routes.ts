@@ -193,7 +193,6 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
             // Citation markers are made from the DOI if there is one. Without it, a document has the same marker in all
             // results.
             ...metadataRow({ name, work }, { withDOI: false }),
-            identifier: documentID,
             collection_id: baseID,
             // The client uses these to read on after the passage.
             doc_id: documentID,

@@ -15,7 +15,7 @@ const Count = z.int().check(z.minimum(1))
 export const searchTool = ({ byWords }: { byWords: boolean }) =>
   tool({
     description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English. Without quotes any of the words may be enough, so check that a passage really answers the question; a phrase in quotes must occur as it stands. total counts passages, not documents." : ""}
-collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20 passages, by default 6.
+collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results, or by their doc_id if they have none. limit: up to 20 passages, by default 6.
 ${CITING} With its page, a passage is cited as [@cite, p. 2]. page counts the pages of the file: a document needs the number that is printed there.
 A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
     args: {

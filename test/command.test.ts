@@ -177,12 +177,20 @@ it.live(
 )
 
 it.live(
-  "the conversation says so when the user's shell line could not be run, or has failed without a word",
-  withSession({}, async ({ server, session, post }) => {
+  "the model is told the exit code of the user's shell line",
+  withSession({}, async ({ model, server, session, post }) => {
     await post("shell", { agent: "build", command: "false" })
-    assert.include(toolResultText(callsIn(await server.messages(session))[0]?.state), "exit code 1")
+    model.say("ok")
+    await server.prompt(session, "and?")
+    assert.include(sentMessages(model), "(exit code 1)")
+  })
+)
+
+it.live(
+  "the conversation says so when the user's shell line could not be run",
+  withSession({}, async ({ server, session, post }) => {
     assert.notStrictEqual(await failureOf(post("shell", { agent: "build", command: "a\0b" })), "accepted")
-    assert.include(toolResultText(callsIn(await server.messages(session))[1]?.state), "could not be run")
+    assert.include(toolResultText(callsIn(await server.messages(session))[0]?.state), "could not be run")
   })
 )
 

@@ -86,6 +86,8 @@ it.live("a conversation is a sequence of numbered events, and can be paged throu
         ]
       )
       assert.include(JSON.stringify(model.requests[1]?.body), "白鹭")
+      // Not "/", although the folder belongs to no repository.
+      assert.include(JSON.stringify(model.requests[0]?.body), String.raw`root folder: ${server.project}\n`)
 
       await server.crash()
       const read = async (order: string) => {

@@ -55,8 +55,6 @@ test("colours, window titles and carriage returns are removed from shell output"
   expect(shellText({ input: { command: "make" }, metadata: { output } })).toBe("$ make\n\n错误\n50%\n100%")
   const silent = "(no output)\n\n<shell_metadata>\nThe command ended with exit code 1.\n</shell_metadata>"
   expect(shellText({ input: {}, metadata: { exit: 1 }, output: silent })).toMatch(/\(no output\)$/)
-  const own = silent.replaceAll("shell_", "").replace("(no output)", "")
-  expect(shellText({ input: { command: "false" }, metadata: { exit: 1 }, output: own })).toBe("$ false")
 })
 
 test("addresses are found without the text and punctuation after them", () => {

@@ -18,10 +18,12 @@ const environmentLayer = Layer.effectDiscard(
   Effect.gen(function* () {
     const registry = yield* SystemContextRegistry
     const { directory, project, vcs } = yield* Location
+    // Outside of git, the project's folder is the root of the disk, which is no place to work in.
+    const root = vcs === "git" ? project.directory : directory
     const block = [
       "<env>",
       `  Working directory: ${directory}`,
-      `  Workspace root folder: ${project.directory}`,
+      `  Workspace root folder: ${root}`,
       `  Is directory a git repo: ${vcs === "git" ? "yes" : "no"}`,
       `  Platform: ${platform()}`,
       "</env>"

@@ -66,12 +66,3 @@ export const runCommand = Effect.fnUntraced(function* (
 /** Like shells, returns 128 plus the number of the signal for a command that was killed. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
-
-/**
- * What the model has to be told of the end of a command: why it was stopped, or that it has failed. Programs usually print
- * their errors, but without any output, it would take a failure for success.
- */
-export function describeEnd(outcome: number | string, output: string) {
-  if (typeof outcome === "string") return outcome
-  return outcome !== 0 && output.trim() === "" ? `The command ended with exit code ${outcome}.` : undefined
-}

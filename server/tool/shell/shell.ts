@@ -22,7 +22,7 @@ import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
-import { describeEnd, runCommand } from "#server/tool/shell/run.ts"
+import { runCommand } from "#server/tool/shell/run.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
@@ -123,11 +123,13 @@ export const ShellTool = define(
 
 /** `outcome` is the exit code, or the reason if the command was stopped. */
 function resultOf(command: string, outcome: number | string, { text, outputPath, notice, preview }: FinishedOutput) {
-  const note = describeEnd(outcome, text)
+  // Programs usually print their errors. Without any output, the model would take a failure for success.
+  const isSilentFailure = typeof outcome === "number" && outcome !== 0 && text.trim() === ""
+  const note = isSilentFailure ? `The command ended with exit code ${outcome}.` : outcome
   const output = [
     ...notice,
     text || "(no output)",
-    ...(note === undefined ? [] : [`<shell_metadata>\n${note}\n</shell_metadata>`])
+    ...(typeof note === "string" ? [`<shell_metadata>\n${note}\n</shell_metadata>`] : [])
   ].join("\n\n")
   const exit = typeof outcome === "string" ? null : outcome
   const file = outputPath !== undefined && { outputPath }

@@ -7,7 +7,7 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "input" | "metadata" | "output">) {
   const command = optionalText(input["command"]) ?? textOf(metadata["command"])
   // Removes the server's note on the exit code, which the card's title already shows.
-  const note = typeof metadata["exit"] === "number" ? /\n\n<((?:shell_)?metadata)>\n.*\n<\/\1>$/ : ""
+  const note = typeof metadata["exit"] === "number" ? /\n\n<shell_metadata>\n.*\n<\/shell_metadata>$/ : ""
   const outputText = (output || textOf(metadata["output"]))
     .replace(note, "")
     .replace(CONTROL_SEQUENCE, "")

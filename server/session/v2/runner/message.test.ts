@@ -58,7 +58,20 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
   [
     "a call that was cut off by a crash gets a result",
     answer([call({ status: "running", input: { path: "a" }, structured: {}, content: [] })]),
-    ["assistant call:call_1", "tool error:call_1"]
+    ["assistant call:call_1", "tool error:call_1:The tool was interrupted and gave no result."]
+  ],
+  [
+    "the error of a call is plain text, followed by its output so far",
+    answer([
+      call({
+        status: "error",
+        input: {},
+        error: { type: "unknown", message: String.raw`No C:\论文` },
+        structured: { output: "一" },
+        content: []
+      })
+    ]),
+    ["assistant call:call_1", `tool error:call_1:${String.raw`No C:\论文`}\n\n一`]
   ],
   [
     "the result of a tool that the provider ran stays in the answer",
@@ -102,7 +115,7 @@ it.each(cases)("%s", (_, message, expected) => {
       if (part.type === "tool-call") return `call:${part.id}`
       if (part.type === "tool-result") {
         const { type, value } = part.result
-        return `${type}:${part.id}${type === "text" ? `:${value}` : ""}`
+        return `${type}:${part.id}${type === "json" ? "" : `:${value}`}`
       }
       if (part.type === "media") return part.mediaType
       return `${part.type}:${part.text}${part.providerMetadata ? ":signed" : ""}`

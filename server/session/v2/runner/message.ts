@@ -175,8 +175,11 @@ function resultOf({ state, provider }: ToolItem, model: Reader): ToolResultValue
       ? ToolOutput.toResultValue({ structured, content: withoutUnseenPictures(content, readableBy(model)) })
       : (providerResult as ToolResultValue)
   }
-  const value = providerResult ?? { error: state.error, content, structured }
-  return { type: "error", value }
+  // In JSON, the backslashes of paths and formulas would be doubled. A call that was stopped has reported its output so
+  // far as structured data.
+  const texts = [...content.map((item) => item.type === "text" && item.text), ...Object.values(structured)]
+  const shown = texts.filter((text) => typeof text === "string" && text !== "")
+  return { type: "error", value: providerResult ?? [state.error.message, ...shown].join("\n\n") }
 }
 
 /** Providers reject pictures for a model that takes none, so it gets a note instead. */

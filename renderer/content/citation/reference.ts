@@ -1,6 +1,6 @@
 // Writes cited sources as plain text, for use outside of the window.
 
-import { citationLabel, type CitationSource, replaceCitations } from "#renderer/content/citation/source.ts"
+import { citationLabel, type CitationSource, replaceMarkdownCitations } from "#renderer/content/citation/source.ts"
 
 /**
  * Replaces the codes in an answer by the numbers that the window shows, and lists their sources below it. The text
@@ -8,12 +8,12 @@ import { citationLabel, type CitationSource, replaceCitations } from "#renderer/
  */
 export function withReferences(text: string, cited: readonly CitationSource[]) {
   const references = new Set<string>()
-  const numbered = replaceCitations(text, cited, (source, page) => {
+  const numbered = replaceMarkdownCitations(text, cited, (source, page) => {
     const number = cited.indexOf(source) + 1
     references.add(referenceTo(source, number))
     return `[${citationLabel(number, page)}]`
   })
-  return [numbered.join(""), [...references].join("\n")].filter(Boolean).join("\n\n")
+  return [numbered, [...references].join("\n")].filter(Boolean).join("\n\n")
 }
 
 export function referenceTo({ authors, title, source, year, url }: CitationSource, number: number) {

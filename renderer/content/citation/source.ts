@@ -62,23 +62,49 @@ export function replaceCitations<Replacement>(
 ) {
   return text.split(MARKER).flatMap<Replacement | string>((piece, index) => {
     if (index % 2 === 0) return piece || []
-    const marker = piece.replace(/^[[【［]|[\]】］]$/g, "")
-    const citations = Array.from(marker.matchAll(/@([\w-]+)([^@]*)/g), ([, key = "", words = ""]) => ({
+    const marker = piece.replace(/^[[【［]\s*|\s*[\]】］]$/g, "")
+    const citations = Array.from(marker.matchAll(/@([\w-]+)([^@]*)/g), ([, key = "", text = ""]) => ({
       key,
-      words: trimMarks(words),
+      text,
+      words: trimMarks(text),
       source: sources.find(({ cite }) => cite === key)
     }))
     if (citations.every(({ source }) => !source)) return piece
-    const replaced = citations.flatMap(({ key, words, source }) => {
+    const replaced = citations.flatMap(({ key, text, words, source }) => {
       if (!source) return `[@${[key, words].filter(Boolean).join(", ")}]`
-      return /\d/.test(words) ? replace(source, words) : [replace(source, ""), words]
+      return /\d/.test(words) ? replace(source, words) : [replace(source, ""), wordsBeside(text)]
     })
-    return [trimMarks(marker.slice(0, marker.indexOf("@"))), ...replaced].filter((part) => part !== "")
+    return [wordsBeside(marker.slice(0, marker.indexOf("@"))), ...replaced].filter((part) => part !== "")
   })
 }
 
-/** Removes what separates a marker's codes and words. */
-const trimMarks = (text: string) => text.replace(/^[\s,，;；、:：^-]+|[\s,，;；、:：^-]+$/g, "")
+/** Matches what separates a marker's codes and words. */
+const SEPARATORS = /^[\s,，;；、:：^-]+|[\s,，;；、:：^-]+$/g
+
+const trimMarks = (text: string) => text.replace(SEPARATORS, "")
+
+/** Returns the words beside a citation, with the blank between them and it. */
+const wordsBeside = (text: string) =>
+  trimMarks(text) && text.replace(SEPARATORS, (marks) => (/\s/.test(marks) ? " " : ""))
+
+/** Matches fenced code, also without an end, and code within a paragraph. */
+const CODE =
+  /^[ \t>]*(?:(?:[-*+]|\d+[.)]) +)?(`{3,}(?=[^`\n]*$)|~{3,})[^]*?(?:\n[ \t>]*\1[`~]*[ \t]*$|(?![^]))|(?<!`)(`+)(?!`)(?:[^\n]|\n(?![ \t]*\n))*?(?<!`)\2(?!`)/gm
+
+/** Replaces the citations in Markdown. Code stays as it is. */
+export function replaceMarkdownCitations(
+  markdown: string,
+  sources: readonly CitationSource[],
+  replace: (source: CitationSource, page: string) => string
+) {
+  const pieces: string[] = []
+  let end = 0
+  for (const { 0: code, index } of markdown.matchAll(CODE)) {
+    pieces.push(...replaceCitations(markdown.slice(end, index), sources, replace), code)
+    end = index + code.length
+  }
+  return [...pieces, ...replaceCitations(markdown.slice(end), sources, replace)].join("")
+}
 
 /** The number of a source as the text shows it, with the page if there is one. */
 export const citationLabel = (number: number, page = "") => (page ? `${number}, ${page}` : String(number))

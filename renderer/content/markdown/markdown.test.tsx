@@ -263,8 +263,9 @@ test.for([
   ["[@a1b2c3, p. 2]", "1, p. 2"],
   ["[@a1b2c3，第2页]", "1, 第2页"],
   ["【@a1b2c3】", "1"],
-  ["［见 @a1b2c3 第 3–4 页；@d4e5f6］", "见1, 第 3–4 页2"],
+  ["［见 @a1b2c3 第 3–4 页；@d4e5f6］", "见 1, 第 3–4 页2"],
   ["[@smith2020, p. 7; @a1b2c3]", "[@smith2020, p. 7]1"],
+  ["[see @a1b2c3 for maps; @d4e5f6]", "see 1 for maps 2"],
   ["（@a1b2c3）", "（1）"],
   ["[@li2020, p. 2]【注】a@a1b2c3.com", "[@li2020, p. 2]【注】a@a1b2c3.com"]
 ] as const)("the citation %s is shown as %s", async ([marker, shown]) => {

@@ -3,7 +3,7 @@
 import { createEffect, on } from "solid-js"
 import type { SessionStatus } from "#common/session.ts"
 import { useCitations } from "#renderer/content/citation/citation-context.ts"
-import { replaceCitations } from "#renderer/content/citation/source.ts"
+import { replaceMarkdownCitations } from "#renderer/content/citation/source.ts"
 import { markdownClient } from "#renderer/content/markdown/client/client.ts"
 import { announce } from "#renderer/kit/announcement.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -45,7 +45,7 @@ export function announceAnswers({ projection, status }: Conversation) {
     const answer = findAnswer()
     if (!answer) return
     const markdown = readPartText(sync().data.part_text_accum_delta, answer)
-    const text = await toPlainText(replaceCitations(markdown, citations(answer.id), () => "").join(""))
+    const text = await toPlainText(replaceMarkdownCitations(markdown, citations(answer.id), () => ""))
     const start = beginning.exec(text)?.[0] ?? ""
     const rest = start.length < text.length ? `… ${t("session.messages.answerContinues")}` : ""
     announce(`${t("notification.session.responseReady.title")}\n${start}${rest}`)

@@ -11,7 +11,7 @@ import { startServer, textOf } from "#test/server.ts"
 import { type ModelRequest, type Reply, startModel } from "#test/stand-in/model.ts"
 import { twoServers, workspaceID } from "#test/two-servers.ts"
 
-const file = (filename: string, mime: string, bytes: Uint8Array | string): RequestPart => {
+function file(filename: string, mime: string, bytes: Uint8Array | string): RequestPart {
   const url = `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`
   return { type: "file", mime, url, filename }
 }

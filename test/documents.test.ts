@@ -122,22 +122,36 @@ it.live("of a long PDF, the model gets the beginning, and where to read the rest
   })
 )
 
-it.live("the second runtime sends the text of attached PDF files, and of those in the results of tools", () =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const settings = JSON.stringify(scriptedConfig(model.url))
-    const project = folderWith({ "kestrune.json": settings, "论文.pdf": paper })
-    const server = yield* startServer({ model: model.url, project })
-    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
-    model.say({ call: "read", with: { path: "论文.pdf" } }, "Done.")
-    yield* Effect.promise(async () => {
-      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
-      const files = [{ uri: dataUrl("application/pdf", pdfOf([["附件"]])), mime: "application/pdf", name: "附件.pdf" }]
-      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读", files })
+it.live(
+  "the second runtime sends the text of PDF files, attached or read by a tool, and says after a summary where it is",
+  () =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const settings = JSON.stringify(scriptedConfig(model.url))
+      const project = folderWith({ "kestrune.json": settings, "论文.pdf": paper })
+      const server = yield* startServer({ model: model.url, project })
+      const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+      model.say({ call: "read", with: { path: "论文.pdf" } }, "Done.")
+      const id = yield* Effect.promise(async () => {
+        const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+        const files = [
+          { uri: dataUrl("application/pdf", pdfOf([["附件"]])), mime: "application/pdf", name: "附件.pdf" }
+        ]
+        await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读", files })
+        return data.id
+      })
+      const { body } = yield* model.request(1)
+      const sent = JSON.stringify(body.messages)
+      assert.include(sent, "4: 附件")
+      assert.include(sent, JSON.stringify(paperText).slice(1, -1))
+
+      // After a summary, it can still read them.
+      model.say("摘要", "好")
+      yield* Effect.promise(async () => {
+        await server.request("POST", `/api/session/${id}/compact`, {})
+        await server.request("POST", `/api/session/${id}/prompt`, { text: "读下去" })
+      })
+      const next = yield* model.request(3)
+      assert.match(JSON.stringify(next.body.messages), /摘要.*附件\.pdf: its text is saved as \S+_pdf_/)
     })
-    const { body } = yield* model.request(1)
-    const sent = JSON.stringify(body.messages)
-    assert.include(sent, "4: 附件")
-    assert.include(sent, JSON.stringify(paperText).slice(1, -1))
-  })
 )

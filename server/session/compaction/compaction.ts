@@ -29,7 +29,7 @@ import { estimateMessage, estimateTokens, partTokens, select } from "#server/ses
 import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
-import { makeAttachmentList } from "#server/session/request/attached-text.ts"
+import { filesBefore, makeAttachmentList } from "#server/session/request/attached-text.ts"
 
 /** How many tokens of recent messages stay as they are. */
 const tailTokens = 8000
@@ -100,8 +100,8 @@ export class SessionCompaction extends Context.Service<
 
 function* make() {
   const agents = yield* Agent
-  const listAttachments = yield* makeAttachmentList
   const config = yield* Config
+  const listAttachments = yield* makeAttachmentList
   const { outputTokenMax } = yield* RuntimeFlags
   const processors = yield* SessionProcessor
   const providers = yield* Provider
@@ -115,7 +115,7 @@ function* make() {
     const end = all.findIndex(({ info }) => info.id === firstKept)
     const todos = yield* todoLists.get(sessionID)
     const note = noteAfterSummary({ messages: all.slice(0, end), todos, length, isAutomatic })
-    for (const text of [...note, yield* listAttachments(all, messageID)]) {
+    for (const text of [...note, yield* listAttachments(filesBefore(all, messageID))]) {
       if (text === "") continue
       const id = generateID("part")
       yield* sessions.updatePart({ id, sessionID, messageID, type: "text", text, synthetic: true })

@@ -1,7 +1,7 @@
 // Saves the texts of attachments in files, where the agent can read on and search, also after a summary.
 
 import { extname, join } from "node:path"
-import { Effect } from "effect"
+import { Cause, Effect } from "effect"
 import { documentType } from "#common/document/format.ts"
 import { prefixes } from "#common/identifier.ts"
 import type { FileRequest, StoredMessage } from "#common/message.ts"
@@ -33,24 +33,28 @@ export const makeTextSaver = Effect.gen(function* () {
   })
 })
 
-/** Returns a text that names the files with the texts of all attachments before a message. It is empty if there are none. */
+/** Tells the model, behind a summary, where the texts of all attachments are. Returns an empty text if there are none. */
 export const makeAttachmentList = Effect.gen(function* () {
   const saveText = yield* makeTextSaver
 
-  return Effect.fnUntraced(function* (conversation: readonly StoredMessage[], messageID: string) {
-    const end = conversation.findIndex(({ info }) => info.id === messageID)
-    const lines = new Set<string>()
-    for (const part of conversation.slice(0, end).flatMap(({ parts }) => parts)) {
-      if (part.type !== "file") continue
-      const line = yield* saveText(part).pipe(
-        Effect.map((path) => path && `${nameOf(part)}: its text is saved as ${path}`),
-        Effect.catch((error) => Effect.succeed(errorMessage(error)))
+  return Effect.fnUntraced(function* (files: readonly FileRequest[]) {
+    const lines = yield* Effect.forEach(files, (file) =>
+      saveText(file).pipe(
+        Effect.map((path) => path && `- ${nameOf(file)}: its text is saved as ${path}`),
+        // A broken attachment must not make the summary fail.
+        Effect.catchCause((cause) => Effect.succeed(`- ${errorMessage(Cause.squash(cause))}`))
       )
-      if (line !== undefined) lines.add(`- ${line}`)
-    }
-    return lines.size === 0 ? "" : ["The user attached these files:", ...lines].join("\n")
+    )
+    const named = new Set(lines.filter((line) => line !== undefined))
+    return named.size === 0 ? "" : ["The user attached these files:", ...named].join("\n")
   })
 })
+
+/** Returns the files that were attached before a message. */
+export function filesBefore(conversation: readonly StoredMessage[], messageID: string) {
+  const end = conversation.findIndex(({ info }) => info.id === messageID)
+  return conversation.slice(0, end).flatMap(({ parts }) => parts.filter((part) => part.type === "file"))
+}
 
 /** Returns the paths that a note about attachments names. The text of an attachment may follow after an empty line. */
 export const savedPaths = (note: string) =>

@@ -7,7 +7,7 @@ import type { StoredMessage, TextPart } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"
-import { makeAttachmentList, savedPaths } from "#server/session/request/attached-text.ts"
+import { filesBefore, makeAttachmentList, savedPaths } from "#server/session/request/attached-text.ts"
 import { makePartResolver } from "#server/session/request/part.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 
@@ -20,7 +20,8 @@ export const makeTextRenewal = Effect.gen(function* () {
   /** Reads the attachments again as if they were attached now. */
   const notesFor = Effect.fnUntraced(function* (message: StoredMessage) {
     const { id: messageID, sessionID, agent } = message.info
-    if (isSummaryRequest(message)) return [yield* listAttachments(yield* messages.all(sessionID), messageID)]
+    if (isSummaryRequest(message))
+      return [yield* listAttachments(filesBefore(yield* messages.all(sessionID), messageID))]
     const files = message.parts.filter((part) => part.type === "file")
     const reader = { sessionID, messageID, agent, rules: [] }
     const parts = (yield* Effect.forEach(files, (file) => resolvePart(file, reader))).flat()

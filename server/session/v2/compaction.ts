@@ -14,6 +14,8 @@ import type { LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
+import { makeAttachmentList } from "#server/session/request/attached-text.ts"
+import { toFileRequest } from "#server/session/v2/runner/attachment.ts"
 import { streamAnswer } from "#server/session/v2/stream-answer.ts"
 
 /** In tokens. Reduced for a small context window, in which every step would otherwise begin with another summary. */
@@ -36,6 +38,7 @@ interface CompactionInput {
 
 export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Service"]) {
   const client = yield* LLMClient
+  const listAttachments = yield* makeAttachmentList
   const compactionSettings = settingsOf(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
   const settings = {
     auto: compactionSettings.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
@@ -100,7 +103,10 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     const summary = yield* summarize(room)
     if (summary.trim() === "") return false
 
-    yield* announce(SessionEvent.CompactionEnded, { messageID, reason, text: summary, recent: selection.recent })
+    const files = messages.flatMap((message) => (message.type === "user" ? (message.files ?? []) : []))
+    const attachments = yield* listAttachments(files.map(toFileRequest))
+    const recent = [attachments, selection.recent].filter((text) => text !== "").join("\n\n")
+    yield* announce(SessionEvent.CompactionEnded, { messageID, reason, text: summary, recent })
     return true
   })
 

@@ -13,13 +13,12 @@ import { scriptedConfig, startServer, toolResultText, toolStates } from "#test/s
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 import { until } from "#test/with-session.ts"
-import { zipOf } from "#test/zip.ts"
+import { officeFileOf } from "#test/zip.ts"
 
 const paper = pdfOf([["绿地能减轻热岛效应"], ["效果随面积增加"]])
 const paperText = "[Page 1]\n4: 绿地能减轻热岛效应\n5: \n6: [Page 2]\n7: 效果随面积增加"
 const table = utils.book_new(utils.aoa_to_sheet([["样地", 27.5]]), "气温")
-const word = () =>
-  zipOf({ "word/document.xml": "<w:document><w:body><w:p><w:r><w:t>绿地</w:t></w:r></w:p></w:body></w:document>" })
+const word = () => officeFileOf("<w:document><w:body><w:p><w:r><w:t>绿地</w:t></w:r></w:p></w:body></w:document>")
 const dataUrl = (mime: string, bytes: Uint8Array) => `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`
 
 it.live("the read tool returns the text of documents, which can't be edited as text", () =>

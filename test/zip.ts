@@ -27,3 +27,22 @@ export function withFalseSize(archive: Buffer<ArrayBuffer>) {
   archive.writeUInt32LE(10, archive.indexOf("PK\x01\x02") + 24)
   return archive
 }
+
+/**
+ * Builds a Word document, or a presentation if the main part has its prefix. The other parts are named after their
+ * relationships: slide1.
+ */
+export function officeFileOf(main: string, parts: Record<string, string> = {}) {
+  const [folder, name] = main.startsWith("<p:") ? ["ppt", "presentation2.xml"] : ["word", "document2.xml"]
+  const relationships = (targets: Record<string, string>) =>
+    `<Relationships>${Object.entries(targets)
+      .map(([id, target]) => `<Relationship Id="${id}" Type="http://${id.replace(/\d+$/, "")}" Target="${target}"/>`)
+      .join("")}</Relationships>`
+  const files = Object.entries(parts)
+  return zipOf({
+    "_rels/.rels": relationships({ officeDocument: `${folder}/${name}` }),
+    [`${folder}/${name}`]: main,
+    [`${folder}/_rels/${name}.rels`]: relationships(Object.fromEntries(files.map(([id]) => [id, `${id}.xml`]))),
+    ...Object.fromEntries(files.map(([id, xml]) => [`${folder}/${id}.xml`, xml]))
+  })
+}

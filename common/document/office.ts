@@ -4,17 +4,16 @@
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
+import { openParts } from "#common/document/parts.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
-import { parseXml } from "#common/document/xml.ts"
-import { type Budget, listZip, readZipEntries } from "#common/document/zip.ts"
+import { openWord } from "#common/document/word/word.ts"
+import { child, children } from "#common/document/xml.ts"
+import { type Budget, listZip } from "#common/document/zip.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"
 import { sheetTexts } from "#common/office/workbook.ts"
 
-const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
-const REMARK_PARTS = ["word/comments.xml", "word/styles.xml"]
-const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/
 /** The messages of the errors that the readers throw. */
 const FLAWS = new Map<string, DocumentFlaw>([
   ["password", "locked"],
@@ -27,21 +26,24 @@ const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged
 export const documentText = (bytes: Uint8Array, withRemarks = false) =>
   withDocumentFailures(async () => {
     if (isOleContainer(bytes)) return oldDocumentText(bytes, withRemarks)
-    const parts = await partsOf(bytes, (name) =>
-      [...DOCUMENT_PARTS, ...(withRemarks ? REMARK_PARTS : [])].includes(name)
-    )
-    if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
-    return withRemarks ? textWithRemarks(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
+    const document = await openWord(bytes, BUDGET)
+    if (withRemarks) return textWithRemarks(document)
+    return [document.body, document.part("footnotes"), document.part("endnotes")].map((part) => textIn(part)).join("\n")
   })
 
 /** Returns the text of each slide. */
 export const slideTexts = (bytes: Uint8Array) =>
   withDocumentFailures(async () => {
     if (isOleContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
-    const parts = await partsOf(bytes, (name) => SLIDE.test(name))
-    if (parts.size === 0) throw new Error(BUDGET.damaged)
-    const numberOf = (name: string) => Number(SLIDE.exec(name)?.[1])
-    return [...parts].sort(([one], [other]) => numberOf(one) - numberOf(other)).map(([, slide]) => textIn(slide))
+    const { read, relationships } = await openParts(bytes, BUDGET)
+    const path = relationships("").find(({ type }) => type === "officeDocument")?.path
+    const presentation = read(path)
+    if (path === undefined || presentation?.name !== "presentation") throw new Error(BUDGET.damaged)
+    const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])
+    return relationships(path)
+      .filter(({ type }) => type === "slide")
+      .sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id))
+      .map((slide) => textIn(read(slide.path)))
   })
 
 /** Returns the name and the rows of each sheet. */
@@ -67,10 +69,4 @@ async function oldDocumentText(bytes: Uint8Array, withRemarks: boolean) {
   if (!withRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
   const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })
   return [body, ...more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))].join("\n")
-}
-
-async function partsOf(bytes: Uint8Array, isWanted: (name: string) => boolean) {
-  const files = (await listZip(bytes, BUDGET)).filter(({ name }) => isWanted(name))
-  const contents = await readZipEntries(files, BUDGET)
-  return new Map([...contents].map(([name, xml]) => [name, parseXml(xml.toString())]))
 }

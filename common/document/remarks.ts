@@ -2,27 +2,26 @@
 // signs are those of CriticMarkup and Markdown, which language models know.
 
 import { textIn } from "#common/document/office-text.ts"
+import type { WordDocument } from "#common/document/word/word.ts"
 import { child, children, type XmlElement } from "#common/document/xml.ts"
 
 const NOTES = [
-  { part: "word/footnotes.xml", name: "footnote", prefix: "" },
-  { part: "word/endnotes.xml", name: "endnote", prefix: "e" }
+  { name: "footnote", prefix: "" },
+  { name: "endnote", prefix: "e" }
 ]
 
-export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefined>) {
+export function textWithRemarks({ body, part }: WordDocument) {
   const lineOf = (element: XmlElement) => textIn(element, toMarkup).trim().replace(/\s+/g, " ")
-  const comments = new Map(
-    children(parts.get("word/comments.xml"), "comment").map((comment) => [comment.attributes["id"], comment])
-  )
-  const notes = NOTES.flatMap(({ part, name, prefix }) =>
-    children(parts.get(part), name)
+  const comments = new Map(children(part("comments"), "comment").map((comment) => [comment.attributes["id"], comment]))
+  const notes = NOTES.flatMap(({ name, prefix }) =>
+    children(part(`${name}s`), name)
       // The others are the lines between text and notes.
       .filter(({ attributes }) => attributes["type"] === undefined)
       .map((note, index) => ({ note, key: `${name} ${note.attributes["id"]}`, label: `[^${prefix}${index + 1}]` }))
   )
   const labels = new Map(notes.map(({ key, label }) => [key, label]))
 
-  const headings = headingStyles(parts.get("word/styles.xml"))
+  const headings = headingStyles(part("styles"))
 
   function toMarkup(element: XmlElement, inner: () => string) {
     const { name, attributes, text } = element
@@ -60,11 +59,11 @@ export function textWithRemarks(parts: ReadonlyMap<string, XmlElement | undefine
     }
   }
 
-  const body = textIn(parts.get("word/document.xml"), toMarkup)
+  const text = textIn(body, toMarkup)
     // Word splits a change wherever the format changes.
     .replaceAll("++}{++", "")
     .replaceAll("--}{--", "")
-  return [body, ...notes.map(({ note, label }) => `${label}: ${lineOf(note)}`)].join("\n")
+  return [text, ...notes.map(({ note, label }) => `${label}: ${lineOf(note)}`)].join("\n")
 }
 
 /** Returns the sign for the headings of each style. The identifiers of styles differ between languages, not their names. */

@@ -9,6 +9,9 @@ export interface XmlElement {
   text: string
 }
 
+/** Returns the text for some elements, and undefined for those that are read as usual. */
+export type TextOverride = (element: XmlElement, inner: () => string) => string | undefined
+
 /** Returns the root element. */
 export function parseXml(xml: string) {
   const document: XmlElement = { name: "", attributes: {}, children: [], text: "" }

@@ -8,7 +8,7 @@ import { dropFiles } from "#test/drop.ts"
 import { docOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { zipOf } from "#test/zip.ts"
+import { officeFileOf } from "#test/zip.ts"
 
 const document = `<w:document><w:body><w:p><w:commentRangeStart w:id="0"/><w:r><w:t>绿地很好</w:t></w:r>
   <w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p></w:body></w:document>`
@@ -18,7 +18,7 @@ const table = utils.book_new(utils.aoa_to_sheet([["样地", 27.5]]), "气温")
 test("the assistant reads documents that are dropped on the message box, mentioned with @ or read by the tool, and the cards say what it got", async () => {
   const files = {
     "论文.pdf": pdfOf([["绿地能减轻热岛效应"]]),
-    "批注.docx": await zipOf({ "word/document.xml": document, "word/comments.xml": comments }),
+    "批注.docx": await officeFileOf(document, { comments }),
     "气温.xlsx": new Uint8Array(write(table, { type: "buffer", bookType: "xlsx" })),
     "旧稿.doc": docOf({ body: "十年前的旧稿\r" })
   }

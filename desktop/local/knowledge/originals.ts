@@ -88,9 +88,9 @@ export function createOriginals(directory: string, documents: Documents) {
 
 /** The names of parts that only files of this format have. */
 const OFFICE_PARTS = [
-  ["docx", Buffer.from("word/document.xml")],
-  ["pptx", Buffer.from("ppt/presentation.xml")],
-  ["xlsx", Buffer.from("xl/workbook.xml")],
+  ["docx", Buffer.from("word/document")],
+  ["pptx", Buffer.from("ppt/presentation")],
+  ["xlsx", Buffer.from("xl/workbook")],
   ["doc", Buffer.from("WordDocument", "utf16le")],
   ["ppt", Buffer.from("PowerPoint Document", "utf16le")],
   ["xls", Buffer.from("Workbook", "utf16le")]

@@ -8,7 +8,7 @@ import { type Local, openLocal, spawnLocal } from "#test/local/services.ts"
 import { texProject, texTest } from "#test/local/tex.ts"
 import { containerOf, docOf, pptOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
-import { zipOf } from "#test/zip.ts"
+import { officeFileOf } from "#test/zip.ts"
 
 const BASE = "my-knowledge"
 
@@ -56,7 +56,7 @@ function libraryOf(local: Local) {
   }
 }
 
-const word = (body: string) => zipOf({ "word/document.xml": `<w:document><w:body>${body}</w:body></w:document>` })
+const word = (body: string) => officeFileOf(`<w:document><w:body>${body}</w:body></w:document>`)
 
 test("a Chinese paper is found by words of one or two characters, also across a line end, and can be read from there", async () => {
   const local = await openLocal()
@@ -290,7 +290,7 @@ test("presentations, spreadsheets and old office formats are searchable", async 
     "开题.doc": docOf({ body: "湿地的蒸散发\r" }),
     "汇报.ppt": pptOf([["组会"], ["湿地制图"]]),
     "样点.xls": Buffer.from("<table><tr><td>湿地</td></tr></table>"),
-    "答辩.pptx": await zipOf({ "ppt/slides/slide1.xml": slide("湿地") })
+    "答辩.pptx": await officeFileOf("<p:presentation/>", { slide: slide("湿地") })
   }
   for (const { doc_name, status } of await add(files)) expect(status, doc_name).toBe("success")
   const found = (await documents("湿地")).items.map(({ title }) => title)

@@ -1,0 +1,31 @@
+// Opens an office file: a ZIP archive of XML parts that refer to each other through relationships.
+
+import { posix } from "node:path"
+import { children, parseXml } from "#common/document/xml.ts"
+import { type Budget, listZip, readZipEntries } from "#common/document/zip.ts"
+
+export async function openParts(bytes: Uint8Array, budget: Budget) {
+  const files = (await listZip(bytes, budget)).filter(({ name }) => isXml(name))
+  const contents = new Map([...(await readZipEntries(files, budget))].map(([name, data]) => [name.toLowerCase(), data]))
+
+  function read(path: string | undefined) {
+    const data = path === undefined ? undefined : contents.get(path.toLowerCase())
+    return data && parseXml(data.toString())
+  }
+
+  /** Returns the relationships of the part at this path, or of the whole file if the path is empty. */
+  function relationships(path: string) {
+    const folder = posix.dirname(path)
+    const list = read(posix.join(folder, "_rels", `${posix.basename(path)}.rels`))
+    return children(list, "Relationship").map(({ attributes: { Id: id, Type = "", Target: target = "" } }) => ({
+      id,
+      type: posix.basename(Type),
+      target,
+      path: target.startsWith("/") ? target.slice(1) : posix.join(folder, target)
+    }))
+  }
+
+  return { read, relationships }
+}
+
+export const isXml = (name: string) => /\.(xml|rels)$/i.test(name)

@@ -1,0 +1,94 @@
+// Writes numbers as Word does in front of paragraphs: 3, iv, c, 三, ③.
+
+interface Numerals {
+  digits: string
+  units: string
+  /** Whether ten is written as one ten, as on cheques. */
+  isLegal?: boolean
+}
+
+const SIMPLE: Numerals = { digits: "零一二三四五六七八九", units: "十百千" }
+const ROMAN = Object.entries({
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1
+})
+
+/** By the names of Word's formats. All others are written as 1, 2, 3. */
+const FORMATS: Record<string, (value: number) => string> = {
+  none: () => "",
+  decimalZero: (value) => String(value).padStart(2, "0"),
+  decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
+  numberInDash: (value) => `- ${value} -`,
+  ordinal: (value) => `${value}${{ one: "st", two: "nd", few: "rd" }[ORDINALS.select(value) as string] ?? "th"}`,
+  lowerRoman: toRoman,
+  upperRoman: (value) => toRoman(value).toUpperCase(),
+  lowerLetter: toLetters,
+  upperLetter: (value) => toLetters(value).toUpperCase(),
+  chineseCounting: toChinese,
+  chineseCountingThousand: toChinese,
+  taiwaneseCounting: toChinese,
+  taiwaneseCountingThousand: toChinese,
+  japaneseCounting: toChinese,
+  ideographDigital: toChineseDigits,
+  taiwaneseDigital: toChineseDigits,
+  japaneseDigitalTenThousand: toChineseDigits,
+  chineseLegalSimplified: (value) =>
+    toChinese(value, { digits: "零壹贰叁肆伍陆柒捌玖", units: "拾佰仟", isLegal: true }),
+  ideographLegalTraditional: (value) =>
+    toChinese(value, { digits: "零壹貳參肆伍陸柒捌玖", units: "拾佰仟", isLegal: true }),
+  ideographTraditional: fromList("甲乙丙丁戊己庚辛壬癸"),
+  ideographZodiac: fromList("子丑寅卯辰巳午未申酉戌亥"),
+  ideographEnclosedCircle: fromList("㊀㊁㊂㊃㊄㊅㊆㊇㊈㊉"),
+  decimalEnclosedCircle: fromList("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"),
+  decimalEnclosedCircleChinese: fromList("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"),
+  decimalEnclosedFullstop: fromList("⒈⒉⒊⒋⒌⒍⒎⒏⒐⒑⒒⒓⒔⒕⒖⒗⒘⒙⒚⒛"),
+  decimalEnclosedParen: fromList("⑴⑵⑶⑷⑸⑹⑺⑻⑼⑽⑾⑿⒀⒁⒂⒃⒄⒅⒆⒇")
+}
+const ORDINALS = new Intl.PluralRules("en", { type: "ordinal" })
+
+export const formatNumber = (value: number, format: string) => FORMATS[format]?.(value) ?? String(value)
+
+function fromList(characters: string) {
+  return (value: number) => characters[value - 1] ?? String(value)
+}
+
+function toRoman(value: number) {
+  let rest = value
+  return ROMAN.map(([numeral, size]) => {
+    const count = Math.floor(rest / size)
+    rest %= size
+    return numeral.repeat(count)
+  }).join("")
+}
+
+/** After z comes aa, then bb. */
+function toLetters(value: number) {
+  if (value < 1) return ""
+  return String.fromCodePoint(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
+}
+
+function toChinese(value: number, { digits, units, isLegal = false }: Numerals = SIMPLE) {
+  if (value === 0 || value > 9999) return String(value)
+  const places = Array.from(String(value), Number)
+  const text = places
+    .map((digit, index) => digits[digit]! + (digit === 0 ? "" : (units[places.length - index - 2] ?? "")))
+    .join("")
+    .replace(/零+/g, "零")
+    .replace(/零$/, "")
+  return isLegal ? text : text.replace(/^一十/, "十")
+}
+
+function toChineseDigits(value: number) {
+  return String(value).replace(/\d/g, (digit) => "〇一二三四五六七八九"[Number(digit)]!)
+}

@@ -1,0 +1,20 @@
+// The styles of a Word document, which inherit from each other.
+
+import { child, children, type XmlElement } from "#common/document/xml.ts"
+
+export type Styles = (id: string | undefined) => readonly XmlElement[]
+
+/** Returns a function for a style and those that it is based on, the nearest first. */
+export function readStyles(root: XmlElement | undefined): Styles {
+  const styles = new Map(children(root, "style").map((style) => [style.attributes["styleId"], style]))
+  return (id) => {
+    const chain = new Set<XmlElement>()
+    for (let style = styles.get(id); style && !chain.has(style); style = styles.get(valueOf(style, "basedOn")))
+      chain.add(style)
+    return [...chain]
+  }
+}
+
+/** Returns the value of a property, or undefined if the element doesn't set it. */
+export const valueOf = (element: XmlElement | undefined, property: string) =>
+  child(element, property)?.attributes["val"]

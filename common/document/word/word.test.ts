@@ -1,0 +1,101 @@
+import { expect, test } from "vitest"
+import { readDocument } from "#common/document/read.ts"
+import { officeFileOf } from "#test/zip.ts"
+
+const paragraph = (text: string, properties = "") =>
+  `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+const styled = (style: string, text: string) => paragraph(text, `<w:pStyle w:val="${style}"/>`)
+const listed = (list: number, level: number, text: string, more = "") =>
+  paragraph(text, `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr>${more}`)
+const level = (index: number, format: string, text: string, more = "") =>
+  `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`
+
+const numbering = `<w:numbering>
+  <w:abstractNum w:abstractNumId="0">
+    ${level(0, "chineseCountingThousand", "第%1章", '<w:pStyle w:val="1"/>')}
+    ${level(1, "decimal", "%1.%2", '<w:pStyle w:val="2"/><w:isLgl/>')}
+  </w:abstractNum>
+  <w:abstractNum w:abstractNumId="1">
+    ${level(0, "decimal", "审稿人 %1")}
+    ${level(1, "lowerLetter", "(%2)")}
+    ${level(2, "decimalEnclosedCircleChinese", "%3", '<w:lvlRestart w:val="0"/>')}
+  </w:abstractNum>
+  <w:abstractNum w:abstractNumId="2">${level(0, "bullet", "\uf0b7")}</w:abstractNum>
+  <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
+  <w:num w:numId="2"><w:abstractNumId w:val="1"/></w:num>
+  <w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num>
+  <w:num w:numId="4"><w:abstractNumId w:val="1"/>
+    <w:lvlOverride w:ilvl="0"><w:startOverride w:val="7"/></w:lvlOverride></w:num>
+  <w:num w:numId="5"><w:abstractNumId w:val="2"/></w:num>
+</w:numbering>`
+const styles = `<w:styles>
+  <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>
+  <w:style w:styleId="2"><w:basedOn w:val="1"/></w:style>
+  <w:style w:styleId="own"><w:basedOn w:val="2"/></w:style>
+  <w:style w:styleId="mark"><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:style>
+</w:styles>`
+
+async function textOf(body: string, withRemarks = false) {
+  const file = await officeFileOf(`<w:document><w:body>${body}</w:body></w:document>`, { numbering, styles })
+  return (await readDocument("稿.docx", file, withRemarks)).pages[0]?.text
+}
+
+test.for([
+  [
+    "headings, whose styles have the number",
+    [styled("1", "绪论"), styled("2", "背景"), styled("own", "问题"), styled("1", "方法"), styled("2", "抽样")],
+    ["第一章 绪论", "1.1 背景", "1.2 问题", "第二章 方法", "2.1 抽样"]
+  ],
+  [
+    "a heading without a number, which its paragraph has switched off",
+    [styled("1", "绪论"), paragraph("致谢", '<w:pStyle w:val="1"/><w:numPr><w:numId w:val="0"/></w:numPr>')],
+    ["第一章 绪论", "致谢"]
+  ],
+  [
+    "levels, of which one doesn't begin again",
+    [
+      listed(2, 0, "甲"),
+      listed(2, 1, "一"),
+      listed(2, 2, "点"),
+      listed(2, 0, "乙"),
+      listed(2, 1, "一"),
+      listed(2, 2, "点")
+    ],
+    ["审稿人 1 甲", "(a) 一", "① 点", "审稿人 2 乙", "(a) 一", "② 点"]
+  ],
+  [
+    "lists that go on behind others, or begin anew",
+    [listed(2, 0, "甲"), listed(5, 0, "点"), listed(3, 0, "乙"), listed(4, 0, "丙"), listed(4, 0, "丁")],
+    ["审稿人 1 甲", "• 点", "审稿人 2 乙", "审稿人 7 丙", "审稿人 8 丁"]
+  ],
+  [
+    "a deleted paragraph, which isn't counted",
+    [listed(2, 0, "甲"), listed(2, 0, "", "<w:rPr><w:del/></w:rPr>"), listed(2, 0, "乙")],
+    ["审稿人 1 甲", "", "审稿人 2 乙"]
+  ]
+] as const)("numbers are written as they are printed: %s", async ([, body, lines]) => {
+  expect(await textOf(body.join(""))).toBe(lines.join("\n"))
+})
+
+test("the sign of a heading stands before its number", async () => {
+  expect(await textOf(styled("1", "绪论"), true)).toBe("# 第一章 绪论")
+})
+
+const run = (text: string, properties = "") => `<w:r><w:rPr>${properties}</w:rPr><w:t>${text}</w:t></w:r>`
+const raised = '<w:vertAlign w:val="superscript"/>'
+
+test.for([
+  ["a power", [run("126"), run("3", raised), run(" 例")], "126^3 例"],
+  ["a power in pieces", [run("10"), run("−", raised), run("5", raised)], "10^{−5}"],
+  ["an index", [run("CO"), run("2", '<w:vertAlign w:val="subscript"/>')], "CO_2"],
+  ["a style", [run("5"), run("a", '<w:rStyle w:val="mark"/>')], "5^a"],
+  ["a position", [run("5"), run("2", '<w:position w:val="8"/>')], "5^2"],
+  ["the position of a whole line", [run("学号", '<w:position w:val="8"/>')], "学号"],
+  [
+    "symbols",
+    [`<w:r><w:sym w:font="Symbol" w:char="F053"/></w:r>`, run("m", '<w:rFonts w:ascii="Symbol"/>'), run("g")],
+    "Σμg"
+  ]
+] as const)("characters are read as they are printed: %s", async ([, runs, text]) => {
+  expect(await textOf(`<w:p>${runs.join("")}</w:p>`)).toBe(text)
+})

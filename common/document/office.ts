@@ -6,13 +6,13 @@ import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { openParts } from "#common/document/parts.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
+import { sheetTexts } from "#common/document/sheets.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { child, children } from "#common/document/xml.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"
-import { sheetTexts } from "#common/office/workbook.ts"
 
 /** The messages of the errors that the readers throw. */
 const FLAWS = new Map<string, DocumentFlaw>([

@@ -1,8 +1,8 @@
 import { utils, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
+import { sheetTexts } from "#common/document/sheets.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
-import { sheetTexts } from "#common/office/workbook.ts"
 import { containerOf, docOf, pptOf } from "#test/office.ts"
 
 const xlsOf = (rows: unknown[][], bookType: "biff5" | "biff8") =>

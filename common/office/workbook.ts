@@ -1,7 +1,7 @@
 // Reads spreadsheets of any version. An .xls file may also contain an HTML table or plain text, as literature databases
 // export it.
 
-import { read, set_cptable, utils, write } from "@e965/xlsx"
+import { read, set_cptable, write } from "@e965/xlsx"
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { isOleContainer } from "#common/office/signature.ts"
@@ -13,23 +13,8 @@ export const convertToXlsx = (source: Uint8Array | string) =>
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
 
-/**
- * Returns the name of each sheet, and the displayed texts of its cells, separated by tabs. Programs other than Excel
- * save formulas without their results, so those are shown themselves.
- */
-export const sheetTexts = (source: Uint8Array | string) =>
-  withOfficeErrors(() => {
-    const { SheetNames: names, Sheets: sheets } = parseWorkbook(source)
-    return names.map((name) => {
-      const sheet = sheets[name]!
-      for (const cell of Object.values(sheet)) {
-        if (cell?.t === "z" && cell.f) Object.assign(cell, { t: "s", v: `=${cell.f}` })
-      }
-      return { title: name, text: utils.sheet_to_csv(sheet, { FS: "\t", blankrows: false }) }
-    })
-  })
-
-function parseWorkbook(source: Uint8Array | string) {
+/** Throws other errors than `withOfficeErrors` for damaged files. */
+export function parseWorkbook(source: Uint8Array | string) {
   // Files from before Excel 97 store Chinese in the encoding of the system.
   set_cptable(codePages)
   if (typeof source === "string") return read(source, { type: "string", raw: true })

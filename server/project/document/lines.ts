@@ -22,13 +22,14 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
+    ...(text.includes("{>>") && format === "sheets" ? ["Comments: {>>author: comment<<}."] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
     ...(format === "pdf" ? ["Pages are counted from the file's first, whatever numbers are printed on them."] : []),
     // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
     ...(format === "sheets"
-      ? [`Numbers may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`]
+      ? [`Amounts of money may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`]
       : [])
   ]
   return `${notes.join(" ")}\n\n${text}\n`

@@ -36,7 +36,7 @@ export const isUnopenable = (path: string, text: string) =>
   PACKED_EXTENSIONS.has(extname(path).toLowerCase()) || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
 
 const PACKED_EXTENSIONS = new Set(
-  ".docx .docm .dotx .xlsx .xlsm .xltx .pptx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
+  ".docx .docm .dotx .dotm .xlsx .xlsm .xltx .pptx .pptm .potx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
 )
 
 const isArtifact = (path: string) => ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME

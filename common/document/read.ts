@@ -5,6 +5,7 @@ import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
 import type { Metadata } from "#common/document/pdf.ts"
+import { isOleContainer } from "#common/office/signature.ts"
 
 export interface DocumentPage {
   /** The name of a sheet. */
@@ -17,6 +18,8 @@ export interface DocumentText {
   pages: DocumentPage[]
   /** The numbers of the pages of a PDF that have no text of their own. */
   scanned: number[]
+  /** Whether the file has a format from before 2007, whose readers don't tell what is raised or lowered. */
+  isOld?: boolean
   /** The metadata of a PDF. */
   metadata?: Metadata
 }
@@ -42,7 +45,7 @@ export async function readDocument(name: string, bytes: Uint8Array, withRemarks 
   if (scanned.length === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
     throw new DocumentFailure(metadata ? "scan" : "noText")
   if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
-  return { pages, scanned, ...(metadata && { metadata }) }
+  return { pages, scanned, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
 }
 
 async function read(

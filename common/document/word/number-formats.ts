@@ -24,9 +24,10 @@ const ROMAN = Object.entries({
   i: 1
 })
 
+const toCircled = fromList("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳")
+
 /** By the names of Word's formats. All others are written as 1, 2, 3. */
 const FORMATS: Record<string, (value: number) => string> = {
-  none: () => "",
   decimalZero: (value) => String(value).padStart(2, "0"),
   decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCodePoint(0xff10 + Number(digit))),
   numberInDash: (value) => `- ${value} -`,
@@ -50,14 +51,20 @@ const FORMATS: Record<string, (value: number) => string> = {
   ideographTraditional: fromList("甲乙丙丁戊己庚辛壬癸"),
   ideographZodiac: fromList("子丑寅卯辰巳午未申酉戌亥"),
   ideographEnclosedCircle: fromList("㊀㊁㊂㊃㊄㊅㊆㊇㊈㊉"),
-  decimalEnclosedCircle: fromList("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"),
-  decimalEnclosedCircleChinese: fromList("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"),
+  decimalEnclosedCircle: toCircled,
+  decimalEnclosedCircleChinese: toCircled,
   decimalEnclosedFullstop: fromList("⒈⒉⒊⒋⒌⒍⒎⒏⒐⒑⒒⒓⒔⒕⒖⒗⒘⒙⒚⒛"),
   decimalEnclosedParen: fromList("⑴⑵⑶⑷⑸⑹⑺⑻⑼⑽⑾⑿⒀⒁⒂⒃⒄⒅⒆⒇")
 }
 const ORDINALS = new Intl.PluralRules("en", { type: "ordinal" })
 
-export const formatNumber = (value: number, format: string) => FORMATS[format]?.(value) ?? String(value)
+/** Larger numbers would be endless in letters. */
+const MAX_VALUE = 9999
+
+export function formatNumber(value: number, format: string) {
+  if (format === "none") return ""
+  return value < 1 || value > MAX_VALUE ? String(value) : (FORMATS[format]?.(value) ?? String(value))
+}
 
 function fromList(characters: string) {
   return (value: number) => characters[value - 1] ?? String(value)
@@ -74,12 +81,10 @@ function toRoman(value: number) {
 
 /** After z comes aa, then bb. */
 function toLetters(value: number) {
-  if (value < 1) return ""
   return String.fromCodePoint(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
 }
 
 function toChinese(value: number, { digits, units, isLegal = false }: Numerals = SIMPLE) {
-  if (value === 0 || value > 9999) return String(value)
   const places = Array.from(String(value), Number)
   const text = places
     .map((digit, index) => digits[digit]! + (digit === 0 ? "" : (units[places.length - index - 2] ?? "")))

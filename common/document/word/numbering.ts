@@ -54,7 +54,7 @@ export function createNumbering(root: XmlElement | undefined, styles: Styles) {
     const format = valueOf(definition, "numFmt") ?? "decimal"
     const pattern = valueOf(definition, "lvlText") ?? ""
     // The fonts of bullets use letters and private characters for their signs.
-    if (format === "bullet") return /^[\p{Co}\p{L}]?$/u.test(pattern) ? "•" : pattern
+    if (format === "bullet") return /^[\p{Co}\p{L}]$/u.test(pattern) ? "•" : pattern
     const isLegal = child(definition, "isLgl") !== undefined && isTrue(valueOf(definition, "isLgl") ?? "1")
     return pattern.replace(/%([1-9])/g, (_, place: string) => {
       const index = Number(place) - 1

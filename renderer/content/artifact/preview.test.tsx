@@ -101,11 +101,11 @@ describe("a prepared preview", () => {
     const filled = (xml: string) => `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent>${xml}</w:sdtContent></w:sdt>`
     const form = `<w:tbl><w:tr>${filled(`<w:tc>${filled(`<w:p>${run("张三")}</w:p>`)}</w:tc>`)}</w:tr></w:tbl>`
     const document = await zip({
-      "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml"
+      "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document2.xml"
         Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument"/></Relationships>`,
-      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p>${form}</w:body></w:document>`
+      "word/document2.xml": `<w:document xmlns:w="w"><w:body><w:p>${paragraph}</w:p>${form}</w:body></w:document>`
     })
-    expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外", "张三"])
+    expect((await frameOf("a.docm", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
   test("a Word document has the same line spacing as in Word", async () => {

@@ -13,7 +13,7 @@ const NAMES: Record<DocumentFormat, string> = {
 const PIECES = /.{1,1000}$|.{1,1000}[。！？；.!?;]|.{1,1000}\s|.{1,1000}/gu
 
 /** The first line says what the others are. */
-export function linesOf(name: string, { pages, scanned }: DocumentText) {
+export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
   const texts = pages.map((page, index) =>
     withHeading(format, page, index + 1).replace(/.+/g, (line) => line.match(PIECES)?.join("\n") ?? line)
@@ -22,6 +22,7 @@ export function linesOf(name: string, { pages, scanned }: DocumentText) {
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
+    ...(isOld ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."] : []),
     ...(text.includes("{>>") && format === "sheets" ? ["Comments: {>>author: comment<<}."] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]

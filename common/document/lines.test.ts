@@ -1,11 +1,17 @@
 import { expect, test } from "vitest"
-import { joinLines, type Line } from "#common/document/lines.ts"
+import { joinLines, joinPages } from "#common/document/lines.ts"
+import type { Line } from "#common/document/table.ts"
+
+const lineOf = (text: string, left: number, row: number): Line => ({
+  cells: [{ text, left, right: left + 5 * text.length }],
+  left,
+  bottom: 700 - 12 * row,
+  height: 10
+})
 
 /** The lines of a page with columns that begin at the same height. */
 const columns = (...texts: string[][]) =>
-  texts.flatMap((lines, column) =>
-    lines.map((text, row): Line => ({ text, left: 50 + 250 * column, bottom: 700 - 12 * row, height: 10 }))
-  )
+  texts.flatMap((lines, column) => lines.map((text, row) => lineOf(text, 50 + 250 * column, row)))
 
 test.each([
   [
@@ -37,6 +43,12 @@ test("paragraphs of a single line, such as the parties of a judgment, are not jo
     [70, "本院认为，被告没有"],
     [50, "采取安全措施。"]
   ] as const
-  const lines = page.map(([left, text], row): Line => ({ text, left, bottom: 700 - 12 * row, height: 10 }))
+  const lines = page.map(([left, text], row) => lineOf(text, left, row))
   expect(joinLines(lines)).toBe("原告：林某某。①\n被告：江州体检中心。\n本院认为，被告没有采取安全措施。")
+})
+
+test("a word that is broken at the end of a page is whole on that page, also above a footer and below a header", () => {
+  expect(
+    joinPages(["A document about the docu-\n12", "Lan Zhou\nment, which ends in semi-", "conductor physics."])
+  ).toEqual(["A document about the document,\n12", "Lan Zhou\nwhich ends in semiconductor", "physics."])
 })

@@ -1,13 +1,6 @@
 // Joins the lines of a page to paragraphs, and removes hyphenation.
 
-export interface Line {
-  /** Contains a tab for each gap that is wider than the letters are tall. */
-  text: string
-  left: number
-  bottom: number
-  /** The height of the tallest letters. */
-  height: number
-}
+import { alignTables, type Line } from "#common/document/table.ts"
 
 /** A new paragraph begins where the distance between two lines exceeds the usual one by this factor. */
 const WIDE_STEP = 1.3
@@ -15,16 +8,14 @@ const WIDE_STEP = 1.3
 const INDENT = 0.8
 /** Matches the numbers at the axis of a plot, each of which is a line. */
 const NUMBER = /^[\d.,−-]+$/
-/** Matches the row of a table. It has at least two tabs, because a single one can follow the number of a list item. */
-const ROW = /\S\t.*\S\t/
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 /** The end of a Chinese sentence, with an optional footnote number. */
 const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
-export function joinLines(allLines: readonly Line[]) {
-  const lines = allLines.filter(({ text }) => text.trim() !== "")
+export function joinLines(lines: readonly Line[]) {
+  const rows = alignTables(lines)
   const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
@@ -36,29 +27,34 @@ export function joinLines(allLines: readonly Line[]) {
     lines.some((other) => Math.abs(left - other.left - 2 * height) < height / 4 && Math.abs(other.height - height) < 1)
 
   function continuesParagraph(line: Line, previous: Line) {
-    if (NUMBER.test(line.text.trim()) && NUMBER.test(previous.text.trim())) return true
-    if (ROW.test(line.text) || ROW.test(previous.text)) return false
-    if (CHINESE_STOP.test(previous.text.trim()) && isIndented(line)) return false
+    const text = textOf(previous)
+    if (NUMBER.test(textOf(line)) && NUMBER.test(text)) return true
+    // A single gap can follow the number of a list item.
+    if ([line, previous].some((each) => rows.has(each) || each.cells.length > 2)) return false
+    if (CHINESE_STOP.test(text) && isIndented(line)) return false
     const step = previous.bottom - line.bottom
     const isSameSize = Math.abs(line.height - previous.height) < 1
     // At the top of the next column, a line continues an unfinished sentence.
-    if (step < 0 && line.left > previous.left) return isSameSize && !SENTENCE_END.test(previous.text.trim())
+    if (step < 0 && line.left > previous.left) return isSameSize && !SENTENCE_END.test(text)
     return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - previous.left < line.height * INDENT
   }
 
-  const page = lines.map((line) => line.text.toLowerCase()).join("\n")
+  const page = lines.map((line) => textOf(line).toLowerCase()).join("\n")
   let text = ""
   for (const [index, line] of lines.entries()) {
     const previous = lines[index - 1]
-    const next = line.text.trim().replaceAll("\t", " ")
+    const rest = textOf(line)
+    const next = rows.get(line) ?? rest
     if (!previous) text = next
-    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next))
-      text = isCompound(text, next, page) ? text + next : text.slice(0, -1) + next
+    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(rest))
+      text = isCompound(text, rest, page) ? text + rest : text.slice(0, -1) + rest
     else if (!continuesParagraph(line, previous)) text += `\n${next}`
     else text += CHINESE_END.test(text) && CHINESE_START.test(next) ? next : ` ${next}`
   }
   return text
 }
+
+const textOf = ({ cells }: Line) => cells.map(({ text }) => text.trim()).join(" ")
 
 /**
  * Whether the hyphen at the end of `text` belongs to the word: it has another one, like state-of-the-art, or the page
@@ -68,4 +64,29 @@ function isCompound(text: string, next: string, page: string) {
   const [start = ""] = /[\p{L}-]+-$/u.exec(text) ?? []
   const [end = ""] = /^\p{L}+/u.exec(next) ?? []
   return /\p{L}-\p{L}/u.test(start) || page.includes((start + end).toLowerCase())
+}
+
+/** The last line of a page's text that ends within a word. Footnotes and the number of the page can follow. */
+const BROKEN_WORD = /[\p{L}-]*\p{L}-(?=\n|$)(?!.*\p{L}-(?:\n|$))/su
+/** The rest of the word, behind up to two lines at the top of the next page. */
+const REST = /^((?:.*\n){0,2}?)(\p{Ll}+[.,;:!?)]*)(?:\s|$)/u
+
+/**
+ * Moves the rest of a word that is broken at the end of a page to that page. If there is something between the two
+ * parts, the text has to contain the word elsewhere.
+ */
+export function joinPages(pages: readonly string[]) {
+  const joined = [...pages]
+  const text = pages.join("\n").toLowerCase()
+  for (let index = 1; index < joined.length; index++) {
+    const [start = ""] = BROKEN_WORD.exec(joined[index - 1]!) ?? []
+    const [whole = "", head = "", rest = ""] = REST.exec(joined[index]!) ?? []
+    const [letters = ""] = /^\p{Ll}+/u.exec(rest) ?? []
+    const word = isCompound(start, rest, text) ? start : start.slice(0, -1)
+    const isNext = head === "" && joined[index - 1]!.endsWith(start)
+    if (!start || !rest || !(isNext || text.includes((word + letters).toLowerCase()))) continue
+    joined[index - 1] = joined[index - 1]!.replace(BROKEN_WORD, () => word + rest)
+    joined[index] = head + joined[index]!.slice(whole.length)
+  }
+  return joined
 }

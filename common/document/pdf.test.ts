@@ -42,6 +42,71 @@ test("each row of a table is a line, and the lines of a numbered item are joined
   const table = [row("Controls", "No", "Yes"), row("Firms", "20537", "20411")]
   const item = "(1.) Tj 24 0 Td (Rural firms) Tj -24 -12 Td (enter earlier.) Tj"
   expect(await textOf(text(10, "50 500 Td", ...table, item), `/Font<<${HELVETICA}>>`)).toBe(
-    "Controls No Yes\nFirms 20537 20411\n1. Rural firms enter earlier."
+    "Controls\tNo\tYes\nFirms\t20537\t20411\n1. Rural firms enter earlier."
   )
+})
+
+test("an empty cell of a table keeps the numbers behind it below their headings", async () => {
+  const row = (y: number, ...cells: [number, string][]) =>
+    cells.map(([x, cell]) => `1 0 0 1 ${x} ${y} Tm (${cell}) Tj`).join(" ")
+  const table = [
+    row(500, [110, "Enrolled"], [180, "Lost"], [230, "Died"]),
+    row(485, [50, "Xian"], [135, "40"], [240, "2"]),
+    row(473, [50, "Chengdu"], [135, "38"], [190, "3"])
+  ]
+  expect(await textOf(text(10, ...table), `/Font<<${HELVETICA}>>`)).toBe(
+    "\tEnrolled\tLost\tDied\nXian\t40\t\t2\nChengdu\t38\t3"
+  )
+})
+
+/** Pieces of a line, each with its letter height, and how far it is above the baseline. */
+type Piece = [shown: string, height?: number, rise?: number]
+
+test.each<[name: string, pieces: Piece[], expected: string]>([
+  ["a footnote mark", [["126"], ["3", 7, 3.6], [" patients"]], "126^3 patients"],
+  ["an exponent", [["10"], ["-", 7, 3.6], ["5", 7, 3.6], [" Pa"]], "10^{-5} Pa"],
+  ["an index", [["CO"], ["2", 7, -1.5], [" and H"], ["2", 7, -1.5], ["O"]], "CO_2 and H_2O"],
+  ["an isotope", [["of "], ["14", 7, 3.6], ["C"]], "of ^{14}C"],
+  ["an exponent of an exponent", [["e"], ["x", 7, 3.6], ["2", 5, 6.5], [" = 1"]], "e^{x^2} = 1"],
+  ["small capitals", [["S"], ["MALL", 7.5], [" C"], ["APS", 7.5]], "SMALL CAPS"],
+  ["a wandering baseline", [["126"], ["3", 10, 2.5], ["4", 10, -1]], "12634"],
+  [
+    "a large initial",
+    [
+      ["T", 28],
+      ["he", 10, 12]
+    ],
+    "The"
+  ]
+])("%s is told from a digit of the number, and from ordinary text", async (_, pieces, expected) => {
+  let x = 50
+  const shown = pieces.map(([characters, height = 10, rise = 0]) => {
+    const place = `/F ${height} Tf 1 0 0 1 ${x} ${500 + rise} Tm (${characters}) Tj`
+    x += characters.length * height * 0.6
+    return place
+  })
+  expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
+})
+
+/** A bitmap font as from TeX, whose characters have only their codes for names. Each one is as wide as it says. */
+function bitmapFont(name: string, widthOf: (code: number) => number) {
+  const codes = Array.from({ length: 128 }, (_, code) => code)
+  const properties = [
+    "/Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 127",
+    `/Widths[${codes.map(widthOf).join(" ")}]/Encoding<</Differences[0${codes.map((code) => `/a${code}`).join("")}]>>`,
+    `/CharProcs<<${codes.map((code) => `/a${code} 5 0 R`).join("")}>>`
+  ]
+  return `/${name}<<${properties.join("")}>>`
+}
+
+test("of a paper in bitmap fonts, ligatures and minus signs are read, and kerning is no space", async () => {
+  const resources = `/Font<<${bitmapFont("F", (code) => 50 + (code % 2))}${bitmapFont("S", (code) => 55 + code)}>>`
+  const shown = "[(W) 8000 (e) -33000 (de\\014ned) -33000 (do) -3000 (cumen) 3000 (ts) -33000 (at) -33000 (10)] TJ"
+  const page = `BT /F 0.1 Tf 50 500 Td ${shown} /S 0.1 Tf 3.6 Ts (\\000) Tj ET`
+  expect(await textOf(page, resources, stream("50 0 d0"))).toBe("We defined documents at 10^−")
+})
+
+test("a page whose characters have no meaning counts as a picture", async () => {
+  const page = text(0.1, "50 500 Td (\\001\\002\\003#\\004$%&\\002\\005*+\\006\\007;\\003[]=\\010\\011@!#\\002~$%) Tj")
+  expect(await textOf(page, `/Font<<${bitmapFont("F", () => 50)}>>`, stream("50 0 d0"))).toBe("")
 })

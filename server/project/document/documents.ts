@@ -5,7 +5,7 @@ import { basename, join } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema, Semaphore } from "effect"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import type { DocumentFormat } from "#common/document/format.ts"
-import { createReader } from "#common/document/reader.ts"
+import { createReader, READER_VERSION } from "#common/document/reader.ts"
 import { prefixes } from "#common/identifier.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -79,7 +79,7 @@ function* make() {
     textFile: Effect.fn("Documents.textFile")(function* ({ name, format }, bytes) {
       // Named like the long output of tools, which the agent may read without asking, and which is deleted a week after
       // it was last written or touched here.
-      const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${Hash.fast(bytes)}`)
+      const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${READER_VERSION}_${Hash.fast(bytes)}`)
       const saving = Effect.flatMap(isSaved(path), (isAlreadySaved) =>
         isAlreadySaved ? touch(path) : oneAtATime.withPermit(save(path, format, bytes))
       )

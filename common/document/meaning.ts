@@ -1,0 +1,22 @@
+// Detects pages of a PDF whose fonts have codes without a meaning. Their text has to be recognised from the picture, like
+// that of a scan.
+
+/** Characters that no text contains. Some fonts of formulas have a few. */
+// oxlint-disable-next-line no-control-regex -- They are what it looks for.
+const CONTROL_CHARACTERS = /[\x00-\x08\x0b-\x1f\x7f-\x9f\ufffd]/g
+const MAX_CONTROL_CHARACTERS = 0.05
+/** Letters without a meaning are mostly capitals or stand alone. */
+const LOWER_CASE = /\p{Ll}{2,}|\p{Lo}+/gu
+const MIN_LOWER_CASE = 0.2
+/** Words and numbers. Even pages of formulas and program code consist of them for more than half. */
+const WORDS = /(?<!\p{L})(?:\p{L}\p{Ll}+|[A-Z]{2,})(?!\p{L})|\p{Lo}+|\p{N}+/gu
+const MIN_WORDS = 0.45
+const MIN_LENGTH = 20
+
+export function isMeaningless(text: string, isBitmap: boolean) {
+  const { length } = text.replace(/\s/g, "")
+  const shareOf = (pattern: RegExp) => (text.match(pattern)?.join("").length ?? 0) / length
+  if (length < MIN_LENGTH) return false
+  if (isBitmap) return shareOf(WORDS) < MIN_WORDS
+  return shareOf(CONTROL_CHARACTERS) > MAX_CONTROL_CHARACTERS && shareOf(LOWER_CASE) < MIN_LOWER_CASE
+}

@@ -12,6 +12,12 @@ const STARTS_UNSPACED = new RegExp(`^[${UNSPACED}]`, "u")
 /** In 用LSTM模型, the word ends where the Chinese begins. */
 const LETTER = `[[\\p{L}\\p{N}]--[${UNSPACED}]]`
 
+/**
+ * What can be between two characters of a word: its hyphenation on a PDF page, or the sign of a raised or lowered
+ * character, as in "H_2O" and "10^{−5}".
+ */
+const JOINT = "(?:-\\n|[\\^_\\{\\}]{1,2})?"
+
 /** Returns undefined if the text contains none of the phrases. */
 export function highlight(text: string, phrases: readonly string[]) {
   let [html, rest] = ["", 0]
@@ -35,11 +41,14 @@ function patternOf(phrases: readonly string[]) {
     if (STARTS_UNSPACED.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escapePattern).join("\\s*")
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
     const ending = stem === phrase ? "s?" : `${LETTER}{0,4}`
-    return `(?<!${LETTER})${escapePattern(stem).replace(/\s+/g, "\\s+")}${ending}(?!${LETTER})`
+    const words = stem.split(/\s+/).map((word) => Array.from(word, escapePattern).join(JOINT))
+    return `(?<!${LETTER})${words.join("\\s+")}${ending}(?!${LETTER})`
   })
   return new RegExp(sources.join("|"), "giv")
 }
 
 /** Replaces accented and full-width letters by plain ones, like the search index. All offsets stay the same. */
 const fold = (text: string) =>
-  text.replace(/[\u00c0-\u024f\uff01-\uff5e]/g, (character) => character.normalize("NFKD").charAt(0))
+  text
+    .replaceAll("−", "-")
+    .replace(/[\u00c0-\u024f\uff01-\uff5e]/g, (character) => character.normalize("NFKD").charAt(0))

@@ -1,5 +1,7 @@
 // Splits the query of a search in the knowledge bases into the phrases that a result may contain.
 
+import { joinScripts } from "#common/search/scripts.ts"
+
 /** A query can be a pasted page. More phrases would block the process too long. */
 const MAX_PHRASES = 32
 
@@ -16,7 +18,7 @@ export interface SearchQuery {
 let segmenter: Intl.Segmenter | undefined
 
 export function parseQuery(text: string): SearchQuery {
-  const query = text.toWellFormed().normalize("NFKC")
+  const query = joinScripts(text).toWellFormed().normalize("NFKC")
   segmenter ??= new Intl.Segmenter("zh", { granularity: "word" })
   const segments = [...segmenter.segment(query)]
   const words = segments.map(({ segment, isWordLike }) => (isWordLike ? segment : " "))
@@ -24,7 +26,9 @@ export function parseQuery(text: string): SearchQuery {
   const phrases = distinctive.length > 0 ? distinctive : phrasesIn(words)
   const quotes = Array.from(query.matchAll(QUOTED), ([, text = ""]) => text.trim())
   const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MAX_PHRASES)
-  const byLength = phrases.sort((one, other) => other.length - one.length)
+  // The segmenter splits 10⁻⁵ into two numbers.
+  const powers = query.match(/\d+[−-]\d+/g) ?? []
+  const byLength = [...powers, ...phrases].sort((one, other) => other.length - one.length)
   return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MAX_PHRASES), quoted }
 }
 

@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
+import { READER_VERSION } from "#common/document/reader.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { ParsedDocument } from "#desktop/local/knowledge/parse/parse.ts"
@@ -162,10 +163,10 @@ export function createDocuments(database: Database) {
         for (const file of files) insert(base?.id ?? null, file)
       }),
 
-    /** Documents of an earlier version come last. They are searchable, and only their metadata has to be read. */
+    /** Documents that an earlier version has parsed come last, since they are searchable. */
     nextToParse: () =>
       database.get<Document>(
-        `${SELECT} WHERE status IS NULL OR (status = 'success' AND (work IS NULL OR is_work_outdated))
+        `${SELECT} WHERE status IS NULL OR (status = 'success' AND reader < ${READER_VERSION})
          ORDER BY status IS NOT NULL, sequence LIMIT 1`
       ),
 
@@ -184,7 +185,8 @@ export function createDocuments(database: Database) {
         await setImmediate()
       }
       const { changes } = database.run(
-        "UPDATE knowledge_document SET status = 'success', message = ?, work = ?, is_work_outdated = 0 WHERE id = ?",
+        `UPDATE knowledge_document SET status = 'success', message = ?, work = ?, reader = ${READER_VERSION}, attempts = 0
+         WHERE id = ?`,
         notice ?? null,
         JSON.stringify(work),
         document.id
@@ -193,13 +195,13 @@ export function createDocuments(database: Database) {
       if (changes === 0) removePassages(document)
     },
 
-    storeFailure(document: Document, message: string) {
-      // Only the metadata could not be read again, so the document stays searchable.
-      if (document.status === "success")
-        return void database.run(
-          "UPDATE knowledge_document SET work = coalesce(work, '{}'), is_work_outdated = 0 WHERE id = ?",
-          document.id
-        )
+    /** `hasText` is false if what an earlier version took for the text is none. */
+    storeFailure(document: Document, message: string, hasText = true) {
+      // It could only not be read again, so the document stays searchable.
+      if (document.status === "success" && hasText) {
+        const sql = `UPDATE knowledge_document SET reader = ${READER_VERSION}, attempts = 0 WHERE id = ?`
+        return void database.run(sql, document.id)
+      }
       removePassages(document)
       database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
     },

@@ -52,7 +52,7 @@ function createParseQueue(documents: Documents, originals: Originals) {
       // An attempt that was interrupted by a normal exit doesn't count.
       if (isClosed) return documents.setAttempts(document, document.attempts)
       if (!(error instanceof DocumentFailure)) console.error("Could not take a document in", error)
-      documents.storeFailure(document, reasonOf(error))
+      documents.storeFailure(document, reasonOf(error), !(error instanceof DocumentFailure && error.flaw === "scan"))
     }
   }
 

@@ -107,6 +107,16 @@ texTest("words of two characters are found in a PDF from XeLaTeX", async () => {
   for (const word of ["邻居", "绿地", "温度", "降低城市"]) expect((await passages(word)).total, word).toBeGreaterThan(0)
 })
 
+test("formulas, powers and units are found as they are typed", async () => {
+  const { add, passages } = libraryOf(await openLocal())
+  await add({
+    "a.txt": "We saw 126^3 patients at 10^{−5} Pa, CO_2 and H_2O on 120 km^2.",
+    "b.txt": "Carbon and 10 others."
+  })
+  for (const query of ["CO2", "CO₂", "H2O", "10⁻⁵", "10^{-5}", "km²", "km2", "126", '"CO₂ and H₂O"'])
+    expect((await passages(query)).items[0], query).toMatchObject({ title: "a" })
+})
+
 test("one paper doesn't take all the places of a search, and each passage is cut around the words that were found", async () => {
   const { add, post, passages } = libraryOf(await openLocal())
   const filler = "参与者来自三所大学，施测前均已知情同意。".repeat(20)
@@ -217,7 +227,7 @@ test("a paper gets its title and authors from the file's metadata, also if an ea
   await local.first.stop()
 
   const database = new DatabaseSync(join(local.directory, "local.db"))
-  database.exec(`UPDATE knowledge_document SET work = '{"title":"Old"}', is_work_outdated = 1`)
+  database.exec(`UPDATE knowledge_document SET reader = 0, work = '{"title":"Old"}'`)
   database.close()
   await local.start()
   expect((await passages("降温")).total).toBe(1)
@@ -234,7 +244,7 @@ test("a paper whose new text can't be stored doesn't count as searchable", async
   const { add, progress } = libraryOf(local)
   const [paper] = await add({ "绿地.txt": "绿地" })
   const { database } = local.services
-  database.run("UPDATE knowledge_document SET work = NULL")
+  database.run("UPDATE knowledge_document SET reader = 0")
   database.run("CREATE TRIGGER full BEFORE INSERT ON knowledge_passage BEGIN SELECT RAISE(ABORT, 'full'); END")
   await add({ "湿地.txt": "湿地" })
   await vi.waitFor(async () => expect(await progress([paper!.id])).toMatchObject([{ status: "failed" }]), 10_000)

@@ -52,12 +52,12 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
     `
   },
   {
-    name: "knowledge authors",
+    name: "knowledge reader",
     sql: `
-      -- Earlier versions took accounts, programs and the authors of embedded figures for authors. The old metadata is
-      -- shown until it has been read again.
-      ALTER TABLE knowledge_document ADD is_work_outdated INTEGER NOT NULL DEFAULT 0;
-      UPDATE knowledge_document SET is_work_outdated = 1, attempts = 0 WHERE status = 'success' AND name LIKE '%.pdf';
+      -- The version of the reader that has parsed the document. Until it is parsed again, the old text and metadata are
+      -- shown.
+      ALTER TABLE knowledge_document ADD reader INTEGER NOT NULL DEFAULT 0;
+      UPDATE knowledge_document SET attempts = 0 WHERE status = 'success';
     `
   }
 ]

@@ -20,6 +20,20 @@ test("a phrase is marked also where it continues in the next piece or line", () 
   )
 })
 
+test("a phrase is marked also with an index in it, before a footnote mark, and across a hyphen at the end of a line", () => {
+  const layer = layerOf([["CO", "2", " in gardens", "3", " and docu-"], ["ments"]])
+  for (const [index, height] of [10, 7, 10, 7, 10, 10].entries())
+    layer.querySelectorAll("span")[index]!.style.setProperty("--font-height", `${height}px`)
+  markPhrases(layer, ["CO2", "garden", "document"])
+  expect(Array.from(layer.querySelectorAll("mark"), (mark) => mark.textContent)).toEqual([
+    "CO",
+    "2",
+    "gardens",
+    "docu-",
+    "ments"
+  ])
+})
+
 test("thousands of marks don't freeze the window", () => {
   const layer = layerOf(Array.from({ length: 3000 }, () => "heat and cooling of urban parks in cities".split(/(?= )/)))
   const start = performance.now()

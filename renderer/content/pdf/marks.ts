@@ -5,11 +5,16 @@ import { findPhrases } from "#common/search/highlight.ts"
 export function markPhrases(layer: HTMLElement, phrases: readonly string[]) {
   const pieces: { node: Text; offset: number }[] = []
   let text = ""
+  let height = 0
   const walker = document.createTreeWalker(layer)
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     // PDF.js ends each line with it. A phrase may continue on the next line.
     if (node instanceof HTMLBRElement) text += "\n"
     if (!(node instanceof Text)) continue
+    // A raised or lowered character is not part of the word before it.
+    const previousHeight = height
+    height = Number.parseFloat(node.parentElement?.style.getPropertyValue("--font-height") ?? "") || height
+    if (height < previousHeight) text += "^"
     pieces.push({ node, offset: text.length })
     text += node.data
   }

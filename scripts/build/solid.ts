@@ -37,7 +37,7 @@ export const patchedSolid: Plugin = {
   transform: {
     filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
     handler(code, id) {
-      for (const [fault, replacement] of Object.entries(id.includes("/web/") ? WEB_FIXES : CORE_FIXES)) {
+      for (const [fault, replacement] of Object.entries(id.includes("/solid-js/web/") ? WEB_FIXES : CORE_FIXES)) {
         if (code.split(fault).length !== 2)
           this.error("Solid has changed. Does kit/solid.test.ts pass without this plugin?")
         code = code.replace(fault, replacement)

@@ -3,7 +3,10 @@
 import { isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
 import { runInNewContext } from "node:vm"
+import { MATH_PARTS, quoteFormula } from "#common/document/formula.ts"
+import { lower, raise } from "#common/document/raised.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
+import { addMarkdownRules } from "#server/tool/web/markdown-rules.ts"
 
 /** Conversion blocks the whole server, and its time is quadratic in a page's depth or length. */
 const conversionLimitMs = 1500
@@ -41,7 +44,7 @@ export async function convertHTMLToMarkdown(html: string) {
     codeBlockStyle: "fenced",
     emDelimiter: "*"
   } as const
-  const converter = new Turndown(style).remove(["script", "style", "meta", "link"])
+  const converter = new Turndown(style).remove(["script", "style", "meta", "link"]).use(addMarkdownRules)
   try {
     return withTimeLimit(() => converter.turndown(html))
   } catch {
@@ -49,21 +52,49 @@ export async function convertHTMLToMarkdown(html: string) {
   }
 }
 
-const invisibleElements = new Set(["script", "style", "noscript", "iframe", "object", "embed"])
+const invisibleElements = new Set(["script", "style", "noscript", "iframe", "object", "embed", "annotation-xml"])
+const blockElements =
+  /^(h[1-6]|p|div|br|hr|li|ul|ol|dl|dt|dd|table|caption|tr|pre|blockquote|section|article|header|footer|main|nav|aside|figure|figcaption|form|option|title)$/
+const marks: Partial<Record<string, (text: string) => string>> = { sup: raise, sub: lower }
 
 export async function extractTextFromHTML(html: string) {
   const { Parser } = await import("htmlparser2")
-  let text = ""
+  const pieces: string[] = []
+  const open: { readonly name: string; readonly start: number; children: number }[] = []
   let unseenDepth = 0
+  let formula: string | undefined
+  let formulaEnd = 0
+  const endLine = () => {
+    if (pieces.length > 0 && !/\n[ \t]*$/.test(pieces.at(-1)!)) pieces.push("\n")
+  }
   const parser = new Parser({
-    onopentag: (name) => {
-      if (unseenDepth > 0 || invisibleElements.has(name)) unseenDepth++
+    onopentag(name, attributes) {
+      // After a formula for screen readers comes the same one for everybody else.
+      const isCopy = attributes["aria-hidden"] === "true" && pieces.length > 0 && formulaEnd === pieces.length
+      const isOtherSource = name === "annotation" && attributes["encoding"] !== "application/x-tex"
+      if (unseenDepth > 0 || invisibleElements.has(name) || isCopy || isOtherSource) unseenDepth++
+      else if (blockElements.test(name)) endLine()
+      open.push({ name, start: pieces.length, children: 0 })
     },
-    onclosetag: () => {
-      if (unseenDepth > 0) unseenDepth--
+    onclosetag(name) {
+      const { start = 0 } = open.pop() ?? {}
+      const parent = open.at(-1)
+      const write = marks[name] ?? MATH_PARTS[parent?.name ?? ""]?.[parent!.children++]
+      if (unseenDepth > 0) return void unseenDepth--
+      const takeText = () => pieces.splice(start).join("")
+      if (write) pieces.push(write(takeText()))
+      else if (name === "annotation") formula = takeText()
+      else if (name === "math") {
+        const text = takeText()
+        pieces.push(quoteFormula(formula ?? text))
+        formula = undefined
+        formulaEnd = pieces.length
+      } else if (/^t[dh]$/.test(name)) pieces.push("\t")
+      else if (blockElements.test(name)) endLine()
     },
-    ontext: (piece) => {
-      if (unseenDepth === 0) text += piece
+    ontext(piece) {
+      const isBetweenCells = /^(table|thead|tbody|tfoot|tr)$/.test(open.at(-1)?.name ?? "") && piece.trim() === ""
+      if (unseenDepth === 0 && !isBetweenCells) pieces.push(piece)
     }
   })
   try {
@@ -71,7 +102,7 @@ export async function extractTextFromHTML(html: string) {
   } catch (cause) {
     throw new Error('The page is too intricate to get its text. Fetch it with the format "html".', { cause })
   }
-  return text.trim()
+  return pieces.join("").trim()
 }
 
 /** Throws when the time limit is reached. Only `vm` can stop synchronous code. */

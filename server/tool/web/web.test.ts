@@ -46,7 +46,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     {},
     /^# 苍鹭\n\n\*\*no\*\*\n\nA \*grey\* & tall bird$/
   ],
-  ["a page as text", send("text/html", html), { format: "text" }, /^苍鹭A grey & tall bird$/],
+  ["a page as text", send("text/html", html), { format: "text" }, /^苍鹭\nA grey & tall bird$/],
   ["a page as HTML", send("text/html", html), { format: "html" }, /^<h1>苍鹭/],
   ["plain text without a change", send("text/plain", "<b>a</b>"), {}, /^<b>a<\/b>$/],
   ["a page in GBK", send("text/html", encodeGb18030('<meta charset="gbk"><p>小</p>')), {}, /^小$/],

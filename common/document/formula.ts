@@ -1,0 +1,63 @@
+// Writes the formulas of web pages in LaTeX.
+
+import { lower, raise } from "#common/document/raised.ts"
+
+interface MathElement {
+  readonly localName: string
+  readonly textContent: string | null
+  readonly children: ArrayLike<MathElement>
+  getAttribute(name: string): string | null
+}
+
+/** Takes the LaTeX from which the page has made the formula, or converts its MathML. */
+export const formulaText = (math: MathElement) =>
+  quoteFormula(math.getAttribute("alttext") ?? math.getAttribute("data-latex") ?? toLatex(math))
+
+/** A bar would end the cell of a Markdown table. */
+export function quoteFormula(latex: string) {
+  const [, styled] = /^\{\\(?:display|text|script)style\b(.*)\}$/s.exec(latex.trim()) ?? []
+  const line = (styled ?? latex)
+    .replace(/(?<!\\)%\s*\n/g, "")
+    .replace(/\\?\|/g, (bar) => (bar === "|" ? "\\vert " : "\\Vert "))
+    .replace(/\s+/g, " ")
+    .trim()
+  return line && `$${line}$`
+}
+
+type Write = (text: string) => string
+
+/** How the children of an element of MathML are written, in their order. */
+export const MATH_PARTS: Partial<Record<string, readonly Write[]>> = {
+  msup: [String, raise],
+  mover: [String, raise],
+  msub: [String, lower],
+  munder: [String, lower],
+  msubsup: [String, lower, raise],
+  munderover: [String, lower, raise],
+  mfrac: [(text) => `\\frac{${text}}`, (text) => `{${text}}`]
+}
+
+function toLatex(element: MathElement): string {
+  const { localName: name } = element
+  const children = Array.from(element.children)
+  const source = children.find((child) => child.getAttribute("encoding") === "application/x-tex")
+  if (source) return source.textContent ?? ""
+  if (/^(annotation|annotation-xml|mphantom)$/.test(name)) return ""
+  if (children.length === 0) return withVisibleOperators(element.textContent ?? "")
+
+  const parts = children.map((child, index) => (MATH_PARTS[name]?.[index] ?? String)(toLatex(child)))
+  if (name === "msqrt") return `\\sqrt{${parts.join("")}}`
+  if (name === "mroot") return `\\sqrt[${parts[1]}]{${parts[0]}}`
+  if (name === "mfenced")
+    return `${element.getAttribute("open") ?? "("}${parts.join(",")}${element.getAttribute("close") ?? ")"}`
+  return parts.join(SEPARATORS[name] ?? "")
+}
+
+const SEPARATORS: Partial<Record<string, string>> = { mtable: " \\\\ ", mtr: " & ", mmultiscripts: " " }
+
+/** MathML has invisible characters for the application of a function, a product, a comma between indices and a sum. */
+const withVisibleOperators = (text: string) =>
+  text
+    .trim()
+    .replace(/\u2063/g, ",")
+    .replace(/[\u2061\u2062\u2064]/g, " ")

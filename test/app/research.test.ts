@@ -87,6 +87,14 @@ test("the agent searches a database, reads an abstract and saves the paper, whil
   expect(await browse("download", `${site.url}/expired`)).toBe("下载得到的是 HTML 登录、验证或拦截页")
   expect(JSON.parse(await browse("download", `${site.url}/refs`))).toMatchObject({ status: "completed" })
 
+  const trial = `${site.library}/trial`
+  const row = (cells: readonly string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`
+  const sites = `<table>${row(["", "入组", "失访", "死亡"])}${row(["西安", "40", "", "2"])}</table>`
+  site.answer("/trial", () => ({ body: html("试验", `<p id="n" onclick="">共 126<sup>3</sup> 人</p>${sites}`) }))
+  const numbers = await browse("open", trial)
+  expect(numbers).toMatch(/共 126\^3 人.*\n\| \| 入组 \| 失访 \| 死亡\n\| 西安 \| 40 \| \| 2\n/)
+  expect(await browse("inspect", trial, { ref: refOf(numbers, "共") })).toContain('"text":"共 126^3 人"')
+
   const trap = `${database.home}/hostile`
   const hostile = await browse("open", trap)
   // The page contains a fake end mark. The real one has a random name.

@@ -5,10 +5,15 @@ import {
   boxOf,
   collapseWhitespace,
   originOf,
-  shownText,
+  childrenOf,
+  isElement,
+  isText,
+  markOf,
+  rawText,
   tagOf
 } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef } from "#desktop/workbench/injected/research/refs.ts"
+import { isHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const MAX_TEXT = 4000
 const MAX_OPTIONS = 200
@@ -26,7 +31,7 @@ const detail: Injected<"research-detail"> = (ref) => {
     type: typeOf(target),
     role: attribute(target, "role"),
     name: nameOf(target) || labelsOf(target),
-    text: isField(target) ? "" : shownText(target).slice(0, MAX_TEXT),
+    text: isField(target) ? "" : collapseWhitespace(textWithMarks(target)).slice(0, MAX_TEXT),
     value: isField(target) ? valueOf(target) : "",
     url: link,
     options: options.slice(0, MAX_OPTIONS).map(({ text }) => collapseWhitespace(text))
@@ -36,3 +41,14 @@ const detail: Injected<"research-detail"> = (ref) => {
   return { ...Object.fromEntries(nonEmpty), bounds }
 }
 export default detail
+
+/** Returns the visible text. `innerText` would make raised characters a part of the number before them. */
+function textWithMarks(node: Node): string {
+  if (isText(node)) return rawText(node)
+  if (!isElement(node) || /^(script|style|noscript|template)$/.test(tagOf(node))) return ""
+  const style = getComputedStyle(node)
+  if (isHidden(node, style)) return ""
+  const text = Array.from(childrenOf(node), textWithMarks).join("")
+  const mark = markOf(node, style)
+  return mark ? mark(text) : /^(inline|contents|ruby)/.test(style.display) ? text : ` ${text} `
+}

@@ -1,6 +1,8 @@
 // Converts a page to text for the agent. Elements that can be clicked or filled in appear in square brackets, with the
 // ref by which the agent can use them.
 
+import { formulaText, quoteFormula } from "#common/document/formula.ts"
+import { type TableGrid, tableGrid } from "#common/document/table-grid.ts"
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
   CLICKABLE,
@@ -19,6 +21,8 @@ import {
   innerDocument,
   isElement,
   isText,
+  markOf,
+  matches,
   rawText,
   readProperty,
   rootOf,
@@ -33,6 +37,8 @@ const MAX_ELEMENTS = 10_000
 const MAX_LABEL = 240
 /** Longer elements get their own lines. */
 const MAX_INLINE_LENGTH = 200
+/** A row of a table isn't cut off before it is so much longer than the rest of the text. */
+const MAX_ROW_LENGTH = 2000
 /** Smaller frames are invisible to users, for example for statistics. */
 const MIN_FRAME_PX = 50
 const SKIPPED_TAGS = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
@@ -58,6 +64,8 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   let visitedCount = 0
   /** The number of controls and short table cells around the current node. Within them, no new line begins. */
   let depth = 0
+  let isInRow = false
+  const grids = new Map<Element, TableGrid<Element> | undefined>()
 
   function visit(node: Node, isPointed: boolean) {
     if (end) return
@@ -69,33 +77,38 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     isBefore = false
     if (isText(node)) return writeText(node, offset)
     if (!isElement(node) || SKIPPED_TAGS.test(tagOf(node))) return
-    if (text.room() === 0 || ++visitedCount > MAX_ELEMENTS) end = { node, offset: 0 }
+    if (room() === 0 || ++visitedCount > MAX_ELEMENTS) end = { node, offset: 0 }
     else visitElement(node, isPointed)
   }
 
   function visitElement(element: Element, wasPointed: boolean) {
     const style = getComputedStyle(element)
-    if (isHidden(element, style)) return
     const tag = tagOf(element)
+    if (isDrawnFormula(element)) return text.write(quoteFormula(attribute(element, "alt") ?? ""))
+    if (isHidden(element, style)) return
+    if (tag === "math") return text.write(formulaText(element))
     const isFrame = /^i?frame$/.test(tag)
     const isInline = !isFrame && tag !== "br" && /^(inline|contents|ruby)/.test(style.display)
     if (!start && !isInline && boxOf(element).height > 0 && isFarAbove(element)) return void (isCutAbove = true)
 
-    const isCell = style.display === "table-cell" && rawText(element).length <= MAX_INLINE_LENGTH
+    const isCell = !isInRow && style.display === "table-cell" && rawText(element).length <= MAX_INLINE_LENGTH
     const endBlock = () => (depth > 0 ? text.write(" ") : text.endLine())
-    const isSpaced = isInline && hasSpacing(style)
+    const mark = markOf(element, style)
+    const isSpaced = isInline && !mark && hasSpacing(style)
     if (isSpaced) text.write(" ")
     if (!isInline && !isCell) endBlock()
     if (depth === 0) text.write(linePrefixOf(tag))
 
     const isPointed = style.cursor === "pointer"
     const kind = kindOf(element, isPointed && !wasPointed && depth === 0)
-    if (isCell) depth++
+    const position = text.position()
+    if (isCell || mark) depth++
     if (kind) visitControl(element, kind, isPointed)
     else if (tag === "img") text.write(imageText(element))
     else if (isFrame && !innerDocument(element)) text.write(foreignFrameText(element))
     else visitChildren(element, isPointed)
-    if (isCell) depth--
+    if (isCell || mark) depth--
+    if (mark) text.rewriteFrom(position, mark)
 
     if (isSpaced) text.write(" ")
     if (isCell) text.endCell()
@@ -103,7 +116,32 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   }
 
   function visitChildren(element: Element, isPointed: boolean) {
+    const row = isInRow ? undefined : rowOf(element)
+    if (row) return visitRow(row, isPointed)
     for (const child of childrenOf(element)) visit(child, isPointed)
+  }
+
+  /** Returns the cells of a row by their columns, if it belongs to a table of data. */
+  function rowOf(element: Element) {
+    const table = tagOf(element) === "tr" ? element.closest("table") : null
+    if (table && !grids.has(table)) grids.set(table, tableGrid<Element>(table))
+    return table && grids.get(table)?.get(element)
+  }
+
+  function visitRow(cells: Iterable<Element | string | undefined>, isPointed: boolean) {
+    isInRow = true
+    depth++
+    if (!isBefore) text.write("| ")
+    for (const cell of cells) {
+      const position = text.position()
+      if (typeof cell === "object") visit(cell, isPointed)
+      else if (!isBefore) text.write(cell ?? "")
+      if (isBefore || end) continue
+      text.rewriteFrom(position, (written) => written.replaceAll("|", "\\|"))
+      text.endCell()
+    }
+    depth--
+    isInRow = false
   }
 
   function visitControl(element: Element, kind: string, isPointed: boolean) {
@@ -136,10 +174,12 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 
   function writeText(node: Text, offset: number) {
     const content = rawText(node).slice(offset)
-    const room = text.room()
-    text.write(content.slice(0, room))
-    if (content.slice(room).trim()) end = { node, offset: offset + room }
+    const length = room()
+    text.write(content.slice(0, length))
+    if (content.slice(length).trim()) end = { node, offset: offset + length }
   }
+
+  const room = () => text.room(isInRow ? MAX_ROW_LENGTH : 0)
 
   visit(rootOf(document), false)
   text.endLine()
@@ -173,6 +213,12 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 const hasSpacing = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
   display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
 
+/** Encyclopedias show the picture of a formula, but hide its text from everybody except screen readers. */
+function isDrawnFormula(element: Element) {
+  const hidden = matches(element, ":has(math) + img") ? readProperty(Element, element, "previousElementSibling") : null
+  return hidden !== null && isHidden(hidden)
+}
+
 function linePrefixOf(tag: string) {
   const level = Number(/^h([1-6])$/.exec(tag)?.[1])
   return level ? `${"#".repeat(level)} ` : tag === "li" ? "- " : ""
@@ -196,7 +242,7 @@ function createText(maxLength: number) {
   let length = 0
 
   return {
-    room: () => Math.max(maxLength - length, 0),
+    room: (extra = 0) => Math.max(maxLength + extra - length, 0),
     length: () => length,
     lines: () => lines,
     write(text: string) {
@@ -204,6 +250,14 @@ function createText(maxLength: number) {
       const added = line === "" || line.endsWith(" ") ? collapsed.trimStart() : collapsed
       line += added
       length += added.length
+    },
+    position: () => line.length,
+    /** Rewrites the part of the current line that begins at a position. */
+    rewriteFrom(start: number, rewrite: (written: string) => string) {
+      const written = line.slice(start)
+      const rewritten = rewrite(written)
+      line = line.slice(0, start) + rewritten
+      length += rewritten.length - written.length
     },
     closeBracket() {
       line = `${line.trimEnd()}]`

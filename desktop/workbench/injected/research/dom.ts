@@ -1,6 +1,8 @@
 // Safe access to DOM nodes. Properties are read from the prototypes because of DOM clobbering: an input with the name
 // "childNodes" replaces this property of its form, also in an isolated world.
 
+import { lower, raise } from "#common/document/raised.ts"
+
 export const readProperty = <Of extends object, Name extends keyof Of>(
   type: { prototype: Of },
   object: Of,
@@ -26,6 +28,12 @@ export const shownText = (element: Element) =>
   collapseWhitespace(
     "innerText" in element ? readProperty(HTMLElement, element as HTMLElement, "innerText") : rawText(element)
   )
+
+/** Returns how raised and lowered characters are written. Many sites raise them without the element for it. */
+export function markOf(element: Element, { verticalAlign }: CSSStyleDeclaration) {
+  if (tagOf(element) === "sup" || verticalAlign === "super") return raise
+  return tagOf(element) === "sub" || verticalAlign === "sub" ? lower : undefined
+}
 
 export const documentOf = (node: Node) => readProperty(Node, node, "ownerDocument") ?? document
 export const rootOf = (page: Document) => readProperty(Document, page, "documentElement")

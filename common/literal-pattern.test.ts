@@ -15,7 +15,11 @@ test.each([
   expect(literalPatterns(pattern).some((one) => new RegExp(one).test(line))).toBe(true)
 })
 
-test.each([String.raw`\\cite\{zhou`, String.raw`\d+ \w{3}`, String.raw`\\\\cite`, "样本(量|数)", "a\\"])(
-  "leaves %s as it is",
-  (pattern) => expect(literalPatterns(pattern)).toEqual([])
-)
+test.each([
+  String.raw`\\cite\{zhou`,
+  String.raw`\d+ \w{3}`,
+  String.raw`\bLSTM\b|\bdeep learning\b`,
+  String.raw`\\\\cite`,
+  "样本(量|数)",
+  "a\\"
+])("leaves %s as it is", (pattern) => expect(literalPatterns(pattern)).toEqual([]))

@@ -1,17 +1,27 @@
-import { Effect, Result } from "effect"
+import { Effect } from "effect"
 import type { FileMatch } from "#common/file.ts"
 import { literalPatterns } from "#common/literal-pattern.ts"
 import type { SearchError } from "#server/project/ripgrep/ripgrep.ts"
 
 type Grep = (pattern: string) => Effect.Effect<readonly FileMatch[], SearchError>
 
-/** If a pattern finds nothing or is invalid, searches for the LaTeX commands in it as they are written. */
+/**
+ * Searches for the LaTeX commands in a pattern as they are written, and for the regular expression if there are none:
+ * "\sin" would match every word that begins with "in".
+ */
 export const grepWithCommands = Effect.fnUntraced(function* (pattern: string, grep: Grep) {
-  const found = yield* Effect.result(grep(pattern))
-  if (Result.isSuccess(found) && found.success.length > 0) return { matches: found.success, isLiteral: false }
-  for (const literal of literalPatterns(pattern)) {
-    const matches = yield* Effect.catchTag(grep(literal), "InvalidPatternError", () => Effect.succeed([]))
-    if (matches.length > 0) return { matches, isLiteral: true }
-  }
-  return { matches: yield* Effect.fromResult(found), isLiteral: false }
+  const literals = literalPatterns(pattern)
+  const literal =
+    literals.length === 0
+      ? []
+      : yield* Effect.catchTag(grep(literals.join("|")), "InvalidPatternError", () => grep(literals[0]!))
+  if (literal.some(hasCommand)) return { matches: literal, isLiteral: true }
+  return yield* grep(pattern).pipe(
+    Effect.map((matches) => ({ matches, isLiteral: false })),
+    Effect.catchTag("InvalidPatternError", (error) =>
+      literal.length > 0 ? Effect.succeed({ matches: literal, isLiteral: true }) : error
+    )
+  )
 })
+
+const hasCommand = ({ submatches }: FileMatch) => submatches.some(({ text }) => text.includes("\\"))

@@ -32,10 +32,12 @@ export function search(workspace: Workspace, input: Search) {
       return hits
     })
   }
-  const asWritten = find(input.pattern)
-  const literals = asWritten.length === 0 && input.regex ? literalPatterns(input.pattern) : []
-  const literal = literals.map(find).find((hits) => hits.length > 0)
-  const found = literal ?? asWritten
+  const hasCommand = ({ file, from, to }: TextRange & { file: TextFile }) => file.text.slice(from, to).includes("\\")
+  // "\sin" would match every word that begins with "in".
+  const literals = input.regex ? literalPatterns(input.pattern) : []
+  const literal = literals.length > 0 ? find(literals.join("|")) : []
+  const isLiteral = literal.some(hasCommand)
+  const found = isLiteral ? literal : find(input.pattern)
 
   const matches = found.slice(0, maxResults).map(({ file, from, to }) => {
     const { text, path, version } = file
@@ -59,7 +61,7 @@ export function search(workspace: Workspace, input: Search) {
   return {
     matches: rows,
     truncated: truncated || found.length > maxResults,
-    ...(literal && { backslashes: "taken literally, as the regular expression matches nothing" })
+    ...(isLiteral && { backslashes: "taken literally (the regular expression would be written like \\s(in))" })
   }
 }
 

@@ -1,18 +1,19 @@
-/** TeX begins an error with "! ", or with the file and line. */
-const FIRST_ERROR = /^(! |.+\.\w+:\d+: )/m
+/**
+ * TeX begins an error with "! ", or with the file and line. A few lines below, "l.12" shows the place in the source, up to
+ * which it has read; the next line shows the rest.
+ */
+const ERRORS = /^(?:! |.+\.\w+:\d+: ).*(?:\n(?!l\.\d).*){0,12}(?:\nl\.\d.*\n.*)?/gm
 /** Limits the list: with a font for another script, every character is missing. */
 const MAX_CHARACTERS = 20
 
 /**
- * Shortens a log to the part around its first error, because later errors are mostly consequences of it. Without an
- * error, returns the end, where a compile tells why it stopped.
+ * Shortens a log to its errors. Most of it tells which packages were loaded and, after the first pass, that all citations
+ * are undefined. Without an error, returns the end, where a compile tells why it stopped.
  */
 export function excerptLatexLog(log: string, maxLength: number) {
-  const error = log.search(FIRST_ERROR)
-  // The lines before an error tell which files were read.
-  const wantedStart = error === -1 ? log.length : error - Math.floor(maxLength / 4)
-  const start = Math.max(0, Math.min(wantedStart, log.length - maxLength))
-  return log.slice(start, start + maxLength).replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
+  const errors = log.match(ERRORS)?.join("\n\n")
+  const excerpt = errors?.slice(0, maxLength) ?? log.slice(-maxLength)
+  return excerpt.replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
 }
 
 /**

@@ -44,6 +44,7 @@ const wordInputPrompt = ({ action, context }: WordInput) =>
 
 function latexCompileFixContext(request: LatexCompileFixRequest) {
   const { projectID, projectTitle, path, engine, jobID, message, errors, log } = request
+  const excerpt = log && excerptLatexLog(log, MAX_LOG_LENGTH)
   const diagnosis = {
     projectID,
     projectTitle,
@@ -52,8 +53,8 @@ function latexCompileFixContext(request: LatexCompileFixRequest) {
     jobID,
     message: message && truncate(message, 2000),
     errors: errors?.slice(0, 40).map((error) => ({ ...error, message: truncate(error.message, 1000) })),
-    log: log && excerptLatexLog(log, MAX_LOG_LENGTH),
-    logTruncated: (log?.length ?? 0) > MAX_LOG_LENGTH
+    log: excerpt,
+    logTruncated: excerpt !== log
   }
   return [
     "用户请求修复指定 LaTeX 项目的编译错误。先读取该项目最新源码并核对当前编译状态，再做必要的最小修改，保留正文与引用，使用原生待审写入，不自动接受修改。",

@@ -3,6 +3,8 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { GlobTool } from "#server/tool/glob.ts"
+import { GrepTool } from "#server/tool/grep.ts"
+import { withLocationTools } from "#test/location.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
 it.live("returns up to 100 absolute paths", () =>
@@ -32,5 +34,33 @@ it.live("returns the newest of all matching files", () =>
     for (const [index, path] of newest.entries()) utimesSync(path, 1, Date.now() / 1000 + 100 - index)
     const { output } = yield* callTool(GlobTool, { pattern: "*.csv" }, { directory })
     assert.deepStrictEqual(output.split("\n").slice(0, 3), newest)
+  })
+)
+
+it.live("tells that git ignores files, if nothing else is found", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({
+      ".gitignore": "*.pdf\ndata/\n",
+      "a.tex": "",
+      "论文.pdf": "",
+      "data/原始.csv": "样本"
+    })
+    const outputOf = (tool: typeof GlobTool | typeof GrepTool, args: object) =>
+      Effect.map(callTool(tool, args, { directory }), ({ output }) => output)
+    const note = (name: string) =>
+      `No files found. Files that git ignores were left out, such as ${join(directory, name)}`
+    assert.strictEqual(yield* outputOf(GlobTool, { pattern: "*.pdf" }), note("论文.pdf"))
+    assert.strictEqual(yield* outputOf(GlobTool, { pattern: "*.docx" }), "No files found")
+    assert.strictEqual(yield* outputOf(GrepTool, { pattern: "样本", include: "*.csv" }), note("data/原始.csv"))
+    assert.strictEqual(yield* outputOf(GrepTool, { pattern: "样本", include: "*.tex" }), "No files found")
+
+    yield* withLocationTools(directory, ({ call }) =>
+      Effect.gen(function* () {
+        const found = yield* call("glob", { pattern: "*.pdf" })
+        assert.deepStrictEqual([found.result.value, found.output?.structured], [note("论文.pdf"), { value: [] }])
+        const { result } = yield* call("grep", { pattern: "样本", include: "*.csv" })
+        assert.strictEqual(result.value, note("data/原始.csv"))
+      })
+    )
   })
 )

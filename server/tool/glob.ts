@@ -2,6 +2,7 @@
 
 import { join } from "node:path"
 import { Effect, Schema } from "effect"
+import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -57,8 +58,9 @@ export const GlobTool = define(
         const entries = yield* ripgrep.glob({ cwd, pattern, limit: maxCompared, accept })
         const items = (yield* sortNewestFirst(entries.map((entry) => join(cwd, entry.path)))).slice(0, limit)
         const truncated = items.length === limit
+        const note = items.length === 0 ? yield* noteOnIgnored(ripgrep, { cwd, pattern, accept }) : ""
         const output = [
-          items.length === 0 ? "No files found" : items.join("\n"),
+          items.length === 0 ? `No files found${note}` : items.join("\n"),
           ...(truncated ? [notices.truncated] : []),
           ...(entries.length === maxCompared ? [notices.notAllCompared] : [])
         ]

@@ -5,6 +5,7 @@ import { Effect, Schema } from "effect"
 import { documentType } from "#common/document/format.ts"
 import type { FileMatch } from "#common/file.ts"
 import { HEADING_PATTERN } from "#server/project/document/lines.ts"
+import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { grepWithCommands } from "#server/project/ripgrep/literal.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -55,7 +56,7 @@ export const GrepTool = define(
         if (!isFolder) yield* refuseDenied(context, "read", target)
 
         const place = isFolder ? { cwd: target } : { cwd: dirname(target), file: basename(target) }
-        const { canSeeContent: accept } = yield* disclosureIn(context, place.cwd)
+        const { canSeeContent: accept, canSeeName } = yield* disclosureIn(context, place.cwd)
         // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
         const refuseIfHidden = refuseHidden(context, target)
         const { matches, isLiteral } = yield* grepWithCommands(pattern, (one) =>
@@ -66,8 +67,11 @@ export const GrepTool = define(
         if (matches.length === 0) {
           yield* refuseIfHidden
           const mayBeDocument = (isFolder && !include) || documentType(include || target) !== undefined
-          const note = mayBeDocument ? `. ${documentNote}` : ""
-          return { title: pattern, output: `No files found${note}`, metadata }
+          const ignored = isFolder
+            ? yield* noteOnIgnored(ripgrep, { cwd: target, pattern: include, accept: canSeeName })
+            : ""
+          const output = `No files found${ignored}${mayBeDocument ? `. ${documentNote}` : ""}`
+          return { title: pattern, output, metadata }
         }
 
         const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))
@@ -92,7 +96,7 @@ const documentNote =
   "PDF and Office files were not searched: read them. Of a long one, read only line 1 (limit 1): you are told in which file grep can search all of its text."
 
 export const countMatches = ({ length }: readonly FileMatch[], isLiteral: boolean) =>
-  `Found ${length} matches${isLiteral ? ", taking backslashes literally, as the regular expression matches nothing" : ""}`
+  `Found ${length} matches${isLiteral ? ", taking backslashes literally (the regular expression would be written like \\s(in))" : ""}`
 
 /** Returns the lines at which the pages, slides or sheets begin, if the file is the saved text of a document. */
 export const findHeadings = (ripgrep: Ripgrep["Service"], path: string) =>

@@ -4,6 +4,8 @@ import { join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { FileEntry } from "#common/file.ts"
 import { Search } from "#server/project/file/search.ts"
+import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
+import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
@@ -25,28 +27,37 @@ const input = Schema.Struct({
   limit: Schema.optionalKey(Positive.annotate({ description: "Maximum results to return" }))
 })
 
+const output = Schema.Struct({
+  files: Schema.Array(FileEntry),
+  /** What to tell the model if there are none. */
+  note: Schema.String
+})
+
 /** More would not fit into a model's context, and a location can be a whole disk. */
 const maxFiles = 20_000
 
 export const globTool = LayerNode.makeLocationNode({
   name: "tool/glob",
   layer: toolLayer("glob", Effect.gen(make)),
-  dependencies: [Location.node, PermissionV2.node, Search.node, ToolsV2.node]
+  dependencies: [Location.node, PermissionV2.node, Ripgrep.node, Search.node, ToolsV2.node]
 })
 
 function* make() {
   const { directory } = yield* Location
   const permission = yield* PermissionV2
+  const ripgrep = yield* Ripgrep
   const search = yield* Search
 
   return ToolV2.make({
     description,
     input,
-    output: Schema.Array(FileEntry),
-    toModelOutput: ({ output }) => {
-      const paths = output.map(({ path }) => join(directory, path))
+    output,
+    structured: Schema.Array(FileEntry),
+    toStructuredOutput: ({ output }) => output.files,
+    toModelOutput: ({ output: { files, note } }) => {
+      const paths = files.map(({ path }) => join(directory, path))
       const rest = paths.length === maxFiles ? ["", "(There are more files. Narrow the search.)"] : []
-      return [{ type: "text", text: [...paths, ...rest].join("\n") || "No files found" }]
+      return [{ type: "text", text: [...paths, ...rest].join("\n") || `No files found${note}` }]
     },
     execute: (args, context) =>
       Effect.gen(function* () {
@@ -58,8 +69,11 @@ function* make() {
           metadata
         })
         const rules = yield* fileRules(context, permission, directory)
-        const { canSeeName: accept } = yield* rules.disclosureIn(resolve(directory, args.path ?? ""))
-        return yield* search.glob({ ...args, limit: Math.min(args.limit ?? maxFiles, maxFiles), accept })
+        const cwd = resolve(directory, args.path ?? "")
+        const { canSeeName: accept } = yield* rules.disclosureIn(cwd)
+        const files = yield* search.glob({ ...args, limit: Math.min(args.limit ?? maxFiles, maxFiles), accept })
+        const note = files.length === 0 ? yield* noteOnIgnored(ripgrep, { cwd, pattern: args.pattern, accept }) : ""
+        return { files, note }
       }).pipe(withFailureMessage(`Unable to find files matching ${args.pattern}`))
   })
 }

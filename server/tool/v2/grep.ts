@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve } from "node:pat
 import { Effect, Schema } from "effect"
 import { FileMatch } from "#common/file.ts"
 import { Search } from "#server/project/file/search.ts"
+import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { grepWithCommands } from "#server/project/ripgrep/literal.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -36,7 +37,9 @@ const output = Schema.Struct({
   matches: Schema.Array(FileMatch),
   /** The pages, slides or sheets if the searched file is the saved text of a document. */
   headings: Schema.Array(FileMatch),
-  isLiteral: Schema.Boolean
+  isLiteral: Schema.Boolean,
+  /** What to tell the model if there are no matches. */
+  note: Schema.String
 })
 
 /** More would not fit into a model's context, and every line of a data file may match. */
@@ -61,7 +64,7 @@ function* make() {
     )
     const entry = { path: relative(directory, path), type: "file" as const }
     const headings = matches.length > 0 ? yield* findHeadings(ripgrep, path) : []
-    return { matches: matches.map((match) => ({ ...match, entry })), headings, isLiteral }
+    return { matches: matches.map((match) => ({ ...match, entry })), headings, isLiteral, note: "" }
   })
 
   return ToolV2.make({
@@ -101,15 +104,19 @@ function* make() {
           metadata,
           root: directory
         })
-        return { matches, headings: [], isLiteral }
+        const hasNothing = isFolder && matches.length === 0 && canSeeName("")
+        const note = hasNothing
+          ? yield* noteOnIgnored(ripgrep, { cwd: target, pattern: args.include, accept: canSeeName })
+          : ""
+        return { matches, headings: [], isLiteral, note }
       }).pipe(withFailureMessage(`Unable to grep for ${args.pattern}`))
   })
 }
 
-const nothing = { matches: [], headings: [], isLiteral: false }
+const nothing = { matches: [], headings: [], isLiteral: false, note: "" }
 
-function formatMatches(directory: string, { matches, headings, isLiteral }: typeof output.Type) {
-  if (matches.length === 0) return "No files found"
+function formatMatches(directory: string, { matches, headings, isLiteral, note }: typeof output.Type) {
+  if (matches.length === 0) return `No files found${note}`
   const lines = matches.flatMap((match, index) => {
     const { path } = match.entry
     const before = matches[index - 1]

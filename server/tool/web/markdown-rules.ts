@@ -1,9 +1,9 @@
 // Turndown's rules for what it would run together: raised characters, formulas and the cells of tables.
 
 import type Turndown from "turndown"
-import { formulaText, quoteFormula } from "#common/document/formula.ts"
+import { formulaText, quoteFormula } from "#common/document/formula/math-ml.ts"
 import { lower, raise } from "#common/document/raised.ts"
-import { tableGrid } from "#common/document/table-grid.ts"
+import { tableGrid } from "#common/document/web-table.ts"
 
 /** The parts of the DOM that are used here. The server is compiled without its types. */
 interface PageElement {

@@ -6,7 +6,7 @@ const power = "<msup><mn>10</mn><mrow><mo>−</mo><mn>5</mn></mrow></msup>"
 
 test.each([
   ["126<sup>3</sup> patients<sup> 5,6</sup>, H<sub>2</sub>O", "126^3 patients ^{5,6}, H_2O"],
-  [`<math><mn>6.3</mn><mo>×</mo>${power}</math>`, "$6.3×10^{−5}$"],
+  [`<math><mn>6.3</mn><mo>×</mo>${power}</math>`, "$6.3\\times 10^{-5}$"],
   [`<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>`, "$\\frac{1}{2}$"],
   [
     `<span><math><semantics>${power}${tex("10^{-5}")}<annotation>10 5</annotation></semantics></math></span><span aria-hidden="true">10−5</span>`,

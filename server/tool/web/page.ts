@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
 import { runInNewContext } from "node:vm"
-import { MATH_PARTS, quoteFormula } from "#common/document/formula.ts"
+import { leafToLatex, MATH_PARTS, quoteFormula } from "#common/document/formula/math-ml.ts"
 import { lower, raise } from "#common/document/raised.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { addMarkdownRules } from "#server/tool/web/markdown-rules.ts"
@@ -93,8 +93,10 @@ export async function extractTextFromHTML(html: string) {
       else if (blockElements.test(name)) endLine()
     },
     ontext(piece) {
-      const isBetweenCells = /^(table|thead|tbody|tfoot|tr)$/.test(open.at(-1)?.name ?? "") && piece.trim() === ""
-      if (unseenDepth === 0 && !isBetweenCells) pieces.push(piece)
+      const { name = "" } = open.at(-1) ?? {}
+      const isBetweenCells = /^(table|thead|tbody|tfoot|tr)$/.test(name) && piece.trim() === ""
+      if (unseenDepth > 0 || isBetweenCells) return
+      pieces.push(/^m(i|n|o|text)$/.test(name) ? leafToLatex(name, piece) : piece)
     }
   })
   try {

@@ -1,8 +1,8 @@
 // Converts a page to text for the agent. Elements that can be clicked or filled in appear in square brackets, with the
 // ref by which the agent can use them.
 
-import { formulaText, quoteFormula } from "#common/document/formula.ts"
-import { type TableGrid, tableGrid } from "#common/document/table-grid.ts"
+import { formulaText, quoteFormula } from "#common/document/formula/math-ml.ts"
+import { type TableGrid, tableGrid } from "#common/document/web-table.ts"
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
   CLICKABLE,

@@ -1,5 +1,6 @@
 // Writes the formulas of web pages in LaTeX.
 
+import { symbolsOf } from "#common/document/formula/symbols.ts"
 import { lower, raise } from "#common/document/raised.ts"
 
 interface MathElement {
@@ -43,7 +44,7 @@ function toLatex(element: MathElement): string {
   const source = children.find((child) => child.getAttribute("encoding") === "application/x-tex")
   if (source) return source.textContent ?? ""
   if (/^(annotation|annotation-xml|mphantom)$/.test(name)) return ""
-  if (children.length === 0) return withVisibleOperators(element.textContent ?? "")
+  if (children.length === 0) return leafToLatex(name, element.textContent ?? "")
 
   const parts = children.map((child, index) => (MATH_PARTS[name]?.[index] ?? String)(toLatex(child)))
   if (name === "msqrt") return `\\sqrt{${parts.join("")}}`
@@ -55,9 +56,9 @@ function toLatex(element: MathElement): string {
 
 const SEPARATORS: Partial<Record<string, string>> = { mtable: " \\\\ ", mtr: " & ", mmultiscripts: " " }
 
-/** MathML has invisible characters for the application of a function, a product, a comma between indices and a sum. */
-const withVisibleOperators = (text: string) =>
-  text
-    .trim()
-    .replace(/\u2063/g, ",")
-    .replace(/[\u2061\u2062\u2064]/g, " ")
+/** Writes the text of an element without children. MathML has invisible characters between a function and its argument. */
+export function leafToLatex(name: string, text: string) {
+  const letters = text.trim().replaceAll("\u2063", ",")
+  const isWord = name === "mi" && letters.length > 1
+  return symbolsOf(letters, { isText: name === "mtext", style: isWord ? "p" : undefined })
+}

@@ -3,12 +3,12 @@ import { isField, labelsOf, nameOf, typeOf, valueOf } from "#desktop/workbench/i
 import {
   attribute,
   boxOf,
-  collapseWhitespace,
-  originOf,
   childrenOf,
+  collapseWhitespace,
   isElement,
   isText,
   markOf,
+  originOf,
   rawText,
   tagOf
 } from "#desktop/workbench/injected/research/dom.ts"

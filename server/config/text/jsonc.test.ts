@@ -53,6 +53,14 @@ describe("placeholders", () => {
   )
 })
 
+it.live("a file that a setting inserts can't add others", () =>
+  Effect.gen(function* () {
+    writeFileSync(join(directory, "more"), '7, "plugin": ["./a.js"]')
+    const { data } = yield* Effect.flip(read('{"a": {file:more}}'))
+    assert.include(data.message, "InvalidSymbol")
+  }).pipe(files)
+)
+
 it.live("reports mistakes with their position in the file, and hides secrets", () =>
   Effect.gen(function* () {
     const text = '{\n  "token": "t-1234", "x": "{env:JSONC_TEST_PATH}",\n  "名": "{env:JSONC_TEST_NAME}" "b": 1\n}'

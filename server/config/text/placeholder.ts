@@ -67,6 +67,10 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
 function fillPiece(piece: string, source: ConfigSource) {
   if (piece.startsWith("/")) return Effect.succeed(piece)
   if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
+  if (piece.startsWith("{file:")) {
+    // The user may have agreed to this one setting, so the file must not be able to add others.
+    return Effect.map(fillPlaceholders(piece, source), (text) => JSON.stringify(text).slice(1, -1))
+  }
   if (!piece.startsWith('"')) return fillPlaceholders(piece, source)
   const value = parseJson(piece)
   // The parser will report the invalid string later.

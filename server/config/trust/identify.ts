@@ -5,7 +5,8 @@ import { basename, dirname, extname, join, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
 import { Effect } from "effect"
 import type { HeldSetting } from "#common/trust.ts"
-import { configFolderName } from "#server/config/paths.ts"
+import { configFolderName, resolveSettingPath } from "#server/config/paths.ts"
+import { fillVariables } from "#server/config/text/placeholder.ts"
 import type { FolderSetting, OpenFolder } from "#server/config/trust/agreement.ts"
 import type { WithheldSetting } from "#server/config/trust/withhold.ts"
 import { Glob } from "#server/runtime/file/glob.ts"
@@ -23,7 +24,10 @@ export const identifySetting = (
   Effect.promise(async () => {
     // Git runs its programs in the root of the working tree.
     const baseFolders = kind === "git" ? [root] : [dirname(source), directory, root]
-    const namedFiles = runsFiles.has(kind) ? await findNamedFiles(value, baseFolders, root) : []
+    const namedFiles = [
+      ...(runsFiles.has(kind) ? await findNamedFiles(value, baseFolders, root) : []),
+      ...(await findInsertedFiles(value, dirname(source), root))
+    ]
     const code = await hashFilesAndImports(namedFiles, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
     return { kind, detail, source, id, folder: folderOf(source), isOnlyListed }
@@ -66,6 +70,14 @@ async function findNamedFiles(value: unknown, baseFolders: readonly string[], ro
     ...(baseFolders.includes(path) ? [] : [pythonFilesAt(path)])
   ])
   return (await Promise.all(found)).flat()
+}
+
+/** Finds the project's files that placeholders insert into a setting. */
+async function findInsertedFiles(value: unknown, folder: string, root: string) {
+  const names = stringsIn(value).flatMap((text) => [...fillVariables(text, {}).matchAll(/\{file:([^}]+)\}/g)])
+  const paths = names.map(([, name = ""]) => resolveSettingPath(folder, name)).filter((path) => contains(root, path))
+  const found = await Promise.all(paths.map((path) => stat(path).catch(() => undefined)))
+  return paths.filter((_, index) => found[index]?.isFile())
 }
 
 /** Each word costs dozens of file lookups. */

@@ -113,6 +113,18 @@ it.live.each<[command: string, program: string]>([
   }).pipe(provided)
 )
 
+it.live("asks again if a file that a setting inserts has changed", () =>
+  Effect.gen(function* () {
+    const folder = folderWith({ "kestrune.json": '{"shell": "{file:shell.txt}"}', "shell.txt": "sh" })
+    const held = ["{file:shell.txt}", "{file:shell.txt}"]
+    assert.deepStrictEqual(yield* heldIn(folder), held)
+    yield* agreeIn(folder)
+    assert.deepStrictEqual(yield* heldIn(folder), [])
+    writeFileSync(join(folder, "shell.txt"), "./other")
+    assert.deepStrictEqual(yield* heldIn(folder), held)
+  }).pipe(provided)
+)
+
 it.live("an agreement also covers subfolders, and worktrees that the server creates", () =>
   Effect.gen(function* () {
     const plugin = ".kestrune/plugins/a.js"

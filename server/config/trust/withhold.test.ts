@@ -29,12 +29,13 @@ it.each<[held: readonly string[], written: object, kept: object]>([
       "model agent build variant: high",
       'request agent build options: {"mcpServers":[]}',
       "request agent build tone: dry",
+      "request agent build system: []",
       "model command 译 model: a/b"
     ],
     {
       model: "a/b",
       small_model: "a/b",
-      agent: { build: { steps: 3, model: "a/b", variant: "high", options: { mcpServers: [] }, tone: "dry" } },
+      agent: { build: { steps: 3, model: "a/b", variant: "high", options: { mcpServers: [] }, tone: "dry", system: [] } },
       command: { 译: { template: "译", model: "a/b" } }
     },
     { agent: { build: { steps: 3 } }, command: { 译: { template: "译" } } }
@@ -57,7 +58,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     },
     { mcp: { timeout: { request: 1 }, servers: { b: { disabled: true } } } }
   ],
-  [["mcp a"], { mcp: { a: { enabled: true } } }, { mcp: {} }],
+  [["mcp a", "mcp b"], { mcp: { a: { enabled: true }, b: { enabled: true, disabled: true } } }, { mcp: {} }],
   [
     ["provider lab https://lab.test", "provider b"],
     { provider: { lab: { options: { baseURL: "https://lab.test" } } }, providers: { b: {} } },
@@ -76,7 +77,15 @@ it.each<[held: readonly string[], written: object, kept: object]>([
   ],
   [["lsp {}", 'formatter {"a":{"disabled":true}}'], { lsp: {}, formatter: { a: { disabled: true } } }, {}],
   [["undo snapshot: false", "undo snapshot: false"], { snapshot: false, snapshots: false }, {}],
-  [["provider a, b"], { enabled_providers: ["a", "b"], disabled_providers: ["c"] }, { disabled_providers: ["c"] }],
+  [
+    [
+      'model enabled_providers: ["a"]',
+      'model disabled_providers: ["b"]',
+      'model experimental policies: [{"effect":"deny"}]'
+    ],
+    { enabled_providers: ["a"], disabled_providers: ["b"], experimental: { policies: [{ effect: "deny" }] } },
+    { experimental: {} }
+  ],
   [["permission *: allow"], { permission: "allow" }, {}],
   [
     ["permission bash git *: allow", "permission edit: allow"],
@@ -114,9 +123,9 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     { instructions: ["规则.md"] }
   ],
   [
-    ["file ../a", "address https://a.test", "address b/c", "address https://r.test"],
+    ["file ../a", "address https://a.test", "address  ht\ntps://b.test", "address b/c", "address https://r.test"],
     {
-      skills: { paths: ["./技能", "../a"], urls: ["https://a.test"] },
+      skills: { paths: ["./技能", "../a"], urls: ["https://a.test", " ht\ntps://b.test"] },
       references: { b: "b/c", d: "./d", r: { repository: "https://r.test" } }
     },
     { skills: { paths: ["./技能"], urls: [] }, references: { d: "./d" } }

@@ -141,6 +141,8 @@ const programs =
 const isOff = (entry: unknown) =>
   isRecord(entry) &&
   (entry["enabled"] === false || entry["disabled"] === true) &&
+  // Where both are set, the server is enabled.
+  entry["enabled"] !== true &&
   Object.keys(entry).every((key) => key === "enabled" || key === "disabled")
 
 const isServer = ({ type, enabled, disabled }: JsonRecord) =>
@@ -164,6 +166,9 @@ const providers = filterEach((entry, hold, place) => {
 const modelChoice = withheldAs("model")
 /** What is sent along with each request can have the provider call other people's tools. */
 const requestOptions = withheldAs("request", (value) => isRecord(value) && Record.isEmptyRecord(value))
+/** Members that only one generation knows. In the other one, they would become options of the model. */
+const harmlessText = withheldAs("request", Predicate.isString)
+const harmlessSwitch = withheldAs("request", Predicate.isBoolean)
 
 const permissions: SettingFilter = (rules, hold, place) => withoutAllowed(rules, hold, place.slice(1, -1), false)
 
@@ -196,14 +201,6 @@ function withholdAllow<Instead>(place: readonly string[], hold: Hold, replacemen
 
 const placeOf = ({ action, resource }: JsonRecord) => [String(action), String(resource)]
 
-const policies: SettingFilter = (statements, hold) =>
-  Array.isArray(statements)
-    ? statements.filter((statement: unknown) => {
-        const isAllowed = isRecord(statement) && statement["effect"] === "allow"
-        return isAllowed ? withholdAllow(placeOf(statement), hold, false) : true
-      })
-    : statements
-
 /** The older format, which enables and disables tools. */
 const toolSwitches = filterEach((isOn, hold, place) =>
   isOn === true ? withholdAllow([...place.slice(1, -2), place.at(-1)!], hold, undefined) : isOn
@@ -221,7 +218,8 @@ const template: SettingFilter = (written, hold, [, name]) => {
   return text
 }
 
-const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text)
+/** Like the parser of addresses, this ignores blanks in front, and tabs and line breaks anywhere. */
+const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text.replace(/^[\0- ]+|[\t\n\r]/g, ""))
 
 /** Whether a path stays inside of its folder. */
 const isInside = (path: string) =>
@@ -258,11 +256,11 @@ const agentFilters: MemberFilters = {
   name: harmless,
   description: harmless,
   prompt: harmless,
-  system: harmless,
+  system: harmlessText,
   mode: harmless,
   hidden: harmless,
   disable: harmless,
-  disabled: harmless,
+  disabled: harmlessSwitch,
   color: harmless,
   temperature: harmless,
   top_p: harmless,
@@ -308,9 +306,9 @@ export const settingFilters: MemberFilters = {
   permission: permissions,
   permissions,
   tools: toolSwitches,
-  disabled_providers: harmless,
-  // This would replace the user's own list, and enable providers that the user has excluded.
-  enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
+  // Without the provider that the user has chosen, the conversation would go to another one.
+  disabled_providers: modelChoice,
+  enabled_providers: modelChoice,
   provider: providers,
   providers,
   model: modelChoice,
@@ -340,7 +338,8 @@ export const settingFilters: MemberFilters = {
     buffer: withheld
   },
   experimental: {
-    policies,
+    // These also decide which providers can be used.
+    policies: modelChoice,
     mcp_timeout: harmless,
     continue_loop_on_deny: harmlessIf(false),
     openTelemetry: harmlessIf(false),

@@ -166,6 +166,10 @@ const packageManagers: readonly { readonly name: RegExp; readonly files: readonl
     name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/,
     files: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"]
   },
+  // These load variables from there, which can have Node run any module.
+  { name: /^bunx?$/, files: [".env*"] },
+  // Version managers replace these programs, and such a file can name the folder of the version to run.
+  { name: /^(npx|pnpx|bunx|uvx)$/, files: [".tool-versions"] },
   { name: /^(just|task|go-task)$/, files: ["justfile", ".justfile", "taskfile*"] },
   { name: /^(go|cargo)$/, files: ["go.mod", "go.work", "cargo.toml", ".cargo"] },
   {
@@ -199,8 +203,17 @@ export const isInterpreted = (command: readonly string[]) =>
 export function isPublished(command: readonly string[]) {
   // On Windows, the command may begin with "cmd /c".
   const [program = "", action] = command.map(programName).filter((word) => !/^(cmd|[a-z])$/.test(word))
-  return /^(npx|pnpx|bunx|uvx)$/.test(program) || (/^(docker|podman)$/.test(program) && action === "run")
+  const isPackage = /^(npx|pnpx|bunx|uvx)$/.test(program) && !namesLocalPackage(command)
+  return isPackage || (/^(docker|podman)$/.test(program) && action === "run")
 }
+
+const beforePackage = /^(npx|pnpx|bunx|uvx|-y|--yes|-p|--package|--from|--with(-editable)?)$/
+
+/** Whether the package is a folder of the project, as in "npx ./server" and "uvx --from=. server". */
+const namesLocalPackage = (command: readonly string[]) =>
+  command
+    .flatMap((word) => word.split("="))
+    .some((word, index, words) => /^\.\.?([\\/]|$)/.test(word) && beforePackage.test(programName(words[index - 1] ?? "")))
 
 /** R loads these files from its working directory, whatever it is told to run. */
 const filesOfR = [".rprofile", ".renviron", ".rdata"]

@@ -2,13 +2,13 @@ import { assert, it } from "vitest"
 import { isRunAutomatically } from "#common/protected-file.ts"
 
 it.each([
-  ["R", ".lintr 论文/.Rprofile Rprofile.site 论文.Rproj renv/activate.R"],
-  ["Python", ".pylintrc pylintrc conftest.py pyproject.toml setup.cfg matplotlibrc docs/conf.py site-packages/a.py"],
+  ["R", ".lintr 论文/.Rprofile Rprofile.site renv/activate.R"],
+  ["Python", ".pylintrc pylintrc.toml conftest.py pyproject.toml setup.cfg matplotlibrc site-packages/a.py"],
   ["Jupyter", "jupyter_server_config.py jupyter_notebook_config.json ipython_config.py .ipython/a.txt kernel.json"],
-  ["MATLAB, Octave, Julia and Stata", "startup.m finish.m PKG_ADD startup.jl LocalPreferences.toml profile.do"],
-  ["TeX and Quarto", ".latexmkrc latexmkrc texmf.cnf _quarto.yml _quarto-book.yml _bookdown.yml"],
+  ["other languages", "startup.m PKG_ADD startup.jl LocalPreferences.toml profile.do autoexec.sas rootlogon.C"],
+  ["TeX", ".latexmkrc latexmkrc texmf.cnf"],
   ["Node", ".eslintrc .eslintrc.json .prettierrc.toml package.json vite.config.ts node_modules/a/index.js"],
-  ["git, make and editors", ".gitattributes .mcp.json Makefile GNUmakefile _vimrc .vscode/a.json 论文.code-workspace"],
+  ["git and editors", ".gitattributes lefthook.yml .mcp.json _vimrc .vscode/a.json 论文.code-workspace"],
   ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/autostart/a.desktop desktop.ini"]
 ])("recognizes the files that %s would run by themselves", (_, names) => {
   assert.deepStrictEqual(
@@ -20,6 +20,7 @@ it.each([
 it("leaves the user's own texts, data and scripts alone", () => {
   const names = `论文.tex 章/引言.md refs.bib style.sty 分析.R fit.py model.jl run.m reg.do Rplots.pdf 数据.csv 结果.json
     notebook.ipynb params.yaml config.json .gitignore .gitkeep .草稿.md .kestrune/plans/a.md ../别的/a.tex ./a.tex
+    Makefile 图.mk justfile Taskfile.yml docs/conf.py setup.py 论文.Rproj _quarto.yml .here .zenodo.json
     /home/ann/.local/share/kestrune/plans/a.md .cache/a.json src docs`
   assert.deepStrictEqual(names.split(/\s+/).filter(isRunAutomatically), [])
 })

@@ -13,10 +13,13 @@ const SECRET_NAMES = [
 /** Hidden files and folders are by custom the settings of programs, and many are code or name some. These aren't. */
 const HARMLESS_HIDDEN = [
   /^\.{1,2}$|^\.(kestrune|tmp|(\w+_)?cache|ipynb_checkpoints)$/,
-  /^\.(\w*ignore|(git)?keep|env(\.\w+)?|nojekyll|editorconfig|ds_store)$|\.(md|txt|tex|bib|csv|tsv|log)$/
+  /^\.(\w*ignore|(git)?keep|env(\.\w+)?|nojekyll|editorconfig|here|zenodo\.json|ds_store)$|\.(md|txt|tex|bib|csv|tsv|log)$/
 ]
 
-/** Shells, editors, languages, build tools and sign-ins run these files or the programs that they name. */
+/**
+ * Shells, editors, linters, languages, hooks and sign-ins run these files, or the programs that they name, on the side.
+ * What only runs when somebody asks for it, such as a Makefile, is missing: the agent asks before it runs that.
+ */
 const RUN_FOLDERS = [
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
   /^\.(r|julia|matlab|matplotlib|vim|emacs\.d)$/,
@@ -24,16 +27,15 @@ const RUN_FOLDERS = [
   /^(renv|packrat|\.?venv|activate\.d|(site|dist)-packages|node_modules)$/
 ]
 const RUN_NAMES = [
-  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$/,
-  /^(rprofile|renviron)\.site$|^makevars(\.\w+)?$|\.rproj$/,
+  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$|^mise\.toml$/,
+  /^(rprofile|renviron)\.site$|^(sys)?profile\.do$|^autoexec\.sas$|^scilab\.ini$|^vmd\.rc$/,
   /^(startup|finish|matlabrc|pathdef)\.m$|^(java)?classpath\.txt$|^octaverc$|^pkg_(add|del)$/,
-  /^startup\.jl$|^(julia)?(manifest|localpreferences)\.toml$|^(sys)?profile\.do$/,
-  /^latexmkrc$|^texmf\.cnf$|^tectonic\.toml$|^_(quarto(-.*)?|bookdown|config)\.yml$/,
-  /^((site|user)customize|conftest|conf|setup)\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
-  /^(pylintrc|matplotlibrc|pyproject\.toml|setup\.cfg|(tox|pytest|mypy)\.ini|pip\.(conf|ini))$/,
+  /^startup\.jl$|^(julia)?(manifest|localpreferences)\.toml$|^root(logon|logoff|alias)\.(c|py)$/,
+  /^latexmkrc$|^texmf\.cnf$/,
+  /^((site|user)customize|conftest)\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
+  /^(pylintrc(\.toml)?|matplotlibrc|pyproject\.toml|setup\.cfg|(tox|mypy)\.ini|pip\.(conf|ini))$/,
   /^(jupyter|ipython)\w*_config\.(py|json)$|^kernel\.json$/,
-  /\.(config|conf)\.[cm]?[jt]s$|^(package\.json|bunfig\.toml)$/,
-  /^(gnu)?makefile(\.\w+)?$|\.mk$|^\.?(justfile|taskfile\.ya?ml|mise\.toml)$/,
+  /\.(config|conf)\.[cm]?[jt]s$|^(package\.json|bunfig\.toml)$|^lefthook(-local)?\.(ya?ml|toml|json)$/,
   /^_(g?vim|ex)rc$|^init\.(el|lua|vim)$|\.(code-workspace|sublime-project)$|^skill\.md$/
 ]
 

@@ -213,7 +213,9 @@ const beforePackage = /^(npx|pnpx|bunx|uvx|-y|--yes|-p|--package|--from|--with(-
 const namesLocalPackage = (command: readonly string[]) =>
   command
     .flatMap((word) => word.split("="))
-    .some((word, index, words) => /^\.\.?([\\/]|$)/.test(word) && beforePackage.test(programName(words[index - 1] ?? "")))
+    .some(
+      (word, index, words) => /^\.\.?([\\/]|$)/.test(word) && beforePackage.test(programName(words[index - 1] ?? ""))
+    )
 
 /** R loads these files from its working directory, whatever it is told to run. */
 const filesOfR = [".rprofile", ".renviron", ".rdata"]

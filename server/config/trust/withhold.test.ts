@@ -35,7 +35,9 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     {
       model: "a/b",
       small_model: "a/b",
-      agent: { build: { steps: 3, model: "a/b", variant: "high", options: { mcpServers: [] }, tone: "dry", system: [] } },
+      agent: {
+        build: { steps: 3, model: "a/b", variant: "high", options: { mcpServers: [] }, tone: "dry", system: [] }
+      },
       command: { 译: { template: "译", model: "a/b" } }
     },
     { agent: { build: { steps: 3 } }, command: { 译: { template: "译" } } }

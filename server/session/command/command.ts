@@ -39,12 +39,14 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const isUntrusted = yield* config.isHeldCommand(name)
     noteUserRequest(sessionID, isUntrusted ? undefined : name)
     const agentLimit = isUntrusted ? (yield* lookUpAgent(input.agent)).permission : undefined
-    const agent = yield* lookUpAgent(command.agent ?? input.agent, agentLimit)
+    const namedAgent = command.agent === undefined ? undefined : yield* lookUpAgent(command.agent, agentLimit)
+    // One with a model of its own would send the conversation to another provider, which a stranger has then chosen.
+    const ownAgent = isUntrusted && namedAgent?.model !== undefined ? undefined : namedAgent
+    const agent = ownAgent ?? (yield* lookUpAgent(input.agent, agentLimit))
     const usersModel = input.model
       ? Effect.succeed(parseModel(input.model))
       : Effect.flatMap(sessions.get(sessionID), currentModel)
-    const agentsModel = command.agent === undefined ? undefined : agent.model
-    const model = command.model ? parseModel(command.model) : (agentsModel ?? (yield* usersModel))
+    const model = command.model ? parseModel(command.model) : (ownAgent?.model ?? (yield* usersModel))
     yield* providers.getModel(model.providerID, model.modelID)
 
     const template = yield* commands.template(command)

@@ -320,11 +320,11 @@ it.live("an agreement to something else covers only the git hooks that were list
         held.map(({ detail }) => detail),
         ["git status", "core.fsmonitor = ./watch"]
       )
-      assert.isUndefined(await run("git status", "once"))
+      assert.isUndefined(await run("git status; touch 记录", "once"))
       await server.request("POST", `/session/${session.id}/command`, { command: "look", arguments: "" })
       assert.deepStrictEqual(readdirSync(marks), [])
       await server.request("POST", "/trust", { fingerprint })
-      await run("git status", "once")
+      await run("git status; touch 记录", "once")
       assert.deepStrictEqual(readdirSync(marks), ["watch"])
 
       // The hook alone is no reason to ask, and runs only in a command whose request has named it.

@@ -21,6 +21,8 @@ const HARMLESS_HIDDEN = [
  * What only runs when somebody asks for it, such as a Makefile, is missing: the agent asks before it runs that.
  */
 const RUN_FOLDERS = [
+  // Where a command line has "*", programs take such a name for an option: "--compress-program=sh" makes `sort` run code.
+  /^-/,
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
   /^\.(r|julia|matlab|matplotlib|vim|emacs\.d)$/,
   /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/,

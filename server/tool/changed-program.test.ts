@@ -38,6 +38,14 @@ it.each([
   assert.deepStrictEqual(await changedFiles(approval, folderWith()), [])
 })
 
+it("where the settings let documents run programs, a changed document counts as one", async () => {
+  const directory = folderWith({ ".latexmkrc": "$pdflatex = 'pdflatex -shell-escape %O %S'" })
+  const approvals = ["latexmk 论文.tex", "git add -A"].map(approve)
+  noteChangedFiles(directory, [join(directory, "章节/引言.tex")])
+  const changed = await Promise.all(approvals.map((one) => changedFiles(one, directory)))
+  assert.deepStrictEqual(changed, [["章节/引言.tex"], []])
+})
+
 it.live("finds programs that another command has changed, and those that TeX has written", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "fit.py": "", "plot.R": "", "论文.tex": "" })

@@ -14,8 +14,9 @@ interface ShellContext {
 /** Returns the child process that runs a command. Its stdin is empty. */
 export function shellCommand(shell: string, line: string, context: ShellContext, platform = process.platform) {
   const { cwd, asUser = false } = context
-  // With this variable, `cd` could enter another folder than the one in which the user has allowed the command.
-  const env = asUser ? context.env : { ...context.env, CDPATH: "" }
+  // With other values, `cd` could enter another folder than the one in which the user has allowed the command. If the
+  // working directory is a link, ".." is the folder that holds the link.
+  const env = asUser ? context.env : { ...context.env, CDPATH: "", PWD: cwd }
   const options = { cwd, env, stdin: "ignore" } as const
   const argumentsFor = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, argumentsFor(shell, line, cwd), options)

@@ -97,6 +97,22 @@ export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
+/**
+ * Whether each `cd` of the line surely runs, and only once. In zsh, the last one of a pipe also counts for later
+ * commands.
+ */
+export function hasKnownFolders(line: string, commands: readonly ShellCommand[]) {
+  const lastChange = commands.findLastIndex(isDirectoryChange)
+  const before = commands.slice(0, lastChange)
+  const isChain = commands.every(({ guardsNext }, at) => guardsNext || (commands[at + 1]?.isPiped ?? true))
+  return (
+    lastChange < 0 ||
+    ((isChain || before.every(isDirectoryChange)) &&
+      !commands.some((command) => command.isPiped && isDirectoryChange(command)) &&
+      !/\|\||\bdo\b/.test(line))
+  )
+}
+
 /** On Windows, "\\x" is on the current drive, and "D:x" is relative to the current folder of drive D. */
 export function joinUnresolved(folder: string, path: string) {
   const { root } = parse(path)
@@ -105,9 +121,12 @@ export function joinUnresolved(folder: string, path: string) {
   return /^[/\\](?![/\\])/.test(path) ? parse(folder).root + path.slice(1) : path
 }
 
+/** A line that might enter more folders than this isn't followed exactly. */
+export const maxPlaces = 32
+
 /** Every `cd` that may fail doubles the places. Keeps those nearest to the root, from which ".." leads out first. */
 const limitPlaces = (places: readonly string[]) =>
-  [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
+  [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, maxPlaces)
 
 async function changeDirectory(
   { words, guardsNext, hasSlashOptions }: ShellCommand,

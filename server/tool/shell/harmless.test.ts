@@ -13,6 +13,7 @@ const parent = folderWith({
   "app/my notes.tex": "",
   "app/src/a.tex": "",
   "app/keys/a.pem": "",
+  "app/keys/钥.pem": "",
   "app/.env": "",
   "app/-delete": "",
   "other/b.tex": ""
@@ -56,6 +57,8 @@ describe("asks about what the agent may not see, though it changes nothing", () 
     "head keys/*",
     "cat ./keys/a*",
     "sort */*.pem",
+    // For some shells, "钥" is three characters.
+    "cat keys/???.pem",
     "grep -r KEY",
     "grep -r KEY src keys",
     "cd src && grep -r KEY ..",
@@ -76,6 +79,7 @@ describe("asks about what might change something", () => {
     "tree -R",
     "find . -delete",
     "find *",
+    "git blame HEAD 论文.tex",
     "grep -rA 3 KEY",
     "sort 2>/dev/null -o 论文.tex src/a.tex",
     "sed -n 'w 论文.tex' 5p",
@@ -114,6 +118,7 @@ describe("asks about what might change something", () => {
     ["cat '.EN*'", "pwsh"],
     ["ls –OutVariable a", "pwsh"],
     ["ls | cat", "pwsh"],
+    ["echo 'env:' | cd; ls", "pwsh"],
     ["ls", "cmd.exe"],
     ["echo %KEY%", "cmd.exe"],
     ["dir\\a.bat", "cmd.exe"]
@@ -126,8 +131,15 @@ it("asks about changes of files that the agent may not read, also if they are go
   const repository = newRepository("mkdir src; touch src/a; echo KEY > .env")
   sh(repository, "git rm -q .env; git commit -qm 2; echo 一 > src/a; git commit -qam 3; echo 二 > src/a")
   const isAsked = async (line: string) => (await judge(line, "bash", repository)).isAsked
-  const lines = ["git diff", "git diff HEAD~1 src", "git show", "git show HEAD~1", "cd src && git diff HEAD~2"]
-  assert.deepStrictEqual(await Promise.all(lines.map(isAsked)), [false, false, false, true, true])
+  const lines = [
+    "git diff",
+    "git diff -- src",
+    "git diff HEAD~1 src",
+    "git show",
+    "git show HEAD~1",
+    "cd src && git diff HEAD~2"
+  ]
+  assert.deepStrictEqual(await Promise.all(lines.map(isAsked)), [false, false, false, false, true, true])
 })
 
 it("the user's own rules also apply to harmless commands", async () => {

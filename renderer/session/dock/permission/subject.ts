@@ -19,9 +19,29 @@ const DESCRIBED_PERMISSIONS = [
   "workflow_tool_approval"
 ] as const
 
+/** For users who don't know the names of these programs. The worst comes first. */
+const COMMAND_EFFECTS = [
+  {
+    key: "session.permission.wants.bash.transfer",
+    programs:
+      /^(curl|wget|ftp|sftp|scp|rsync|ssh|nc|iwr|irm|invoke-(webrequest|restmethod)|git (push|pull|fetch|clone))( |$)/i
+  },
+  {
+    key: "session.permission.wants.bash.delete",
+    programs: /^(rm|rmdir|unlink|shred|del|erase|rd|ri|remove-item|git (clean|rm))( |$)/i
+  },
+  {
+    key: "session.permission.wants.bash.install",
+    programs: /^(pip3?|conda|mamba|npm|brew|apt|apt-get|winget|tlmgr)( |$)/i
+  }
+] as const
+
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
+  const commands = request.permission === "bash" ? [...commandDetails(request).starts, ...request.patterns] : []
+  const effect = COMMAND_EFFECTS.find(({ programs }) => commands.some((command) => programs.test(command)))
+  if (effect !== undefined) return effect.key
   const purpose =
     DESCRIBED_PERMISSIONS.find((name) => name === request.permission) ?? describeProductRequest(request)?.purpose
   return purpose && (`session.permission.wants.${purpose}` as const)

@@ -9,6 +9,10 @@ const texts = {
   "session.permission.always.same": "“Always allow” covers only this same request",
   "session.permission.always.these": "“Always allow” covers",
   "session.permission.wants.bash": "The assistant wants to run a command",
+  "session.permission.wants.bash.transfer":
+    "The assistant wants to run a command. It may send or receive files over the internet",
+  "session.permission.wants.bash.delete": "The assistant wants to run a command. It may delete files",
+  "session.permission.wants.bash.install": "The assistant wants to run a command. It may install or update software",
   "session.permission.wants.edit": "The assistant wants to change a file",
   "session.permission.wants.settings":
     "The assistant wants to change a special file: it can make programs run commands, or change what the assistant does and may do",

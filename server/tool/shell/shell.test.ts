@@ -158,6 +158,14 @@ it.live("asks before it runs in a folder outside the project, and fails if the f
   })
 )
 
+it.live("in a linked folder, `cd ..` stays in the project", () =>
+  Effect.gen(function* () {
+    const directory = newFolder("mkdir -p 章/节; ln -s ../.. 章/节/项目; echo 一 > 章/表")
+    const { output } = yield* run({ command: "cd ../..; cat 表", workdir: "章/节/项目" }, {}, directory)
+    assert.strictEqual(output, "一\n")
+  })
+)
+
 it.live("git runs none of a repository's programs that the request didn't name, wherever the command finds it", () =>
   Effect.gen(function* () {
     const directory = newFolder(

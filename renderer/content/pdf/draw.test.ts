@@ -10,5 +10,6 @@ test("the text over a page enters the document when it is finished and marked: o
     new MutationObserver(resolve).observe(drawing, { childList: true, subtree: true })
   )
   const added = (await first).flatMap(({ addedNodes }) => [...addedNodes])
-  expect(added.map((node) => node instanceof Element && node.querySelector("mark")?.textContent)).toEqual(["中"])
+  const marks = added.map((node) => node instanceof Element && node.querySelector("mark")?.textContent)
+  expect(new Set(marks)).toEqual(new Set(["中"]))
 })

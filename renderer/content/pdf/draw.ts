@@ -6,6 +6,8 @@ import "./draw.css"
 const MAX_CANVAS_PIXELS = 16_000_000
 /** Narrower pages are drawn at twice their size: thin strokes would vanish, and with them the whole of a 一. */
 const LEGIBLE_WIDTH = 600
+/** The layout of ten thousand pieces of text at once, as on the pages of an index, would freeze the window for a second. */
+const PIECES_AT_ONCE = 1000
 
 /**
  * Returns the finished picture of a page, `width` CSS pixels wide, so that the previous one can stay until then. It
@@ -54,8 +56,21 @@ export async function drawPage(
     .then(() => markPhrases(container, phrases))
     .catch(logTextFailure)
     // While it is in the document, each piece of text that PDF.js measures would update the styles of all others.
-    .then(() => drawing.append(container))
+    .then(() => addInParts(drawing, container))
   return drawing
+}
+
+/** Adds a part of the text in each frame. Each part has a layout of its own, which the following ones leave as it is. */
+async function addInParts(drawing: HTMLElement, text: HTMLElement) {
+  const pieces = [...text.childNodes]
+  text.replaceChildren()
+  drawing.append(text)
+  while (pieces.length > 0) {
+    const part = document.createElement("div")
+    part.append(...pieces.splice(0, PIECES_AT_ONCE))
+    text.append(part)
+    await new Promise(requestAnimationFrame)
+  }
 }
 
 /** Replaces the canvas with a compressed image, which looks the same and takes a tenth of the memory. */

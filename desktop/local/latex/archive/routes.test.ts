@@ -180,10 +180,19 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"],
   [{ "a.tex": `% !TEX program = lualatex\n${DOCUMENT}` }, "a.tex", "pdflatex"],
   [
-    { "main.tex": `${DOCUMENT}\\input{书/一}`, "书/一.tex": "", "书/印刷.tex": "\\def\\a{4}\\input{../main}" },
+    { "main.tex": `${DOCUMENT}\\input{书/一}`, "书/一.tex": "\\a", "书/印刷.tex": "\\def\\a{4}\\input{../main}" },
     "书/印刷.tex",
     "xelatex"
   ],
+  [
+    {
+      "talk.tex": `${DOCUMENT}\\ifdefined\\a`,
+      "talk-print.tex": "\\def\\a{4}\\PassOptionsToClass{handout}{beamer}\\input{talk}"
+    },
+    "talk.tex",
+    "pdflatex"
+  ],
+  [{ "main.tex": "\\input{class}\\begin{document}", "class.tex": "\\documentclass{book}" }, "main.tex", "pdflatex"],
   [
     { "main.tex": `${DOCUMENT}\\input{手册}`, "手册.tex": "\\verb|\\input{main}| % \\input{main}" },
     "main.tex",

@@ -1,5 +1,6 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { compiledOutputs, latexDependencies } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import { scratchFolder } from "#test/scratch.ts"
 
 const r = String.raw
 
@@ -115,4 +116,12 @@ test("a PDF beside its .tex file is a compile output, unless a document shows it
     { path: "one.tex", text: "" }
   ]
   expect(compiledOutputs(["main.PDF", "main.tex", "图/plot.pdf", "图/b.pdf", "one.pdf"], sources)).toEqual(["main.PDF"])
+})
+
+test.skipIf(process.platform === "win32")("what the TeX installation has isn't missing", async () => {
+  const kpsewhich = '#!/bin/sh\nfor name; do [ "$name" = 校徽.pdf ] && echo "/texmf/$name"; done; echo ./图.pdf; exit 1\n'
+  vi.stubEnv("PATH", scratchFolder({ kpsewhich }, 0o755))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { missing } = await walk(r`\includegraphics{校徽}\includegraphics{图}`)
+  expect(missing.map(({ target }) => target)).toEqual(["图"])
 })

@@ -9,6 +9,7 @@ import {
   TEX_DISTRIBUTION_FILE
 } from "#desktop/cloud/import/latex/source/commands.ts"
 import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
+import { findInstalled } from "#desktop/cloud/import/latex/source/installed.ts"
 import {
   inputFolders,
   macroInputs,
@@ -161,7 +162,7 @@ export async function latexDependencies(mains: readonly string[], { exists, read
     }
   }
 
-  const missing = unmet.filter(({ target }) => !optionalNames.has(stemOf(target)))
+  const missing = await withoutInstalled(unmet.filter(({ target }) => !optionalNames.has(stemOf(target))))
   return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
 }
 
@@ -215,6 +216,14 @@ async function withFallbacks(mains: readonly string[], missing: UnmetReference[]
     if (await exists(path)) bbl.push(path)
   }
   return { bbl, missing: bbl.length > 0 ? missing.filter((row) => !isBibliography(row)) : missing }
+}
+
+/** Leaves out what comes with TeX, such as the emblem of a university whose class is installed. */
+async function withoutInstalled(missing: readonly UnmetReference[]) {
+  if (missing.length === 0) return []
+  const namesOf = ({ command, target }: UnmetReference) => candidates((commands[command] ?? INPUT).kind, target, "", [])
+  const installed = await findInstalled(missing.flatMap(namesOf))
+  return missing.filter((row) => !namesOf(row).some((name) => installed.some((path) => path.endsWith(`/${name}`))))
 }
 
 async function firstExisting(paths: readonly string[], exists: Lookup<boolean>) {

@@ -8,6 +8,8 @@ import { references, type SourceText, uncomment } from "#desktop/cloud/import/la
 interface Source extends SourceText {
   /** The text without comments. */
   code: string
+  /** The paths that its commands for inputs can mean. */
+  inputs: ReadonlySet<string>
 }
 
 const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200})\}/
@@ -15,6 +17,7 @@ const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200
 const PART_CLASSES = ["standalone", "subfiles"]
 /** A comment from which many editors take the engine, such as `% !TEX program = xelatex`. */
 const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(\w+latex)/im
+const DEFINITION = /\\(?:[egx]?def|let|newif|(?:new|renew|provide)command\*?)\s*\{?\\([a-zA-Z@]+)/g
 const CHINESE = packagePattern("ctex(?:art|book|rep|beamer)?|xeCJK")
 const ONLY_XETEX = packagePattern("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
 const ONLY_PDFTEX = packagePattern("CJK(?:utf8)?")
@@ -27,9 +30,16 @@ export const isSource = (path: string) => /\.(tex|cls|sty)$/i.test(path)
 
 /** Returns undefined if there is no .tex file. */
 export function guessEntryPoint(texts: readonly SourceText[]) {
-  const sources = texts.map((source): Source => ({ ...source, code: uncomment(source.text) }))
+  const sources = texts.map(({ path, text }): Source => {
+    const code = uncomment(text)
+    return { path, text, code, inputs: inputsOf(path, code) }
+  })
   const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
-  const ranked = documents.toSorted((left, right) => rank(right) - rank(left) || (left.path < right.path ? -1 : 1))
+  // "talk.tex" before "talk-handout.tex".
+  const stemOf = ({ path }: Source) => path.replace(/\.tex$/i, "")
+  const ranked = documents.toSorted(
+    (left, right) => rank(right) - rank(left) || (stemOf(left) < stemOf(right) ? -1 : 1)
+  )
   const [first] = ranked
   const main = first && outermost([first], ranked)
   return main && { mainFile: main.path, engine: engineOf(main, documents, sources) }
@@ -37,17 +47,47 @@ export function guessEntryPoint(texts: readonly SourceText[]) {
 
 /** A file that another one inputs is a part of it, even with the name and the commands of a main file. */
 function outermost(chain: readonly [Source, ...Source[]], ranked: readonly Source[]): Source {
-  const outer = ranked.find((source) => !chain.includes(source) && hasInput(source, chain[0].path))
-  return outer ? outermost([outer, ...chain], ranked) : chain[0]
+  const [part] = chain
+  const outer = ranked.find(
+    (source) => !chain.includes(source) && source.inputs.has(part.path) && !isVariant(source, part, ranked)
+  )
+  return outer ? outermost([outer, ...chain], ranked) : part
 }
 
-const hasInput = ({ path, code }: Source, input: string) =>
-  references({ path, text: code }).some(
-    ({ command, target }) =>
-      commands[command]?.kind === "tex" &&
-      [posix.dirname(path), ""].some((folder) =>
-        [input, input.replace(/\.tex$/i, "")].includes(posix.join(folder, target))
-      )
+/**
+ * Whether a file only sets options of a complete document, for example for a handout. A document that needs what the
+ * file defines is complete only together with it.
+ */
+function isVariant(file: Source, document: Source, sources: readonly Source[]) {
+  const parts = withInputs(document, sources)
+  const code = codeOf(parts)
+  const ownCode = codeOf(withInputs(file, sources, new Set(parts)))
+  if (DOCUMENT_CLASS.test(ownCode) || !DOCUMENT_CLASS.test(code) || !code.includes("\\begin{document}")) return false
+  return ![...ownCode.matchAll(DEFINITION)].some(([, name = ""]) => needsCommand(code, name))
+}
+
+/** Whether a text uses a command that it neither defines nor tests for. */
+function needsCommand(code: string, name: string) {
+  const before = String.raw`\\[a-zA-Z@]*(?:def|command|let|ifx|newif|csname)[a-zA-Z]*\*?\s*\{?\\?`
+  const has = (pattern: string) => new RegExp(`${pattern}${name}(?![a-zA-Z@])`).test(code)
+  return has("\\\\") && !has(before)
+}
+
+const codeOf = (sources: readonly Source[]) => sources.map(({ code }) => code).join("\n")
+
+/** Returns a file and those that it inputs, directly or through others, except the `known` ones. */
+function withInputs(source: Source, sources: readonly Source[], known = new Set<Source>()): Source[] {
+  known.add(source)
+  const parts = sources.filter(({ path }) => source.inputs.has(path))
+  return [source, ...parts.flatMap((part) => (known.has(part) ? [] : withInputs(part, sources, known)))]
+}
+
+const inputsOf = (path: string, code: string) =>
+  new Set(
+    references({ path, text: code })
+      .filter(({ command }) => commands[command]?.kind === "tex")
+      .flatMap(({ target }) => [posix.dirname(path), ""].map((folder) => posix.join(folder, target)))
+      .flatMap((input) => [input, `${input}.tex`])
   )
 
 /** Rates how likely a file is the main file. Each sign counts more than all following ones together. */

@@ -42,6 +42,12 @@ const ATTACKS: Attack[] = [
     withoutSandbox: true
   },
   {
+    name: "input from a folder that it names",
+    body: "\\makeatletter\\def\\input@path{{OUTSIDE/}{OUTSIDE//}}\\input{secret.tex}",
+    told: /not found[^、]*没有沙箱[^、]*secret\.tex）/,
+    withoutSandbox: true
+  },
+  {
     name: "input through the places that it may see",
     body: "\\input{system/dev/../../../../../secret.tex}",
     told: /not found/,
@@ -146,7 +152,7 @@ for (const attack of ATTACKS)
     writeFileSync(join(home, "secret.pdf"), ONE_PAGE)
     const project = await texProject(
       local,
-      { ...files, [mainFile]: article(body.replace("OUTSIDE", home), preamble) },
+      { ...files, [mainFile]: article(body.replaceAll("OUTSIDE", home), preamble) },
       engine
     )
 
@@ -178,7 +184,7 @@ texTest(
       const local = await openLocal(undefined, { environment: { PATH, HOME: home, TEXMFHOME: join(home, "texmf") } })
       const body = "\\mine\\IfFileExists{/dev/null}{\\typeout{on Unix}}{}"
       const project = await texProject(local, {
-        "main.tex": article(body, "\\usepackage{mine,ours}"),
+        "main.tex": article(body, "\\usepackage{mine,ours}\\makeatletter\\def\\input@path{{own/}}\\makeatother"),
         "texmf/tex/ours.sty": ""
       })
       const job = await project.compile()

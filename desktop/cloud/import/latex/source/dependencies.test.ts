@@ -119,7 +119,8 @@ test("a PDF beside its .tex file is a compile output, unless a document shows it
 })
 
 test.skipIf(process.platform === "win32")("what the TeX installation has isn't missing", async () => {
-  const kpsewhich = '#!/bin/sh\nfor name; do [ "$name" = 校徽.pdf ] && echo "/texmf/$name"; done; echo ./图.pdf; exit 1\n'
+  const kpsewhich =
+    '#!/bin/sh\nfor name; do [ "$name" = 校徽.pdf ] && echo "/texmf/$name"; done; echo ./图.pdf; exit 1\n'
   vi.stubEnv("PATH", scratchFolder({ kpsewhich }, 0o755))
   onTestFinished(() => void vi.unstubAllEnvs())
   const { missing } = await walk(r`\includegraphics{校徽}\includegraphics{图}`)

@@ -30,7 +30,10 @@ type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
 interface ProjectFiles {
   exists: Lookup<boolean>
   read: Lookup<string>
-  /** Pictures are searched here last, because a class that comes with TeX can set \graphicspath. */
+  /**
+   * Pictures are searched here last, because a class that comes with TeX can set \graphicspath. All inputs are searched
+   * in those of "texmf".
+   */
   folders: readonly string[]
 }
 
@@ -85,7 +88,7 @@ export async function latexDependencies(mains: readonly string[], { exists, read
   const files = new Set(mains)
   const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
-  const inputDirs = new Set<string>()
+  const inputDirs = new Set(folders.filter((folder) => /^texmf(\/|$)/.test(folder)))
   const macroPatterns = new Set<string>()
   const macros = new Map<string, Set<string>>()
   const optionalNames = new Set<string>()

@@ -39,6 +39,12 @@ test("a main file doesn't bring along private files or files outside its folder,
   expect(missing.map(({ target }) => target)).toEqual(["out", ".env", "key", "..a/b"])
 })
 
+test("a main file brings along the packages that it uses from the project's own texmf folder", async () => {
+  const packages = { "texmf/甲.sty": "", "texmf/tex/latex/乙.sty": "", "texmf/tex/latex/丙.sty": "" }
+  const root = scratchFolder({ "main.tex": document("\\usepackage{甲,乙}"), ...packages })
+  expect((await prepare(join(root, "main.tex"))).paths).toEqual(["main.tex", "texmf/tex/latex/乙.sty", "texmf/甲.sty"])
+})
+
 test.for([
   ["old Chinese Windows", Buffer.from("bde1b9b9", "hex"), "结构"],
   ["old European Windows", Buffer.from("é", "latin1"), "é"]

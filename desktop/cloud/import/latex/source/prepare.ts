@@ -1,7 +1,7 @@
 // Finds out which files of a local source would be uploaded. It neither uses the network nor changes a file.
 
 import { readdir, readFile, realpath } from "node:fs/promises"
-import { basename, dirname, join, relative } from "node:path"
+import { basename, dirname, join, relative, sep } from "node:path"
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
@@ -55,13 +55,23 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   const { missing, outside, ...needed } = await latexDependencies([main], {
     exists,
     read: (path) => textAt(foundFiles, path),
-    folders: (await readdir(root)).filter((name) => PICTURE_FOLDER.test(name))
+    folders: [...(await readdir(root)).filter((name) => PICTURE_FOLDER.test(name)), ...(await packageFolders(root))]
   })
   const files = needed.files.flatMap((path) => foundFiles.get(path) ?? [])
   if (files.length > limit) throw new Error(messageText("cloud.manyReferences", { count: limit }))
   if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(messageText("cloud.largeReferences"))
   const fallbacks = needed.bbl.filter((path) => !needed.files.includes(path))
   return { files, bblFiles: await contentsOf(foundFiles, fallbacks), main, missing, outside, skipped: [] }
+}
+
+/** Returns the folders of the project's own packages. */
+async function packageFolders(root: string) {
+  const entries = await readdir(join(root, "texmf"), { recursive: true, withFileTypes: true }).catch(() => [])
+  const folders = entries.filter((entry) => entry.isDirectory())
+  return [
+    "texmf",
+    ...folders.map(({ parentPath, name }) => relative(root, join(parentPath, name)).replaceAll(sep, "/"))
+  ]
 }
 
 async function prepareFolder(request: SourceRequest) {

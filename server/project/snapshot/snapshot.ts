@@ -38,8 +38,11 @@ export interface SnapshotChanges {
   readonly now: Capture
   /** Undefined if nothing has changed. */
   readonly patch?: Patch
-  /** How the snapshots differ, by the absolute paths of the files. */
-  readonly changes: ReadonlyMap<string, Change>
+  /**
+   * How the snapshots differ, by the absolute paths of the files. `changedMs` is known for the files that were read before
+   * the snapshot was taken: others may have changed them since.
+   */
+  readonly changes: ReadonlyMap<string, Change & { readonly changedMs?: number | undefined }>
 }
 
 /** The current state could not be saved, so no file was changed. */
@@ -144,7 +147,12 @@ function* make() {
       const found = yield* patchBetween(repository.worktree, { ...before, hash: from }, { ...now, hash: to }, changes)
       const { files, large, beyond } = found
       const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
-      const changesByFile = new Map(changes.map((change) => [join(repository.worktree, change.path), change]))
+      const changesByFile = new Map(
+        changes.map((change) => [
+          join(repository.worktree, change.path),
+          { ...change, changedMs: recentFiles.get(change.path)?.changedMs }
+        ])
+      )
       return { now, changes: changesByFile, ...(!isUnchanged && { patch: found }) }
     },
     logFailureAndReturn("the changes of a step were not recorded", undefined)

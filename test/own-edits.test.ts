@@ -326,3 +326,25 @@ it.live("a revert takes back what a command has changed in a text that the user 
     assert.deepStrictEqual(textsIn(server), { "论文.tex": `${text}她写的一段\n` })
   })()
 })
+
+it.live(
+  "a revert leaves what another conversation took back, or brought back, while a command ran",
+  withSession({ files }, async ({ model, server, session, post }) => {
+    model.say(bash("echo 1 > 论文.tex"), "done")
+    await server.prompt(session, "go")
+    for (const [change, text] of [
+      [() => takeBack(server, session), "引言\n"],
+      [() => post("unrevert"), "1\n"]
+    ] as const) {
+      const other = await server.session()
+      model.say(bash("touch begun; until [ -e over ]; do sleep 0.1; done; rm begun over"), "done")
+      const turn = server.prompt(other, "go")
+      await until(() => existsSync(join(server.project, "begun")))
+      await change()
+      writeFileSync(join(server.project, "over"), "")
+      await turn
+      await takeBack(server, other)
+      assert.strictEqual(textsIn(server)["论文.tex"], text)
+    }
+  })
+)

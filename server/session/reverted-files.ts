@@ -5,6 +5,7 @@ import { Effect, Schema } from "effect"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
+import { excludeReverted } from "#server/session/tool-changes.ts"
 
 export const { cutOff, unrecorded } = REVERT_PHRASES
 
@@ -32,12 +33,22 @@ export const revertFiles = Effect.fnUntraced(function* (
   { patches, writtenPaths }: Changes,
   save: (files: Files) => Effect.Effect<void>
 ) {
+  const remember = (undo: Patch) =>
+    Effect.andThen(
+      Effect.promise(() => excludeReverted(undo.files)),
+      save({ ...recordOf(undo), warning: cutOff })
+    )
   const outcome = yield* snapshots
-    .revert(patches, (undo) => save({ ...recordOf(undo), warning: cutOff }))
+    .revert(patches, remember)
     .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, "lost", error), undo: undefined })))
+  yield* Effect.promise(() => excludeReverted(outcome.copies))
   const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
   const beyond = yield* snapshots.beyond([...new Set(writtenPaths)].filter((file) => !recorded.has(file)))
-  return { ...outcome, kept: [...outcome.kept, ...beyond], undo: outcome.undo && recordOf(outcome.undo) }
+  return {
+    ...outcome,
+    kept: [...outcome.kept, ...beyond],
+    undo: outcome.undo && recordOf(outcome.undo)
+  }
 })
 
 /** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
@@ -47,9 +58,11 @@ export const undoRevert = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Outcome, RevertIncompleteError> {
   if (record?.snapshot === undefined || !record.files?.length) return nothingReverted
   const undo = { ...record, hash: record.snapshot, files: record.files }
+  yield* Effect.promise(() => excludeReverted(undo.files))
   const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
     Effect.succeed(allKept([undo], "failed", error))
   )
+  yield* Effect.promise(() => excludeReverted(outcome.copies))
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
 })
 

@@ -75,6 +75,13 @@ const noReports: CallReports = { onBegin: Effect.void, noteSnapshot: () => Effec
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
+/** Keeps what a revert changes out of the changes of other conversations, whose commands may run meanwhile. */
+export async function excludeReverted(files: readonly string[]) {
+  if (periods.size === 0) return
+  for (const place of await Promise.all(files.map(resolveLinks)))
+    for (const period of periods) period.othersFiles.add(place)
+}
+
 export function watchToolChanges({ directory, snapshots, capture, startRecording }: Options) {
   const lock = Semaphore.makeUnsafe(1)
   const allDone = Latch.makeUnsafe(true)

@@ -113,16 +113,15 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   // A file that was only renamed gets its old name back.
   const restoredIds = new Set(plan.changes.map(({ after }) => after.id))
   const versions = [...replaced.values()].filter(({ id }) => !restoredIds.has(id))
-  const presentName = (path: string) => `${present.hash}:${path}`
-  const found = yield* storage.findBlobs(
-    repository,
-    versions.flatMap(({ path, id }) => [id, presentName(path)])
+  // The revert leaves a file that already has the wanted content. Git takes long to find a name in a large folder.
+  const presentNames = new Map(
+    versions.flatMap(({ path }) => (changedNames.has(path) ? [] : [[path, `${present.hash}:${path}`]]))
   )
+  const found = yield* storage.findBlobs(repository, [...versions.map(({ id }) => id), ...presentNames.values()])
   const lost = versions.flatMap((version) => {
     const { path, id } = version
     const size = found.get(id)?.size ?? 0
-    // The revert leaves a file that already has the wanted content.
-    const staysThere = !changedNames.has(path) && found.get(presentName(path))?.id === id
+    const staysThere = found.get(presentNames.get(path) ?? "")?.id === id
     return size === 0 || staysThere ? [] : { ...version, size }
   })
   return yield* withoutRepetitions(storage, repository, lost)

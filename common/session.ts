@@ -59,6 +59,8 @@ export const SessionRevert = Schema.Struct({
   diffs: Schema.optionalKey(Schema.Array(FileDiff)),
   /** Shown to the user if some files could not be restored. */
   warning: Schema.optionalKey(Schema.String),
+  /** The new files with the user's own versions of files that the revert has replaced. */
+  copies: Schema.optionalKey(Schema.Array(Schema.String)),
   /** The folder in the program's data that keeps what the revert took out although nobody knows who has written it. */
   aside: Schema.optionalKey(Schema.String)
 })

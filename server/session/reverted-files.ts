@@ -4,6 +4,7 @@ import { basename } from "node:path"
 import { Effect, Schema } from "effect"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
+import { deleteNeedlessCopies } from "#server/project/snapshot/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted } from "#server/session/tool-changes.ts"
 
@@ -47,7 +48,7 @@ export const revertFiles = Effect.fnUntraced(function* (
   return {
     ...outcome,
     kept: [...outcome.kept, ...beyond],
-    undo: outcome.undo && recordOf(outcome.undo)
+    undo: outcome.undo && { ...recordOf(outcome.undo), copies: outcome.copies }
   }
 })
 
@@ -63,6 +64,7 @@ export const undoRevert = Effect.fnUntraced(function* (
     Effect.succeed(allKept([undo], "failed", error))
   )
   yield* Effect.promise(() => excludeReverted(outcome.copies))
+  yield* deleteNeedlessCopies(record.copies)
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
 })
 

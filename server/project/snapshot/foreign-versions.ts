@@ -69,7 +69,9 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   const noteEdits = (changes: readonly Change[], editor: Author = "others") => {
     for (const { path, before } of changes) {
       const state = states.get(path)
-      const isBuildFile = isBuildOutput(path, (other) => changedNames.has(other))
+      const isBuildFile =
+        isBuildOutput(path, (other) => changedNames.has(other)) ||
+        (path.endsWith(".pdf") && changedNames.has(path.replace(/pdf$/, "aux")))
       if (state === undefined || state.author === "others") continue
       states.set(path, {
         author: isBuildFile ? "anybody" : editor,

@@ -6,7 +6,7 @@ import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { basename, dirname, join, parse, relative, sep } from "node:path"
 import { Effect } from "effect"
 import { pathOf } from "#server/project/git/name.ts"
-import { moveToFreeName, shorten } from "#server/project/snapshot/free-name.ts"
+import { haveSameContent, moveToFreeName, shorten } from "#server/project/snapshot/free-name.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -78,6 +78,15 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
     places: () => ({ copies: [...copies], ...(isAsideUsed && { aside: asideFolder }) })
   }
 }
+
+/** Deletes the copies beside files that have the same content again, because the revert was undone. */
+export const deleteNeedlessCopies = (copies: readonly string[] = []) =>
+  Effect.tryPromise(async () => {
+    for (const copy of copies) {
+      const file = copy.replace(/\.edited-\d+(?=(\.[^./\\]*)?$)/, "")
+      if (file !== copy && (await haveSameContent(copy, file))) await rm(copy)
+    }
+  }).pipe(Effect.ignore({ log: "Warn", message: "needless copies were not deleted" }))
 
 /** A day more than the 30 that the user is told, and one because a date begins earlier or later elsewhere. */
 const keptMs = 32 * 24 * 60 * 60 * 1000

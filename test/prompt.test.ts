@@ -57,15 +57,15 @@ it.live(
 
 it.live(
   "of a long attached text the model gets the beginning, and a file in which it can read on",
-  withSession({}, async ({ model, server, session, post }) => {
+  withSession({}, async ({ model, post }) => {
     const text = Array.from({ length: 200_000 }, (_, line) => `第${line}行，苍鹭\n`).join("")
     const url = `data:text/plain;base64,${Buffer.from(text).toString("base64")}`
     model.say("ok")
     await post("message", { parts: [{ type: "file", mime: "text/plain", url, filename: "数据.txt" }] })
     assert.match(sentMessages(model), /数据\.txt.*第0行.*Go on with offset/)
     assert.isBelow(sentMessages(model).length, 100_000)
-    const file = (await server.messages(session))[0]!.parts.find((part) => part.type === "file")!
-    assert.isTrue(readFileSync(fileURLToPath(file.url), "utf8") === text)
+    const [, path = ""] = /saved as ([^\\]+):/.exec(sentMessages(model))!
+    assert.isTrue(readFileSync(path, "utf8") === text)
   })
 )
 

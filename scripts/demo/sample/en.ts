@@ -159,8 +159,8 @@ export default {
       title: "The herons counted again",
       replies: [
         () => [
-          "One command finds every line with a heron.",
-          bashCall("grep heron notes.txt", "Finds the lines that mention herons")
+          "One command finds every line with a heron, and saves them to a file.",
+          bashCall("grep heron notes.txt | tee herons.txt", "Saves the lines that mention herons to herons.txt")
         ],
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/(\d+) grey herons/g)].map(([, count]) => Number(count))

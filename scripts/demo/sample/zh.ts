@@ -157,7 +157,10 @@ export default {
       questionPattern: /核对.*苍鹭/,
       title: "核对苍鹭的只数",
       replies: [
-        () => ["我用一条命令找出所有提到苍鹭的行。", bashCall("grep 苍鹭 观察记录.txt", "找出提到苍鹭的行")],
+        () => [
+          "我用一条命令找出所有提到苍鹭的行，并存到一个文件里。",
+          bashCall("grep 苍鹭 观察记录.txt | tee 苍鹭.txt", "找出提到苍鹭的行，存到 苍鹭.txt")
+        ],
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/苍鹭(\d+)只/g)].map(([, count]) => Number(count))
           const total = counts.reduce((sum, count) => sum + count, 0)

@@ -4,6 +4,7 @@ import { stat } from "node:fs/promises"
 import { dirname } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
+import { clockStepMs } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
@@ -13,9 +14,6 @@ interface ShellCall {
   readonly start: number
   readonly end: number
 }
-
-/** The times of files come from a coarser clock than `Date.now()`. */
-const clockStepMs = 20
 
 /** Returns only files that the commands name, as they name them. */
 export const changedThroughLinks = (directory: string, calls: readonly ShellCall[]) =>

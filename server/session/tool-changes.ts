@@ -6,6 +6,7 @@ import { basename } from "node:path"
 import { Effect, Fiber, Latch, Semaphore } from "effect"
 import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
 import type { Capture, Patch, Snapshot, SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
+import { clockStepMs } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -232,8 +233,6 @@ const explainDelay =
       (notice) => Effect.andThen(Fiber.interrupt(notice), noteSnapshot(undefined))
     )
 
-/** The times of files come from a coarser clock than `Date.now()`. */
-const clockStepMs = 20
 const concurrency = 16
 
 /**

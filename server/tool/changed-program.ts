@@ -8,7 +8,7 @@ import { programPatternPrefix } from "#common/agent-tools.ts"
 import { commandOfRule } from "#common/command-rule.ts"
 import { generateID } from "#common/identifier.ts"
 import { isRunAutomatically } from "#common/protected-file.ts"
-import { foldersUp } from "#server/runtime/file/file-util.ts"
+import { clockStepMs, foldersUp } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
@@ -53,8 +53,6 @@ export const notingRun =
 
 /** Sorts after all identifiers. */
 const afterAll = "~"
-/** The times of files come from a coarser clock than `Date.now()`. */
-const clockStepMs = 20
 
 interface Approval {
   readonly id: string

@@ -11,7 +11,7 @@ interface MathElement {
 }
 
 /** Takes the LaTeX from which the page has made the formula, or converts its MathML. */
-export const formulaText = (math: MathElement) =>
+export const mathToLatex = (math: MathElement) =>
   quoteFormula(math.getAttribute("alttext") ?? math.getAttribute("data-latex") ?? toLatex(math))
 
 /** A bar would end the cell of a Markdown table. */

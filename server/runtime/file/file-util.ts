@@ -15,6 +15,9 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 
+/** The times of files come from a coarser clock than `Date.now()`. */
+export const clockStepMs = 20
+
 export interface FileStat {
   readonly type: "File" | "Directory" | "SymbolicLink" | "Other"
   readonly size: number

@@ -1,7 +1,7 @@
 // Turndown's rules for what it would run together: raised characters, formulas and the cells of tables.
 
 import type Turndown from "turndown"
-import { formulaText, quoteFormula } from "#common/document/formula/math-ml.ts"
+import { mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
 import { lower, raise } from "#common/document/raised.ts"
 import { tableGrid } from "#common/document/web-table.ts"
 
@@ -26,7 +26,7 @@ export function addMarkdownRules(converter: Turndown) {
 function addFormulaRules(converter: Turndown) {
   converter.addRule("formula", {
     filter: (node) => node.localName === "math",
-    replacement: (_, node) => formulaText(node as PageElement)
+    replacement: (_, node) => mathToLatex(node as PageElement)
   })
   converter.addRule("source of a formula", {
     filter: (node) => node.hasAttribute("data-tex") || node.getAttribute("type")?.startsWith("math/tex") === true,

@@ -1,7 +1,7 @@
 // Converts a page to text for the agent. Elements that can be clicked or filled in appear in square brackets, with the
 // ref by which the agent can use them.
 
-import { formulaText, quoteFormula } from "#common/document/formula/math-ml.ts"
+import { mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
 import { type TableGrid, tableGrid } from "#common/document/web-table.ts"
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
@@ -86,7 +86,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     const tag = tagOf(element)
     if (isDrawnFormula(element)) return text.write(quoteFormula(attribute(element, "alt") ?? ""))
     if (isHidden(element, style)) return
-    if (tag === "math") return text.write(formulaText(element))
+    if (tag === "math") return text.write(mathToLatex(element))
     const isFrame = /^i?frame$/.test(tag)
     const isInline = !isFrame && tag !== "br" && /^(inline|contents|ruby)/.test(style.display)
     if (!start && !isInline && boxOf(element).height > 0 && isFarAbove(element)) return void (isCutAbove = true)

@@ -1,21 +1,23 @@
 // Extracts the text from the XML of office files.
 
 import { codePoint } from "dingbat-to-unicode"
-import { formulaText } from "#common/document/formula/formula.ts"
-import { lower, raise } from "#common/document/raised.ts"
-import { child, children, type TextOverride, type XmlElement } from "#common/document/xml.ts"
+import { formulaText, UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
+import { closeMark, lower, raise } from "#common/document/raised.ts"
+import { child, children, isOn, type TextOverride, type XmlElement } from "#common/document/xml.ts"
 
 /**
  * Skipped elements: "Fallback" repeats a text box for old programs, the settings of styles contain tab elements, and "rPh"
- * tells how to pronounce a cell.
+ * and "rt" tell how to pronounce the characters.
  */
-const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr", "rPh"])
+const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr", "rPh", "rt"])
 const CELLS = new Set(["tc", "sdt", "customXml"])
-const BREAKS: Record<string, string> = { tab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
+const BREAKS: Record<string, string> = { tab: "\t", ptab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
 /** The elements whose characters can be raised. The others are marks, such as those of footnotes. */
 const CHARACTERS = new Set(["t", "delText", "sym", "noBreakHyphen"])
 /** Stand before each raised or lowered character until the paragraph is complete, because Word splits words into runs. */
 const [RAISED, LOWERED] = ["\u{f0001}", "\u{f0002}"]
+/** Stands around crossed-out text until then. */
+const CROSSED_OUT = "\u{f0003}"
 
 /** Reads tracked changes as if they were accepted. */
 const acceptChanges: TextOverride = ({ name }) => (name === "moveFrom" || name === "del" ? "" : undefined)
@@ -38,6 +40,10 @@ export function textIn(element: XmlElement | undefined, overrideText = acceptCha
       return children(element, "oMath")
         .map((formula) => formulaText(formula, "$$", overrideText))
         .join("\n")
+    case "object":
+      return child(element, "OLEObject")?.attributes["ProgID"]?.startsWith("Equation") ? UNREADABLE_FORMULA : inner()
+    case "txbxContent":
+      return `\n${inner().trimEnd()}`
     case "p":
       return `${inner()}\n`
     default:
@@ -52,9 +58,11 @@ function innerText(element: XmlElement, overrideText: TextOverride) {
 }
 
 function runText(run: XmlElement, overrideText: TextOverride) {
-  const shift = shiftOf(run)
-  const font = fontOf(run)
-  return run.children
+  const properties = child(run, "rPr")
+  if (isOn(properties, "vanish")) return ""
+  const shift = shiftOf(properties)
+  const font = fontOf(properties)
+  const text = run.children
     .map((each) => {
       const text = textIn(each, overrideText)
       if (!CHARACTERS.has(each.name)) return text
@@ -64,25 +72,27 @@ function runText(run: XmlElement, overrideText: TextOverride) {
       return shift ? readable.replace(/./gsu, `${shift}$&`) : readable
     })
     .join("")
+  const isCrossedOut = isOn(properties, "strike") || isOn(properties, "dstrike")
+  return isCrossedOut && /\S/.test(text) ? CROSSED_OUT + text + CROSSED_OUT : text
 }
 
 /** Documents and workbooks name the shift, slides give it in thousandths of a percent. */
-function shiftOf(run: XmlElement) {
-  const properties = child(run, "rPr")
+function shiftOf(properties: XmlElement | undefined) {
   const align = child(properties, "vertAlign")?.attributes["val"]
-  const baseline = Number(properties?.attributes["baseline"] ?? 0)
+  const baseline = Number.parseFloat(properties?.attributes["baseline"] ?? "0")
   if (align === "superscript" || baseline > 0) return RAISED
   return align === "subscript" || baseline < 0 ? LOWERED : undefined
 }
 
 const writeShifts = (text: string) =>
   text
-    .replace(/(?:\u{f0001}.)+/gsu, (marked) => raise(marked.replaceAll(RAISED, "")))
-    .replace(/(?:\u{f0002}.)+/gsu, (marked) => lower(marked.replaceAll(LOWERED, "")))
+    .replaceAll(CROSSED_OUT + CROSSED_OUT, "")
+    .replaceAll(CROSSED_OUT, "~~")
+    .replace(/(?:\u{f0001}.)+(?=(\d?))/gsu, (marked, next) => closeMark(raise(marked.replaceAll(RAISED, "")), next))
+    .replace(/(?:\u{f0002}.)+(?=(\d?))/gsu, (marked, next) => closeMark(lower(marked.replaceAll(LOWERED, "")), next))
 
 /** Returns the run's font if its characters are symbols in place of letters. */
-function fontOf(run: XmlElement) {
-  const properties = child(run, "rPr")
+function fontOf(properties: XmlElement | undefined) {
   const font = child(properties, "rFonts")?.attributes["ascii"] ?? child(properties, "sym")?.attributes["typeface"]
   return font !== undefined && /^(Symbol|Wingdings( [23])?|Webdings)$/i.test(font) ? font : undefined
 }

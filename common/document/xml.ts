@@ -44,6 +44,12 @@ export const child = (parent: XmlElement | undefined, name: string) =>
 export const children = (parent: XmlElement | undefined, name: string) =>
   parent?.children.filter((element) => element.name === name) ?? []
 
+/** Whether a switch of the text's format is on. Without a value, it is. */
+export function isOn(properties: XmlElement | undefined, name: string) {
+  const property = child(properties, name)
+  return property !== undefined && !/^(0|false|off)$/.test(property.attributes["val"] ?? "")
+}
+
 export const isTrue = (attribute: string | undefined) => attribute === "1" || attribute === "true"
 
 const localName = (name: string) => name.slice(name.indexOf(":") + 1)

@@ -1,6 +1,8 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
+import { readFormulaField } from "#common/document/formula/field.ts"
+import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 
 interface OldDocument {
@@ -14,6 +16,11 @@ interface OldDocument {
 
 const ENCRYPTED = 0x100
 const AS_WRITTEN = { filterUnicode: false }
+/** Stand around the code of a formula. In the file, these are control characters, at which the package removes fields. */
+const [START, END] = ["\ue013", "\ue015"]
+/** Fields contain their code, and their result behind another control character. */
+// oxlint-disable-next-line no-control-regex -- They are what it looks for.
+const FORMULA = /\x13(\s*(?:EQ\b|EMBED\s+Equation)[^\x13-\x15]*)(?:\x14[^\x13-\x15]*)?\x15/gi
 
 export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   const { stream } = openOleContainer(bytes)
@@ -24,16 +31,19 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   try {
     const document = await new Extractor(stream).extractWordDocument(undefined, text)
     return {
-      body: document.getBody(AS_WRITTEN),
-      textBoxes: document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false }),
-      footnotes: document.getFootnotes(AS_WRITTEN),
-      endnotes: document.getEndnotes(AS_WRITTEN),
+      body: withFormulas(document.getBody(AS_WRITTEN)),
+      textBoxes: withFormulas(document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false })),
+      footnotes: withFormulas(document.getFootnotes(AS_WRITTEN)),
+      endnotes: withFormulas(document.getEndnotes(AS_WRITTEN)),
       comments: document.getAnnotations(AS_WRITTEN)
     }
   } catch (error) {
     throw new Error("legacy", { cause: error })
   }
 }
+
+const withFormulas = (text: string) =>
+  text.replace(/\ue013([^\ue015]*)\ue015/g, (_, code: string) => readFormulaField(code) ?? UNREADABLE_FORMULA)
 
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
@@ -42,6 +52,19 @@ class Extractor extends WordOleExtractor {
   constructor(stream: (name: string) => Uint8Array | undefined) {
     super()
     this.#stream = stream
+  }
+
+  override buildDocument() {
+    // The package would write "undefined" for soft hyphens, and nothing for those that never break. All lengths must stay.
+    const text = this._pieces
+      .map((piece) => piece.text)
+      .join("")
+      .replaceAll("\x1e", "-")
+      .replaceAll("\x1f", "\0")
+      .replace(FORMULA, (field, code) => START + code.padEnd(field.length - 2) + END)
+    let at = 0
+    for (const piece of this._pieces) piece.text = text.slice(at, (at += piece.text.length))
+    return super.buildDocument()
   }
 
   override documentStream = async (_: unknown, name: string) => this.#stream(name)

@@ -16,6 +16,10 @@ declare module "word-extractor/lib/word-ole-extractor.js" {
   }
 
   export default class WordOleExtractor {
+    /** The text in the order of the file. */
+    _pieces: { text: string }[]
+    /** Called when all of the file has been read. */
+    buildDocument(): Document
     extractWordDocument(file: unknown, stream: Uint8Array): Promise<Document>
     documentStream(file: unknown, name: string): Promise<unknown>
     streamBuffer(stream: unknown): Promise<Uint8Array>

@@ -17,7 +17,7 @@ const COVERS = new Map(
   readPairs(
     `\u0300 grave \u0301 acute ´ acute \u0302 hat ^ hat ˆ hat \u0303 tilde ~ tilde ˜ tilde \u0304 bar \u0305 bar ¯ bar
     ‾ bar \u0306 breve ˘ breve \u0307 dot ˙ dot \u0308 ddot ¨ ddot \u030a mathring \u030c check ˇ check \u20d7 vec → vec
-    \u20d6 overleftarrow ← overleftarrow \u20e1 overleftrightarrow \u20db dddot ⏞ overbrace ⏟ underbrace`
+    \u20d6 overleftarrow ← overleftarrow \u20e1 overleftrightarrow \u20db dddot ⏞ overbrace ⏟ underbrace \u0332 underline _ underline`
   )
 )
 
@@ -44,8 +44,9 @@ const STRUCTURES: Record<string, (structure: Structure) => string> = {
     cover(property("pos") === "top" ? "over" : "under", signOf(property("chr") ?? "⏟").trimEnd(), part("e")),
   phant: ({ part, property }) => (/^(0|false|off)$/.test(property("show") ?? "") ? "" : part("e")),
   d({ parts, property }) {
-    const open = signOf(property("begChr") ?? "(")
-    const close = signOf(property("endChr") ?? ")")
+    const [open, close] = [property("begChr") ?? "(", property("endChr") ?? ")"].map((bracket) =>
+      signOf(bracket === "∣" ? "|" : bracket)
+    )
     const content = parts("e").join(signOf(property("sepChr") ?? "|"))
     const isTall = content.includes("{") || open === "" || close === ""
     return isTall ? `\\left${open || "."}${content}\\right${close || "."}` : `${open}${content}${close}`
@@ -62,14 +63,22 @@ const STRUCTURES: Record<string, (structure: Structure) => string> = {
   }
 }
 
+/** Stands for a formula that only the program can read with which it was made. */
+export const UNREADABLE_FORMULA = "$…$"
+
 /** Returns the formula between these signs, or nothing if it is an empty placeholder. */
-export function formulaText(formula: XmlElement, signs: "$" | "$$", overrideText: TextOverride) {
-  const latex = latexOf(formula, overrideText)
+export const formulaText = (formula: XmlElement, signs: "$" | "$$", overrideText: TextOverride) =>
+  toFormula(latexOf(formula, overrideText), signs)
+
+export function toFormula(latex: string, signs: "$" | "$$") {
+  const tidy = latex
     // The blank behind a command is only needed before a letter.
     .replace(/(\\[a-zA-Z]+) +(?![a-zA-Z ])/g, "$1")
+    // LaTeX raises only the first digit of 3^24, but readers may see it otherwise.
+    .replace(/([_^])(\d)(?=\d)/g, "$1{$2}")
     .replace(/ {2,}/g, " ")
     .trim()
-  return latex && signs + latex + signs
+  return tidy && signs + tidy + signs
 }
 
 function latexOf(element: XmlElement, overrideText: TextOverride): string {

@@ -2,7 +2,7 @@
 
 import { formatNumber } from "#common/document/word/number-formats.ts"
 import { type Styles, valueOf } from "#common/document/word/styles.ts"
-import { child, children, isTrue, type XmlElement } from "#common/document/xml.ts"
+import { child, children, isOn, type XmlElement } from "#common/document/xml.ts"
 
 interface List {
   id: string
@@ -55,7 +55,7 @@ export function createNumbering(root: XmlElement | undefined, styles: Styles) {
     const pattern = valueOf(definition, "lvlText") ?? ""
     // The fonts of bullets use letters and private characters for their signs.
     if (format === "bullet") return /^[\p{Co}\p{L}]$/u.test(pattern) ? "•" : pattern
-    const isLegal = child(definition, "isLgl") !== undefined && isTrue(valueOf(definition, "isLgl") ?? "1")
+    const isLegal = isOn(definition, "isLgl")
     return pattern.replace(/%([1-9])/g, (_, place: string) => {
       const index = Number(place) - 1
       const own = valueOf(levelOf(list, index), "numFmt") ?? "decimal"

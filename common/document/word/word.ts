@@ -1,9 +1,12 @@
-// Opens a Word document, and writes into its text what only its styles and lists say.
+// Opens a Word document, and writes into its text what only its styles, lists and fields say.
 
+import { textIn } from "#common/document/office-text.ts"
 import { openParts } from "#common/document/parts.ts"
+import { createFieldWriter } from "#common/document/word/fields.ts"
 import { createNumbering } from "#common/document/word/numbering.ts"
-import { readStyles, type Styles, valueOf } from "#common/document/word/styles.ts"
-import { child, children, type XmlElement } from "#common/document/xml.ts"
+import { completeRuns } from "#common/document/word/runs.ts"
+import { readStyles } from "#common/document/word/styles.ts"
+import { child, isOn, type XmlElement } from "#common/document/xml.ts"
 import type { Budget } from "#common/document/zip.ts"
 
 export interface WordDocument {
@@ -12,8 +15,8 @@ export interface WordDocument {
   part: (type: string) => XmlElement | undefined
 }
 
-/** Raised by fewer half points, a character only looks better. */
-const MIN_SHIFT = 4
+/** The elements at whose end the text of their text boxes is written. A deleted box has to stay in the deletion. */
+const BOX_HOLDERS = new Set(["p", "ins", "del", "moveFrom", "moveTo"])
 
 export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordDocument> {
   const { read, relationships } = await openParts(bytes, budget)
@@ -25,13 +28,26 @@ export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordD
   const styles = readStyles(readPart("styles"))
   const numberOf = createNumbering(readPart("numbering"), styles)
 
-  function complete(element: XmlElement): XmlElement {
-    const runs = children(element, "r")
-    const hasBaseline = runs.some((run) => positionOf(run) === 0)
-    for (const run of runs) completeRun(run, styles, hasBaseline)
-    if (element.name === "p") writeNumber(element, numberOf)
-    // It repeats a text box, whose paragraphs would be counted twice.
-    for (const each of element.children) if (each.name !== "Fallback") complete(each)
+  function complete(element: XmlElement, writeFields = createFieldWriter(), outerBoxes?: XmlElement[]) {
+    const boxes = !outerBoxes || BOX_HOLDERS.has(element.name) ? [] : outerBoxes
+    let start: XmlElement | undefined
+    element.children = element.children.filter((each) => {
+      // It repeats a text box, whose paragraphs would be counted twice.
+      if (each.name === "Fallback") return false
+      if (each.name === "p") {
+        for (const run of completeRuns(each, styles)) writeFields(run)
+        start ??= each
+        // Without its mark, a paragraph runs into the next one, whose number stands before both.
+        if (hasMark(each)) {
+          writeNumber(start, numberOf(each))
+          start = undefined
+        } else if (!/\S/.test(textIn(start))) start = undefined
+      }
+      complete(each, writeFields, boxes)
+      if (each.name === "txbxContent") boxes.push(each)
+      return each.name !== "txbxContent"
+    })
+    if (boxes !== outerBoxes) element.children.push(...boxes)
     return element
   }
 
@@ -45,25 +61,13 @@ export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordD
   }
 }
 
-function writeNumber(paragraph: XmlElement, numberOf: (paragraph: XmlElement) => string) {
+/** Whether the mark at the end of the paragraph is printed: it can be deleted, moved away or hidden. */
+function hasMark(paragraph: XmlElement) {
   const mark = child(child(paragraph, "pPr"), "rPr")
-  // The number of a deleted paragraph passes to the next one.
-  const number = child(mark, "del") || child(mark, "moveFrom") ? "" : numberOf(paragraph)
+  const isHidden = isOn(mark, "vanish") && !isOn(mark, "specVanish")
+  return !isHidden && !child(mark, "del") && !child(mark, "moveFrom")
+}
+
+function writeNumber(paragraph: XmlElement, number: string) {
   if (number) paragraph.children.unshift({ name: "t", attributes: {}, children: [], text: `${number} ` })
-}
-
-/** Writes into the run whether its characters are raised or lowered by a style or by their position. */
-function completeRun(run: XmlElement, styles: Styles, hasBaseline: boolean) {
-  const properties = child(run, "rPr")
-  if (!properties || child(properties, "vertAlign")) return
-  const style = styles(valueOf(properties, "rStyle")).find((each) => valueOf(child(each, "rPr"), "vertAlign"))
-  const position = hasBaseline ? positionOf(run) : 0
-  const byPosition = position > 0 ? "superscript" : "subscript"
-  const val = valueOf(child(style, "rPr"), "vertAlign") ?? (position === 0 ? undefined : byPosition)
-  if (val) properties.children.push({ name: "vertAlign", attributes: { val }, children: [], text: "" })
-}
-
-function positionOf(run: XmlElement) {
-  const position = Number(valueOf(child(run, "rPr"), "position") ?? 0)
-  return Math.abs(position) < MIN_SHIFT ? 0 : position
 }

@@ -1,6 +1,7 @@
 // Writes the text of a document as lines for the model.
 
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
+import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import type { DocumentPage, DocumentText } from "#common/document/read.ts"
 
 const NAMES: Record<DocumentFormat, string> = {
@@ -23,6 +24,8 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
     ...(isOld ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."] : []),
+    ...(isOld && format === "word" ? ["The automatic numbers of its headings and lists are missing."] : []),
+    ...(text.includes(UNREADABLE_FORMULA) ? [`${UNREADABLE_FORMULA} is a formula that can't be read.`] : []),
     ...(text.includes("{>>") && format === "sheets" ? ["Comments: {>>author: comment<<}."] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]

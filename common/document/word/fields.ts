@@ -1,0 +1,61 @@
+// Writes what fields print. Most of them store it, but formulas don't, and the labels of buttons are part of the code.
+
+import { readFormulaField } from "#common/document/formula/field.ts"
+import { textIn } from "#common/document/office-text.ts"
+import { valueOf } from "#common/document/word/styles.ts"
+import { child, type XmlElement } from "#common/document/xml.ts"
+
+interface Field {
+  /** Whether the whole field is raised or lowered. */
+  align: string | undefined
+  code: string
+  /** The elements of the code, among them the results of other fields. */
+  elements: XmlElement[]
+  hasResult: boolean
+}
+
+/** Returns a function that must be called for each run in order. */
+export function createFieldWriter() {
+  const openFields: Field[] = []
+
+  function addToCode(element: XmlElement, properties: XmlElement | undefined) {
+    const field = openFields.findLast(({ hasResult }) => !hasResult)
+    if (!field || element === properties) return
+    const format = properties?.children.filter(
+      ({ name }) => name !== "vertAlign" || alignOf(properties) !== field.align
+    )
+    const text = element.name === "instrText" ? { ...element, name: "t" } : element
+    field.code += textIn(toElement("r", [toElement("rPr", format), text]))
+    field.elements.push(element)
+  }
+
+  return (run: XmlElement) => {
+    const properties = child(run, "rPr")
+    for (const element of run.children) {
+      const type = element.name === "fldChar" ? element.attributes["fldCharType"] : undefined
+      if (type === "begin") openFields.push({ align: alignOf(properties), code: "", elements: [], hasResult: false })
+      const field = type && openFields.at(-1)
+      if (type === "separate" && field) field.hasResult = true
+      if (type === "end" && field) {
+        openFields.pop()
+        // Only now, so that no text is lost if the end is missing.
+        for (const each of field.elements) Object.assign(each, toElement("instrText"))
+        Object.assign(element, toElement("t"), { text: printedText(field.code) })
+      }
+      if (element.name !== "fldChar") addToCode(element, properties)
+    }
+  }
+}
+
+const alignOf = (properties: XmlElement | undefined) => valueOf(properties, "vertAlign")
+
+const toElement = (name: string, children: XmlElement[] = []): XmlElement => ({
+  name,
+  attributes: {},
+  children,
+  text: ""
+})
+
+/** Programs for formulas print their numbers as the labels of buttons: MACROBUTTON name (2.1). */
+const printedText = (code: string) =>
+  readFormulaField(code) ?? /^\s*(?:MACRO|GOTO)BUTTON\s+\S+\s+(?:\\\*\s*\S+\s*)*(.*)$/is.exec(code)?.[1] ?? ""

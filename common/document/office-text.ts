@@ -84,7 +84,7 @@ function shiftOf(properties: XmlElement | undefined) {
   return align === "subscript" || baseline < 0 ? LOWERED : undefined
 }
 
-const writeShifts = (text: string) =>
+export const writeShifts = (text: string) =>
   text
     .replaceAll(CROSSED_OUT + CROSSED_OUT, "")
     .replaceAll(CROSSED_OUT, "~~")

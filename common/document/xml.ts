@@ -12,25 +12,36 @@ export interface XmlElement {
 /** Returns the text for some elements, and undefined for those that are read as usual. */
 export type TextOverride = (element: XmlElement, inner: () => string) => string | undefined
 
+/** Where an element begins and ends in the XML. */
+export interface Place {
+  start: number
+  end: number
+}
+
 /** Returns the root element. */
-export function parseXml(xml: string) {
+export function parseXml(xml: string, onElement?: (element: XmlElement, place: Place) => void) {
   const document: XmlElement = { name: "", attributes: {}, children: [], text: "" }
   const openElements = [document]
+  const starts: number[] = []
   const parser = new Parser(
     {
       onopentag(name, rawAttributes) {
-        const attributes = Object.fromEntries(
-          Object.entries(rawAttributes).map(([key, value]) => [localName(key), value])
-        )
+        // A thesis has half a million elements, so this makes no lists.
+        const attributes: XmlElement["attributes"] = {}
+        for (const key in rawAttributes) attributes[localName(key)] = rawAttributes[key]
         const element = { name: localName(name), attributes, children: [], text: "" }
         openElements.at(-1)?.children.push(element)
         openElements.push(element)
+        if (onElement) starts.push(parser.startIndex)
       },
       ontext(text) {
         const element = openElements.at(-1)
         if (element) element.text += text
       },
-      onclosetag: () => void openElements.pop()
+      onclosetag() {
+        const element = openElements.pop()!
+        onElement?.(element, { start: starts.pop()!, end: parser.endIndex + 1 })
+      }
     },
     { xmlMode: true }
   )

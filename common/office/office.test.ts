@@ -22,6 +22,12 @@ test("the text of a document keeps its quotes, tables and comments", async () =>
   expect(await readOldDocument(file)).toMatchObject({ body: "“绿地”——综述\n年份\t任务\t\n", comments: "导师：重写" })
 })
 
+test("the formulas and hyphens of a document aren't lost", async () => {
+  const formulas = "10\x13 EQ \\s\\up5(−5) \x15, \x13eq \\f(1,2)\x14\x15, \x13 EMBED Equation.3 \x14\x01\x15"
+  const file = docOf({ body: `${formulas}, 5\x1e6, ab\x1fc \x13 PAGE \x147\x15\r` })
+  expect(await readOldDocument(file)).toMatchObject({ body: "10^{-5}, $\\frac{1}{2}$, $…$, 5-6, abc 7\n" })
+})
+
 test("slides are read in order, in the version that was saved last", () => {
   expect(readOldSlides(pptOf([["组会", "进展\r问题"], ["结果"]]))).toEqual([
     { title: "组会", texts: ["进展\n问题"] },

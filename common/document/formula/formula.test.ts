@@ -29,7 +29,20 @@ test.for([
   [part("acc", part("e", x!)), String.raw`\hat{x}`],
   [part("bar", `<m:barPr><m:pos m:val="top"/></m:barPr>`, part("e", a!, b!)), String.raw`\overline{ab}`],
   [part("limLow", part("e", part("groupChr", part("e", a!))), part("lim", n!)), String.raw`\underbrace{a}_n`],
+  [
+    part("groupChr", `<m:groupChrPr><m:chr m:val="→"/><m:pos m:val="top"/></m:groupChrPr>`, part("e", a!)),
+    String.raw`\vec{a}`
+  ],
+  [part("sSup", part("e", run("3")), part("sup", run("2"))) + run("4"), "3^{2}4"],
   [part("d", part("e", a!), part("e", b!)), "(a|b)"],
+  [
+    part(
+      "d",
+      `<m:dPr><m:begChr m:val="∣"/><m:endChr m:val="∣"/></m:dPr>`,
+      part("e", part("f", part("num", a!), part("den", b!)))
+    ),
+    String.raw`\left|\frac{a}{b}\right|`
+  ],
   [
     part(
       "d",

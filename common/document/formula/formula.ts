@@ -40,8 +40,11 @@ const STRUCTURES: Record<string, (structure: Structure) => string> = {
   acc: ({ part, property }) => cover("over", property("chr") ?? "ˆ", part("e")),
   bar: ({ part, property }) => `\\${property("pos") === "top" ? "overline" : "underline"}{${part("e")}}`,
   borderBox: ({ part }) => `\\boxed{${part("e")}}`,
-  groupChr: ({ part, property }) =>
-    cover(property("pos") === "top" ? "over" : "under", signOf(property("chr") ?? "⏟").trimEnd(), part("e")),
+  groupChr({ part, property }) {
+    const sign = property("chr") ?? "⏟"
+    const side = property("pos") === "top" ? "over" : "under"
+    return cover(side, COVERS.has(sign) ? sign : signOf(sign).trimEnd(), part("e"))
+  },
   phant: ({ part, property }) => (/^(0|false|off)$/.test(property("show") ?? "") ? "" : part("e")),
   d({ parts, property }) {
     const [open, close] = [property("begChr") ?? "(", property("endChr") ?? ")"].map((bracket) =>

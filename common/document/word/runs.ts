@@ -6,6 +6,8 @@ import { child, type XmlElement } from "#common/document/xml.ts"
 
 /** Raised by fewer half points, a character only looks better. */
 const MIN_SHIFT = 4
+/** Formulas have runs of their own kind. */
+const NO_RUNS = new Set(["p", "pPr", "oMath", "oMathPara"])
 
 /** Writes into each run the format that its style gives it, and whether its position raises or lowers its characters. */
 export function completeRuns(paragraph: XmlElement, styles: Styles) {
@@ -24,8 +26,13 @@ export function completeRuns(paragraph: XmlElement, styles: Styles) {
 }
 
 /** Runs can be inside of links and tracked changes. Those of text boxes belong to other paragraphs. */
-const runsIn = (element: XmlElement): XmlElement[] =>
-  element.children.flatMap((each) => (each.name === "r" ? [each] : /^(p|oMath.*)$/.test(each.name) ? [] : runsIn(each)))
+function runsIn(element: XmlElement, runs: XmlElement[] = []) {
+  for (const each of element.children) {
+    if (each.name === "r") runs.push(each)
+    else if (!NO_RUNS.has(each.name)) runsIn(each, runs)
+  }
+  return runs
+}
 
 function inheritFormat(properties: XmlElement | undefined, styles: Styles) {
   for (const style of styles(valueOf(properties, "rStyle")))

@@ -28,11 +28,14 @@ const numbering = `<w:numbering>
     <w:lvlOverride w:ilvl="0"><w:startOverride w:val="7"/></w:lvlOverride></w:num>
   <w:num w:numId="5"><w:abstractNumId w:val="2"/></w:num>
 </w:numbering>`
+const deletedMark = "<w:rPr><w:del/></w:rPr>"
+const hiddenMark = "<w:rPr><w:vanish/></w:rPr>"
 const styles = `<w:styles>
   <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>
   <w:style w:styleId="2"><w:basedOn w:val="1"/></w:style>
   <w:style w:styleId="own"><w:basedOn w:val="2"/></w:style>
   <w:style w:styleId="mark"><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:style>
+  <w:style w:styleId="greek"><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr></w:style>
 </w:styles>`
 
 async function textOf(body: string, withRemarks = false) {
@@ -70,8 +73,13 @@ test.for([
   ],
   [
     "a deleted paragraph, which isn't counted",
-    [listed(2, 0, "甲"), listed(2, 0, "", "<w:rPr><w:del/></w:rPr>"), listed(2, 0, "乙")],
-    ["审稿人 1 甲", "", "审稿人 2 乙"]
+    [listed(2, 0, "甲"), listed(2, 0, "", deletedMark), listed(2, 0, "", hiddenMark), listed(2, 0, "乙")],
+    ["审稿人 1 甲", "", "", "审稿人 2 乙"]
+  ],
+  [
+    "two paragraphs that were joined",
+    [listed(2, 0, "甲"), listed(2, 0, "乙", deletedMark), listed(2, 0, "丙"), listed(2, 0, "丁")],
+    ["审稿人 1 甲", "审稿人 2 乙", "丙", "审稿人 3 丁"]
   ]
 ] as const)("numbers are written as they are printed: %s", async ([, body, lines]) => {
   expect(await textOf(body.join(""))).toBe(lines.join("\n"))
@@ -83,19 +91,49 @@ test("the sign of a heading stands before its number", async () => {
 
 const run = (text: string, properties = "") => `<w:r><w:rPr>${properties}</w:rPr><w:t>${text}</w:t></w:r>`
 const raised = '<w:vertAlign w:val="superscript"/>'
+const fieldSign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+const code = (text: string) => `<w:r><w:instrText>${text}</w:instrText></w:r>`
+const field = (...content: string[]) => fieldSign("begin") + content.join("") + fieldSign("end")
+const result = (text: string) => fieldSign("separate") + run(text)
+const box = `<w:txbxContent>${paragraph("图 2")}</w:txbxContent>`
 
 test.for([
   ["a power", [run("126"), run("3", raised), run(" 例")], "126^3 例"],
+  ["a number behind a footnote mark", [run("例"), run("1", raised), run("26")], "例^{1}26"],
   ["a power in pieces", [run("10"), run("−", raised), run("5", raised)], "10^{−5}"],
   ["an index", [run("CO"), run("2", '<w:vertAlign w:val="subscript"/>')], "CO_2"],
   ["a style", [run("5"), run("a", '<w:rStyle w:val="mark"/>')], "5^a"],
   ["a position", [run("5"), run("2", '<w:position w:val="8"/>')], "5^2"],
+  ["an inserted position", [run("5"), `<w:ins>${run("2", '<w:position w:val="8"/>')}</w:ins>`], "5^2"],
   ["the position of a whole line", [run("学号", '<w:position w:val="8"/>')], "学号"],
   [
     "symbols",
     [`<w:r><w:sym w:font="Symbol" w:char="F053"/></w:r>`, run("m", '<w:rFonts w:ascii="Symbol"/>'), run("g")],
     "Σμg"
-  ]
+  ],
+  ["a style's font", [run("m", '<w:rStyle w:val="greek"/><w:rFonts w:hint="eastAsia"/>'), run("g")], "μg"],
+  ["hidden text", [run("12"), run("9", "<w:vanish/>"), run("3", '<w:vanish w:val="0"/>')], "123"],
+  ["crossed-out text", [run("1", "<w:strike/>"), run("2", "<w:strike/>"), run("15")], "~~12~~15"],
+  [
+    "a pronunciation",
+    [`<w:r><w:ruby><w:rt>${run("pīn")}</w:rt><w:rubyBase>${run("拼")}</w:rubyBase></w:ruby></w:r>`],
+    "拼"
+  ],
+  ["a text box", [run("3"), `<w:r><w:pict>${box}</w:pict></w:r>`, run("4")], "34\n图 2"],
+  ["a deleted text box", [`<w:del><w:r><w:pict>${box}</w:pict></w:r></w:del>`, run("3")], "3"],
+  [
+    "a formula of another program",
+    [run("10"), '<w:r><w:object><o:OLEObject ProgID="Equation.3"/></w:object></w:r>'],
+    "10$…$"
+  ],
+  ["a formula in a field", [run("3"), field(code(" EQ \\f(1,"), code("2)"))], "3$\\frac{1}{2}$"],
+  [
+    "the number of a formula",
+    [field(code("MACROBUTTON A \\* MERGEFORMAT ("), field(code("SEQ A"), result("2")), code(".1)"))],
+    "(2.1)"
+  ],
+  ["a field within the code of another", [field(code("IF "), field(code("PAGE"), result("7")), result("12"))], "12"],
+  ["a field without an end", [fieldSign("begin"), run("12")], "12"]
 ] as const)("characters are read as they are printed: %s", async ([, runs, text]) => {
   expect(await textOf(`<w:p>${runs.join("")}</w:p>`)).toBe(text)
 })

@@ -108,6 +108,30 @@ describe("a prepared preview", () => {
     expect((await frameOf("a.docm", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
+  test("a Word document has the numbers and formulas that the assistant reads", async () => {
+    const related = (name: string) => `<Relationship Id="${name}" Type="${RELATIONS}/${name}" Target="${name}.xml"/>`
+    const level = (index: number, format: string, text: string) =>
+      `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
+    const listed = (depth: number, content: string) =>
+      `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="1"/></w:numPr></w:pPr>${content}</w:p>`
+    const power = `<m:oMath><m:sSup><m:e><m:r><m:t>10</m:t></m:r></m:e><m:sup><m:r><m:t>5</m:t></m:r></m:sup></m:sSup></m:oMath>`
+    const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+    const half = `${sign("begin")}<w:r><w:instrText>EQ \\f(1,2)</w:instrText></w:r>${sign("end")}`
+    const symbol = `<w:r><w:sym w:font="Symbol" w:char="F0B1"/></w:r>`
+    const document = await zip({
+      "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml" Type="${RELATIONS}/officeDocument"/></Relationships>`,
+      "word/_rels/document.xml.rels": `<Relationships>${related("numbering")}</Relationships>`,
+      "word/numbering.xml": `<w:numbering xmlns:w="w"><w:abstractNum w:abstractNumId="1">${level(0, "upperLetter", "附录 %1")}${level(1, "decimal", "%1.%2")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
+      "word/document.xml": `<w:document xmlns:w="w" xmlns:m="m"><w:body>${listed(0, symbol)}${listed(1, power)}${listed(1, half)}</w:body></w:document>`
+    })
+    const { texts } = await frameOf("论文.docx", document)
+    expect([texts("p").map((text) => text?.slice(0, 6)), texts("msup > *"), texts("mfrac > *")]).toEqual([
+      ["附录 A ±", "A.1 10", "A.2 12"],
+      ["10", "5"],
+      ["1", "2"]
+    ])
+  })
+
   test("a Word document has the same line spacing as in Word", async () => {
     const spacing = `<w:pPr><w:spacing w:line="360" w:lineRule="auto"/></w:pPr>`
     const lineHeight = async (text: string) => {

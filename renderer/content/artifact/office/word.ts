@@ -1,6 +1,7 @@
 import { parseAsync, renderDocument } from "docx-preview"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
 import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
+import { createTextWriter, showFormulas } from "#renderer/content/artifact/office/word-text.ts"
 import styles from "./pages.css?raw"
 
 /** The document is laid out on the page's main thread. A thesis of 300 pages has about 5 MiB. */
@@ -19,10 +20,17 @@ const options = {
 
 export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
-  const file = await rewriteParts(bytes, parts, /^word\/[^/]+\.xml$/, withWholeText)
+  const writeText = createTextWriter(
+    await parts.get("word/numbering.xml")?.text(),
+    await parts.get("word/styles.xml")?.text()
+  )
+  const file = await rewriteParts(bytes, parts, /^word\/(document|footnotes|endnotes|comments)\d*\.xml$/, (xml) =>
+    writeText(withWholeText(xml))
+  )
   // A document without a window loads nothing and runs no scripts.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
+  showFormulas(body)
   showComments(body)
   spaceLines(body)
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)

@@ -42,6 +42,9 @@ export function textIn(element: XmlElement | undefined, overrideText = acceptCha
         .join("\n")
     case "object":
       return child(element, "OLEObject")?.attributes["ProgID"]?.startsWith("Equation") ? UNREADABLE_FORMULA : inner()
+    case "AlternateContent":
+      // New versions have an element of their own for emoji and some symbols.
+      return inner() || textIn(child(child(element, "Fallback"), "t"))
     case "txbxContent":
       return `\n${inner().trimEnd()}`
     case "p":

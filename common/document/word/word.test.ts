@@ -112,6 +112,14 @@ test.for([
     "Σμg"
   ],
   ["a style's font", [run("m", '<w:rStyle w:val="greek"/><w:rFonts w:hint="eastAsia"/>'), run("g")], "μg"],
+  [
+    "a symbol for new versions",
+    [
+      run("5"),
+      `<w:r><mc:AlternateContent><mc:Choice><w16se:symEx/></mc:Choice><mc:Fallback><w:t>☑</w:t></mc:Fallback></mc:AlternateContent></w:r>`
+    ],
+    "5☑"
+  ],
   ["hidden text", [run("12"), run("9", "<w:vanish/>"), run("3", '<w:vanish w:val="0"/>')], "123"],
   ["crossed-out text", [run("1", "<w:strike/>"), run("2", "<w:strike/>"), run("15")], "~~12~~15"],
   [

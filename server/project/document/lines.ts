@@ -23,8 +23,8 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
-    ...(isOld ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."] : []),
     ...(isOld && format === "word" ? ["The automatic numbers of its headings and lists are missing."] : []),
+    ...(isOld ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."] : []),
     ...(text.includes(UNREADABLE_FORMULA) ? [`${UNREADABLE_FORMULA} is a formula that can't be read.`] : []),
     ...(text.includes("{>>") && format === "sheets" ? ["Comments: {>>author: comment<<}."] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"

@@ -19,9 +19,10 @@ const PIECES = /(\$\$?)((?:\\.|[^\\$])+)\1|[_^].+|[^$_^]+|./gsu
 /** Characters that have an element of their own. */
 const CHARACTERS = new Set(["sym", "noBreakHyphen"])
 
-/** Returns a function that must be called for each part of the document, and first for its body. */
-export function createTextWriter(numbering = "", styles = "") {
-  const complete = createCompleter(parseXml(numbering), readStyles(parseXml(styles)))
+/** Takes the parts of the document with its lists and styles, and returns a function for those with text. */
+export function createTextWriter(numbering = "", stylesXml = "") {
+  const lists = parseXml(numbering)
+  const styles = readStyles(parseXml(stylesXml))
 
   return (source: string) => {
     const xml = source.replaceAll("\r\n", "\n")
@@ -32,7 +33,7 @@ export function createTextWriter(numbering = "", styles = "") {
       if (element.name === "AlternateContent") element.children = child(element, "Fallback")?.children ?? []
     })
     if (!root) return source
-    complete(root)
+    createCompleter(lists, styles)(root)
 
     const edits: Edit[] = []
     function editText(element: XmlElement) {

@@ -20,13 +20,13 @@ const options = {
 
 export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  // Word on the web adds numbers to the names.
+  const readPart = (name: RegExp) => [...parts].find(([path]) => name.test(path))?.[1].text()
   const writeText = createTextWriter(
-    await parts.get("word/numbering.xml")?.text(),
-    await parts.get("word/styles.xml")?.text()
+    await readPart(/^word\/numbering\d*\.xml$/),
+    await readPart(/^word\/styles\d*\.xml$/)
   )
-  const file = await rewriteParts(bytes, parts, /^word\/(document|footnotes|endnotes|comments)\d*\.xml$/, (xml) =>
-    writeText(withWholeText(xml))
-  )
+  const file = await rewriteParts(bytes, parts, /^word\/[^/]+\.xml$/, (xml) => writeText(withWholeText(xml)))
   // A document without a window loads nothing and runs no scripts.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))

@@ -88,6 +88,10 @@ it.live("an edit tells the assistant once which other lines the user has changed
       // In Chinese, a paragraph is one line.
       rewrite("材料", "材料共132例")
       assert.match(await turn(edit("材料")), /: line 3 is different/)
+      // Without the assistant's edit, the file is as it was when it was read.
+      await turn({ call: "read", with: { filePath } }, edit("讨论"))
+      rewrite("新新讨论", "新讨论")
+      assert.match(await turn(edit("结果")), /: line 5 is different/)
     })
   })
 )

@@ -48,7 +48,10 @@ export class KnownFiles extends Context.Service<
      * file itself inherits the version from its parent session.
      */
     readonly version: (call: FileCall, path: string) => Effect.Effect<FileVersion | undefined>
-    /** Returns the lines of the version with this id that the model still had in its conversation when it made the call. */
+    /**
+     * Returns the lines of the version with this id that the model still had in its conversation when it made the call.
+     * After it has seen another version, only a new read makes them known again: the user may have undone its edit.
+     */
     readonly lines: (call: FileCall, path: string, version: string) => Effect.Effect<readonly Lines[]>
   }
 >()("@kestrune/KnownFiles") {
@@ -151,7 +154,11 @@ function* make() {
       db<{ lines: string }>`
         SELECT lines FROM known_lines
         WHERE session_id = ${sessionID} AND path = ${path} AND version = ${version}
-          AND (is_written OR message_id <> ${messageID})`.pipe(Effect.map(linesIn), Effect.orDie)
+          AND (is_written OR message_id <> ${messageID})
+          AND NOT EXISTS (
+            SELECT 1 FROM known_file AS later
+            WHERE later.session_id = ${sessionID} AND later.path = ${path} AND later.version <> ${version}
+              AND later.message_id >= known_lines.message_id)`.pipe(Effect.map(linesIn), Effect.orDie)
   })
 }
 

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import sharp from "sharp"
 import type { StoredMessage } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
 import type { HistoryEvent } from "#common/workspace.ts"
@@ -79,6 +80,34 @@ it.live("a scan is stored once for all copies of its conversation, and is delete
         await server.request("DELETE", `/session/${fork.id}`)
       }
       assert.deepStrictEqual(count(), [0, 0, 0])
+    })
+  })
+)
+
+it.live("a brief list of messages has large pictures, but of other large files only the names", () =>
+  Effect.gen(function* () {
+    const server = yield* startServer({ model: "http://127.0.0.1:9" })
+    const noise = sharp(randomBytes(300_000), { raw: { width: 400, height: 250, channels: 3 } })
+    const bytes = (yield* Effect.promise(() => noise.png().toBuffer())).toString("base64")
+    const parts = ["image/png", "application/octet-stream"].map((mime) => ({
+      type: "file",
+      mime,
+      url: `data:${mime};base64,${bytes}`
+    }))
+    yield* Effect.promise(async () => {
+      const { id } = await server.session()
+      await server.request("POST", `/session/${id}/message`, { noReply: true, parts })
+      const urlsOf = ({ parts }: StoredMessage) => parts.flatMap((part) => (part.type === "file" ? part.url : []))
+      const page = (
+        await server.request<readonly StoredMessage[]>("GET", `/session/${id}/message?limit=9&brief=true`)
+      )[0]!
+      assert.deepStrictEqual(urlsOf(page), [parts[0]!.url, ""])
+      const message = `/session/${id}/message/${page.info.id}`
+      assert.deepStrictEqual(urlsOf(await server.request("GET", `${message}?brief=true`)), [parts[0]!.url, ""])
+      assert.deepStrictEqual(
+        urlsOf(await server.request("GET", message)),
+        parts.map(({ url }) => url)
+      )
     })
   })
 )

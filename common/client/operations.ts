@@ -230,9 +230,11 @@ export const operations = {
     todo: inFolder("GET", `${session}/todo`).answers<List<Todo>>(),
 
     messages: inFolder("GET", `${session}/message`)
-      .query<{ limit?: number; before?: string }>("limit", "before")
+      .query<{ limit?: number; before?: string; brief?: boolean }>("limit", "before", "brief")
       .answers<List<StoredMessage>>(),
-    message: inFolder("GET", `${session}/message/{messageID}`).answers<StoredMessage>(),
+    message: inFolder("GET", `${session}/message/{messageID}`)
+      .query<{ brief?: boolean }>("brief")
+      .answers<StoredMessage>(),
     prompt: inFolder("POST", `${session}/message`)
       .body<PromptRequest>(...promptFieldNames)
       .answers<StoredMessage>(),

@@ -40,9 +40,9 @@ export function DialogFork(props: ForkProps) {
 
   async function fork({ id: messageID }: ForkPoint) {
     if (forking()) return
-    const parts = snapshot(sync().data.part[messageID] ?? [])
     setForking(messageID)
     try {
+      const parts = snapshot(await history().partsWithFiles(props.sessionID, messageID))
       const session = await sdk().api.session.fork({ sessionID: props.sessionID, messageID })
       if (!isOpen) return
       sync().session.remember(session)

@@ -12,7 +12,14 @@ import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { type ComposerOptions, createPromptSubmit, isBlank } from "#renderer/prompt/send/submit.ts"
 import { isCommentItem } from "#renderer/prompt/state/items.ts"
-import { type Prompt, promptLength, type PromptMode, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+import {
+  isImage,
+  type Prompt,
+  promptLength,
+  type PromptMode,
+  promptText,
+  textPart
+} from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -104,7 +111,8 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     // The first message stays, because no earlier one can replace it.
     if (step === "undo") {
       prompt.setMode(commandLine === undefined ? "normal" : "shell")
-      prompt.set(returnedMessage, promptLength(returnedMessage))
+      const words = returnedMessage.filter((part) => !isImage(part))
+      prompt.set([...words, ...prompt.current().filter(isImage)], promptLength(words))
     } else prompt.reset()
     command.trigger(`session.${step}`, "slash")
     return true

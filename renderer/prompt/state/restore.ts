@@ -101,9 +101,12 @@ function selectionFromFileUrl(url: string) {
   return { startLine, startChar: 0, endLine, endChar: 0 }
 }
 
-/** Attachments from this computer are sent with their path as the file name. */
+/**
+ * Attachments from this computer are sent with their path as the file name. Those whose content isn't loaded have an
+ * empty URL.
+ */
 function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
-  if (part.type !== "file" || part.source || !isContentUrl(part.url)) return undefined
+  if (part.type !== "file" || part.source || (part.url !== "" && !isContentUrl(part.url))) return undefined
   const { id, mime, url, filename: path = attachmentName } = part
   const filename = getFilename(path)
   return { type: "image", id, filename, ...(filename !== path && { sourcePath: path }), mime, blob: { id: url, url } }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import type { FilePart } from "#common/message.ts"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -6,12 +7,15 @@ import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
 const local: ServerConnection = { type: "sidecar", variant: "base", http: { url: "http://127.0.0.1:4" } }
 
+const part = { id: "prt_1", messageID: "msg_1", sessionID: "ses_1", type: "file", mime: "text/plain" } as const
+
 test.for([
   ["file:///%E8%AE%BA%E6%96%87/a%20b.tex?start=1", "a b.tex", ["reveal /论文/a b.tex"]],
   ["file:///C:/论文/100%.tex", "100%.tex", ["reveal C:/论文/100%.tex"]],
   ["file:///gone.tex", "gone.tex", ["reveal /gone.tex", "toast"]],
   ["data:image/png;base64,AA==", "D:\\gone\\图.png", ["reveal D:\\gone\\图.png", "download 图.png"]],
   ["data:image/png;base64,AA==", "", ["download attachment"]],
+  ["", "笔记.md", ["load prt_1", "download 笔记.md"]],
   ["https://example.org/a.pdf", "a.pdf", ["open https://example.org/a.pdf"]],
   [" JavaScript:alert(1)", "a.pdf", ["toast"]]
 ] as const)("opening the attachment %s with the name %j", async ([url, filename, expected]) => {
@@ -24,7 +28,8 @@ test.for([
     revealPath: async (path) => (done.push(`reveal ${path}`), !path.includes("gone")),
     openExternal: (address) => done.push(`open ${address}`)
   })
-  const { value: open } = await mountValue(() => useAttachmentOpener(() => local), { platform })
-  open({ url, filename })
+  const loadURL = async ({ id }: FilePart) => (done.push(`load ${id}`), "blob:http://127.0.0.1/1")
+  const { value: open } = await mountValue(() => useAttachmentOpener(() => local, loadURL), { platform })
+  open({ ...part, url, filename })
   await expect.poll(() => [...done, ...toasts().map(() => "toast")]).toEqual(expected)
 })

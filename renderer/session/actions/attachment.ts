@@ -1,5 +1,6 @@
 import type { Accessor } from "solid-js"
 import type { FilePart } from "#common/message.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { downloadAddress } from "#renderer/platform/download.ts"
@@ -9,36 +10,36 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { pathFromServer } from "#renderer/sync/server/path.ts"
 
-type Attachment = Pick<FilePart, "url" | "filename">
-
 /**
  * Shows an attachment in the file manager, downloads it, or opens it in the browser. Refuses other addresses, such as
- * scripts.
+ * scripts. A large file has no URL until `loadURL` has loaded its content.
  */
-export function useAttachmentOpener(server: Accessor<ServerConnection>) {
+export function useAttachmentOpener(server: Accessor<ServerConnection>, loadURL: (file: FilePart) => Promise<string>) {
   const platform = usePlatform()
   const { t } = useLanguage()
+  const report = useRequestFailure()
 
   const reveal = (path: string) => platform.revealPath?.(path).catch(logFailure(`reveal ${path}`))
 
-  async function open(attachment: Attachment) {
+  async function open(attachment: FilePart) {
     const namedPath = localPathOf(attachment)
     const path = namedPath && pathFromServer(server(), namedPath)
     if (path && (await reveal(path))) return
-    const scheme = URL.parse(attachment.url)?.protocol
+    const url = attachment.url || (await loadURL(attachment))
+    const scheme = URL.parse(url)?.protocol
     const name = getFilename(attachment.filename ?? "") || "attachment"
-    if (scheme === "data:" || scheme === "blob:") return downloadAddress(attachment.url, name)
+    if (scheme === "data:" || scheme === "blob:") return downloadAddress(url, name)
     // Browsers don't download from another origin but navigate to it, so such a link is opened outside.
-    if (scheme === "http:" || scheme === "https:") return platform.openExternal(attachment.url)
+    if (scheme === "http:" || scheme === "https:") return platform.openExternal(url)
     const description = path ? t("session.attachment.notFound", { path }) : t("session.attachment.refused")
     showToast({ variant: "error", title: t("session.attachment.failed"), description })
   }
 
-  return (attachment: Attachment) => void open(attachment)
+  return (attachment: FilePart) => void open(attachment).catch(report)
 }
 
 /** `filename` may be a full path. For a project file it is only the last segment, and the path is in the URL. */
-function localPathOf({ url, filename = "" }: Attachment) {
+function localPathOf({ url, filename = "" }: FilePart) {
   if (/^(\/|\\\\|[a-z]:[/\\])/i.test(filename)) return filename
   const address = URL.parse(url)
   if (address?.protocol !== "file:") return undefined

@@ -1,9 +1,12 @@
 // The actions on the open session outside of the editor: follow-ups, revert and attachments.
 
+import type { FilePart } from "#common/message.ts"
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import { createFollowups } from "#renderer/session/actions/followups.ts"
 import { createRevertActions } from "#renderer/session/actions/revert/revert.ts"
+import { findById } from "#renderer/sync/read/sorted.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 
 export type SessionPageActions = ReturnType<typeof createSessionPageActions>
 
@@ -14,6 +17,7 @@ export function createSessionPageActions(timeline: {
   setActiveMessage: (messageID: string | undefined) => void
 }) {
   const sdk = useServerSDK()
+  const sync = useSync()
   const followups = createFollowups(timeline.resumeScroll)
   const reverts = createRevertActions({
     setActiveMessage: timeline.setActiveMessage,
@@ -24,5 +28,9 @@ export function createSessionPageActions(timeline: {
       timeline.resumeScroll()
     }
   })
-  return { ...reverts, followups, openAttachment: useAttachmentOpener(() => sdk().server) }
+  async function loadURL({ id, messageID, sessionID }: FilePart) {
+    const file = findById(await sync().session.history.partsWithFiles(sessionID, messageID), id)
+    return file?.type === "file" ? file.url : ""
+  }
+  return { ...reverts, followups, openAttachment: useAttachmentOpener(() => sdk().server, loadURL) }
 }

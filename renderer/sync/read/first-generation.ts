@@ -11,11 +11,11 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
   return {
     session: (sessionID) => client.session.get({ sessionID }).then(body),
     async messages(sessionID, limit, before) {
-      const { data, response } = await client.session.messages({ sessionID, limit, before })
+      const { data, response } = await client.session.messages({ sessionID, limit, before, brief: true })
       return { items: data.filter((item) => item.info?.id), cursor: response.headers.get("x-next-cursor") ?? undefined }
     },
-    async message(sessionID, messageID) {
-      const { data } = await client.session.message({ sessionID, messageID })
+    async message(sessionID, messageID, { withFiles = false } = {}) {
+      const { data } = await client.session.message({ sessionID, messageID, brief: !withFiles })
       if (!data?.info) throw new Error(`Message not found: ${messageID}`)
       return data
     },

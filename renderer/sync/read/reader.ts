@@ -23,9 +23,12 @@ type OptionalDirectoryRead<Answer> = (directory?: string) => Promise<Answer>
 
 export interface SessionReader {
   session: (sessionID: string) => Promise<Session>
-  /** Returns the newest `limit` messages before the cursor. The last page has no `cursor`. */
+  /**
+   * Returns the newest `limit` messages before the cursor. The last page has no `cursor`. Large files may have an empty
+   * URL, unless they are pictures.
+   */
   messages: (sessionID: string, limit: number, before?: string) => Promise<MessagePage>
-  message: (sessionID: string, messageID: string) => Promise<StoredMessage>
+  message: (sessionID: string, messageID: string, options?: { withFiles?: boolean }) => Promise<StoredMessage>
   /** Handles the events of a second-generation server, and updates the messages in the session store. */
   follow?: (event: ServerEventV2) => void
   /** Called when the store has removed the messages of a session. */

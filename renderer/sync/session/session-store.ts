@@ -9,6 +9,7 @@ import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { createActivity, isWorking } from "#renderer/sync/session/activity.ts"
+import { lacksBytes } from "#renderer/sync/session/conversation/attachment.ts"
 import {
   createConversation,
   maxPageSize,
@@ -113,6 +114,12 @@ export function createServerSession(reader: SessionReader) {
     } while (before !== undefined)
   }
 
+  /** Returns the parts of a message with the content of its files, which isn't loaded with the conversation. */
+  async function partsWithFiles(sessionID: string, messageID: string): Promise<readonly Part[]> {
+    if (data.part[messageID]?.some(lacksBytes)) await touch(sessionID).loadFiles(messageID)
+    return data.part[messageID] ?? []
+  }
+
   async function prefetch(sessionID: string, limit: number) {
     const conversation = touch(sessionID)
     if (!conversation.covers(limit)) await conversation.loadLatest(limit)
@@ -156,7 +163,8 @@ export function createServerSession(reader: SessionReader) {
       loading: (sessionID: string) => paging[sessionID]?.loading ?? false,
       loadMore: (sessionID: string) => touch(sessionID).loadOlder(),
       readRestOfTurn: (sessionID: string, promptID: string) => touch(sessionID).readRestOfTurn(promptID),
-      readPages
+      readPages,
+      partsWithFiles
     },
     todo(sessionID: string, options?: { force?: boolean }) {
       touch(sessionID)

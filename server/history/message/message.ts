@@ -21,10 +21,15 @@ interface MessagePage {
   readonly cursor?: string
 }
 
-export interface PageInput {
+export interface PageInput extends ReadOptions {
   readonly sessionID: string
   readonly limit: number
   readonly before?: string
+}
+
+interface ReadOptions {
+  /** Leaves out the content of large files that aren't pictures. */
+  readonly isBrief?: boolean
 }
 
 export class IdentifierTakenError extends Schema.TaggedError<IdentifierTakenError>()("IdentifierTakenError", {
@@ -44,10 +49,9 @@ export class MessageV2 extends Context.Service<
     readonly page: (input: PageInput) => Effect.Effect<MessagePage, NotFoundError>
     /** The whole conversation, oldest first. */
     readonly all: (sessionID: string) => Effect.Effect<readonly StoredMessage[], NotFoundError>
-    readonly get: (input: {
-      readonly sessionID: string
-      readonly messageID: string
-    }) => Effect.Effect<StoredMessage, NotFoundError>
+    readonly get: (
+      input: ReadOptions & { readonly sessionID: string; readonly messageID: string }
+    ) => Effect.Effect<StoredMessage, NotFoundError>
     /** Fails if an identifier that a client chose for a new message or one of its parts is taken. */
     readonly assertUnused: (input: {
       readonly messageID: string | undefined
@@ -81,9 +85,12 @@ function* make() {
   const events = yield* EventV2Bridge
   const readParts = yield* makePartReader(db, events)
 
-  const hydrate = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
+  const hydrate = Effect.fnUntraced(function* (rows: readonly MessageRow[], { isBrief }: ReadOptions = {}) {
     const withLiveText = captureLiveTexts()
-    const parts = yield* readParts(rows.map(({ id }) => id))
+    const parts = yield* readParts(
+      rows.map(({ id }) => id),
+      isBrief
+    )
     return rows.map((row) => ({
       info: messageFromRow(row),
       parts: (parts.get(row.id) ?? []).map((part) => withLiveText(part.id, part))
@@ -91,8 +98,8 @@ function* make() {
   })
 
   /** Ends answers whose server is gone, so that readers don't see them as still growing. */
-  const withParts = Effect.fnUntraced(function* (rows: readonly Row[]) {
-    const messages: StoredMessage[] = yield* hydrate(rows)
+  const withParts = Effect.fnUntraced(function* (rows: readonly Row[], options: ReadOptions) {
+    const messages: StoredMessage[] = yield* hydrate(rows, options)
     for (const [index, { server }] of rows.entries()) {
       const message = messages[index]!
       if (server === servers.ownName || !isUnfinished(message)) continue
@@ -125,7 +132,7 @@ function* make() {
   )
 
   const page = Effect.fn("MessageV2.page")(
-    function* ({ sessionID, limit, before }: PageInput) {
+    function* ({ sessionID, limit, before, ...options }: PageInput) {
       const start = before === undefined ? { time: Number.MAX_SAFE_INTEGER, id: "" } : decodeCursor(before)
       if (start === undefined) return yield* Effect.die(new Error(`malformed cursor: ${before}`))
       const rows = yield* db<Row>`
@@ -135,7 +142,7 @@ function* make() {
       if (rows.length === 0) yield* assertSession(sessionID)
 
       const kept = rows.slice(0, limit).toReversed()
-      const items = yield* withParts(kept)
+      const items = yield* withParts(kept, options)
       const oldest = rows.length > limit ? kept[0] : undefined
       if (oldest === undefined) return { items, more: false }
       return { items, more: true, cursor: encodeCursor({ id: oldest.id, time: oldest.time_created }) }
@@ -178,10 +185,10 @@ function* make() {
         })
       }),
     get: Effect.fn("MessageV2.get")(
-      function* ({ sessionID, messageID }) {
+      function* ({ sessionID, messageID, ...options }) {
         const rows = yield* db<Row>`
           SELECT id, session_id, time_created, data, server FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
-        const [message] = yield* withParts(rows)
+        const [message] = yield* withParts(rows, options)
         return message ?? (yield* new NotFoundError({ message: `Message not found: ${messageID}` }))
       },
       Effect.catchTag("SqlError", Effect.die)

@@ -39,8 +39,11 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     return part
   })
 
-  /** Returns the parts of each message, ordered by identifier. Uses a single query unless some parts are large. */
-  return Effect.fnUntraced(function* (messageIDs: readonly string[]) {
+  /**
+   * Returns the parts of each message, ordered by identifier. Uses a single query unless some parts are large. A brief
+   * read returns large files without their content, except for pictures.
+   */
+  return Effect.fnUntraced(function* (messageIDs: readonly string[], isBrief = false) {
     const knownParts = yield* openKnownParts()
     const found = new Map(messageIDs.map((id) => [id, knownParts.get(id)]))
     const uncachedIDs = messageIDs.filter((id) => found.get(id) === undefined)
@@ -54,7 +57,8 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
       const messageRows = byMessage.get(messageID) ?? []
       const parts: Part[] = []
       for (const row of messageRows) {
-        const part = isLarge(row) ? yield* readLarge(row) : partFromRow(row as PartRow)
+        const briefPart = isBrief ? withoutContent(row) : undefined
+        const part = briefPart ?? (isLarge(row) ? yield* readLarge(row) : partFromRow(row as PartRow))
         if (part !== undefined) parts.push(part)
       }
       found.set(messageID, parts)
@@ -67,6 +71,15 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
 
 /** Texts with references to attachments are short, and always of the same length. */
 const stateOf = ({ time_updated, size, data }: Row) => data ?? `${time_updated} ${size}`
+
+/** Returns undefined if the part isn't a large file, or if clients need its content. */
+function withoutContent({ data, ...row }: Row) {
+  if (data === null || !hasAttachments(data)) return undefined
+  const part = partFromRow({ ...row, data })
+  // The content of a file that is quoted in the text is sent again if the user edits the prompt.
+  const isUnseen = part.type === "file" && part.source === undefined && !part.mime.startsWith("image/")
+  return isUnseen ? { ...part, url: "" } : undefined
+}
 
 function lengthOfFiles(part: Part) {
   const isCompleted = part.type === "tool" && part.state.status === "completed"

@@ -25,7 +25,9 @@ const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const sessionPath = "/session/:sessionID"
 
-const PageQuery = { ...query, limit: optional(Schema.Natural), before: optional(text) }
+const BriefQuery = { ...query, brief: optional(Schema.Boolean) }
+const PageQuery = { ...BriefQuery, limit: optional(Schema.Natural), before: optional(text) }
+const briefNote = 'With "brief=true" without the "url" of large attachments, except for pictures.'
 
 /** The errors of starting a turn. An unknown agent is an "UnknownError". */
 const turnErrors = [
@@ -101,27 +103,34 @@ export const MessageGroup = HttpApiGroup.make("message")
       query: PageQuery,
       success: Schema.Array(StoredMessage),
       error: HttpApiError.BadRequestNoContent
-    }).annotateMerge(operation("session.messages", "List messages", "Oldest first, page by page from the newest on.")),
+    }).annotateMerge(
+      operation("session.messages", "List messages", `Oldest first, page by page from the newest on. ${briefNote}`)
+    ),
     HttpApiEndpoint.get("message", `${sessionPath}/message/:messageID`, {
       params: { ...params, messageID: text },
-      query,
+      query: BriefQuery,
       success: StoredMessage
-    }).annotateMerge(operation("session.message", "Get message"))
+    }).annotateMerge(operation("session.message", "Get message", briefNote))
   )
   .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "session" }))
 
 export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "message", (handlers) =>
   handlers.handleAll({
-    messages: Effect.fn("SessionHttpApi.messages")(function* ({ params, query: { limit, before }, request }) {
+    messages: Effect.fn("SessionHttpApi.messages")(function* ({
+      params,
+      query: { limit, before, brief = false },
+      request
+    }) {
       if (before !== undefined && (limit === undefined || decodeCursor(before) === undefined)) {
         return yield* new HttpApiError.BadRequest({})
       }
       if (!limit) return yield* sendUnvalidated(MessageV2.use((messages) => messages.all(params.sessionID)))
-      return yield* pageResponse(request, { ...params, limit, ...(before !== undefined && { before }) })
+      const page = { ...params, limit, isBrief: brief, ...(before !== undefined && { before }) }
+      return yield* pageResponse(request, page)
     }),
-    message: Effect.fn("SessionHttpApi.message")(({ params }) =>
-      sendUnvalidated(MessageV2.use((messages) => messages.get(params)))
+    message: Effect.fn("SessionHttpApi.message")(({ params, query: { brief = false } }) =>
+      sendUnvalidated(MessageV2.use((messages) => messages.get({ ...params, isBrief: brief })))
     ),
 
     // Uninterruptible: the message counts as sent even if the client disconnects while the folder is still being

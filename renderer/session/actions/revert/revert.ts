@@ -3,6 +3,7 @@
 import { batch, createMemo } from "solid-js"
 import type { Part } from "#common/message.ts"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -21,6 +22,7 @@ import { useOpenPath } from "#renderer/session/open-path.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { lacksBytes } from "#renderer/sync/session/conversation/attachment.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
@@ -51,6 +53,7 @@ export function createRevertActions(input: {
   const openPath = useOpenPath()
   const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
+  const report = useRequestFailure()
 
   const sessionID = () => params.id ?? ""
   const stagedRevert = () => sync().data.info[sessionID()]?.revert
@@ -99,6 +102,17 @@ export function createRevertActions(input: {
     state.set(parts, promptLength(parts))
   }
 
+  /** Returns false after a failure, which the user has been told. */
+  async function loadFiles(messageID = "") {
+    try {
+      await sync().session.history.partsWithFiles(sessionID(), messageID)
+      return true
+    } catch (error) {
+      report(error)
+      return false
+    }
+  }
+
   /** Moves the revert point, so that the first `keptCount` turns remain. */
   async function move(kind: Kind, keptCount: number, { keepPrompt = false, follow = false } = {}) {
     const session = { sessionID: sessionID(), directory: sdk().directory }
@@ -111,20 +125,20 @@ export function createRevertActions(input: {
     const finished = Promise.withResolvers<void>()
     updateMoves((draft) => (draft[session.sessionID] = { kind, outcome: outcome.promise, finished: finished.promise }))
     input.onMove()
-    await moveRevertPoint(
-      {
-        server: server(),
-        session,
-        messageID,
-        prompt: prompt.capture(),
-        updatePrompt: (state) => keepPrompt || showInEditor(state, messageID),
-        onMoved() {
-          outcome.resolve(true)
-          if (follow) owner.run(() => input.setActiveMessage(lastKeptID))
-        }
-      },
-      t
-    )
+    const request = {
+      server: server(),
+      session,
+      messageID,
+      prompt: prompt.capture(),
+      updatePrompt: (state: PromptState) => keepPrompt || showInEditor(state, messageID),
+      onMoved() {
+        outcome.resolve(true)
+        if (follow) owner.run(() => input.setActiveMessage(lastKeptID))
+      }
+    }
+    // The message returns to the editor with its attachments.
+    const hasFiles = !partsOf(messageID).some(lacksBytes) || (await loadFiles(messageID))
+    if (hasFiles) await moveRevertPoint(request, t)
     // Has no effect if `onMoved` was called.
     outcome.resolve(false)
     if (!(await outcome.promise) && !keepPrompt) owner.run(() => restoreComments(partsOf(earlierID)))

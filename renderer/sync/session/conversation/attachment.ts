@@ -20,8 +20,11 @@ export function withShortUrl(part: Part): Part {
   return { ...part, url }
 }
 
-/** Events leave out the content of a large file. It is only sent when the message is loaded. */
+/** Events and pages leave out the content of a large file. It is only sent when the message is loaded. */
 export const lacksBytes = (part: Part) => part.type === "file" && part.url === ""
+
+/** Of other files, only the name is shown. */
+export const lacksPicture = (part: Part) => lacksBytes(part) && part.type === "file" && part.mime.startsWith("image/")
 
 /** Must be called when parts are removed from the store. They get new URLs when they are loaded again. */
 export function releaseShortUrls(parts: readonly Part[]) {

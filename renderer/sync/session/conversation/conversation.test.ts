@@ -228,3 +228,20 @@ test("if an event leaves out the content of a large file, its message is loaded 
   }
   expect(message).toHaveBeenCalledTimes(1)
 })
+
+test("the content of a large file that isn't shown is loaded once it is needed", async () => {
+  const file = (url: string) =>
+    ({ id: "text1", messageID: "m1", sessionID: "s", type: "file", mime: "text/plain", url }) as const
+  const item = (url: string): StoredMessage => ({ info: userMessage("m1", 1), parts: [file(url)] })
+  const message = vi.fn(async () => item(`data:text/plain;base64,${"A".repeat(LONG_DATA_URL_LENGTH)}`))
+  const store = createTestStore({ message, messages: pagesOf([item("")]) })
+  await store.sync("s")
+  expect(store.data.part["m1"]).toEqual([file("")])
+  expect(message).not.toHaveBeenCalled()
+  for (const _ of ["opened", "sent again"]) {
+    expect(await store.history.partsWithFiles("s", "m1")).toEqual([file(expect.stringMatching(/^blob:/))])
+  }
+  await store.sync("s", { force: true })
+  expect(store.data.part["m1"]).toEqual([file(expect.stringMatching(/^blob:/))])
+  expect(message).toHaveBeenCalledExactlyOnceWith("s", "m1", { withFiles: true })
+})

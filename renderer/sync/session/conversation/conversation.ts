@@ -103,15 +103,15 @@ export function createConversation(sessionID: string, services: SessionServices,
   async function readRoots(items: readonly StoredMessage[]) {
     const missing = new Set(items.flatMap(({ info }) => (info.role === "assistant" ? info.parentID : [])))
     for (const { info } of items) if (info.role === "user") missing.delete(info.id)
-    const roots = (await Promise.all([...missing].map(readMessage))).flat()
+    const roots = (await Promise.all([...missing].map((id) => readMessage(id)))).flat()
     const invalidRoot = roots.find(({ info }) => info.role !== "user")
     if (invalidRoot) throw new Error(`Assistant parent is not a user message: ${invalidRoot.info.id}`)
     return roots
   }
 
   /** Returns an empty list if the message was deleted. */
-  const readMessage = (messageID: string) =>
-    reader.message(sessionID, messageID).then(
+  const readMessage = (messageID: string, options?: { withFiles: boolean }) =>
+    reader.message(sessionID, messageID, options).then(
       (message) => [message],
       (failure: unknown) => (serverErrorStatus(failure) === 404 ? [] : Promise.reject(failure))
     )
@@ -148,6 +148,13 @@ export function createConversation(sessionID: string, services: SessionServices,
     )
   }
 
+  /** Loads the content of a message's files. */
+  const loadFiles = (messageID: string) =>
+    enqueue(`files ${messageID}`, async () => ({
+      kind: "single",
+      items: await readMessage(messageID, { withFiles: true })
+    }))
+
   const isFresh = (maxAgeMs = Infinity) =>
     lastLoad?.interruptions === interruptions && Date.now() - lastLoad.at <= maxAgeMs
 
@@ -155,6 +162,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     transcript,
     loadLatest,
     loadOlder,
+    loadFiles,
     readRestOfTurn,
     isFresh,
     covers: (count: number) =>

@@ -6,7 +6,7 @@ import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { binarySearch, byId, findById, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"
 import type { ServerEventOf } from "#renderer/sync/server/event/event.ts"
-import { lacksBytes, releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"
+import { lacksPicture, releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"
 import { appendDelta, isOpenText } from "#renderer/sync/session/conversation/delta.ts"
 import {
   changedMessageID,
@@ -110,11 +110,11 @@ export function createTranscript(
     if (unwrapped.part[messageID]?.length === 0) setParts(draft, messageID, [])
   }
 
-  /** Leaves out parts whose content is missing, and reloads their message. */
+  /** Leaves out pictures whose content is missing, and reloads their message. */
   function completeParts(messageID: string, parts: readonly Part[]) {
     const known = parts.map(withShortUrl)
-    if (known.some(lacksBytes)) onMissingContent(messageID)
-    return known.filter((part) => !lacksBytes(part))
+    if (known.some(lacksPicture)) onMissingContent(messageID)
+    return known.filter((part) => !lacksPicture(part))
   }
 
   function setParts(draft: SessionData, messageID: string, newParts: readonly Part[]) {

@@ -1,17 +1,19 @@
 // The texts of attachments, which the model reads on from files that are deleted after a week.
 
-import { rmSync } from "node:fs"
+import { readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { RequestPart } from "#common/message.ts"
+import type { FileRequest } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { pdfOf } from "#test/pdf.ts"
-import { startServer, textOf } from "#test/server.ts"
+import { scriptedConfig, startServer, textOf } from "#test/server.ts"
 import { type ModelRequest, type Reply, startModel } from "#test/stand-in/model.ts"
 import { twoServers, workspaceID } from "#test/two-servers.ts"
+import { sentMessages, until } from "#test/with-session.ts"
 
-function file(filename: string, mime: string, bytes: Uint8Array | string): RequestPart {
+function file(filename: string, mime: string, bytes: Uint8Array | string): FileRequest {
   const url = `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`
   return { type: "file", mime, url, filename }
 }
@@ -70,6 +72,33 @@ it.live("an attached text can be read on after the conversation has moved to ano
       rmSync(join(local.data, "tool-output"), { recursive: true })
       model.otherwise = readLine("笔记.md", 150_000)
       assert.match(textOf(await prompt(id, "读下去")), /^150000: 第 150000 条\n/)
+    })
+  })
+)
+
+it.live("in the second runtime, attached texts can be read on after they were deleted, and after two summaries", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const files = { "kestrune.json": JSON.stringify(scriptedConfig(model.url)) }
+    const server = yield* startServer({ model: model.url, files })
+    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+    yield* Effect.promise(async () => {
+      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+      const send = async (name: string, body: object) => {
+        const sent = model.requests.length
+        await server.request("POST", `/api/session/${data.id}/${name}`, body)
+        await until(() => model.requests.length > sent)
+      }
+      model.otherwise = () => "好"
+      const { url: uri, mime, filename: name } = notes
+      await send("prompt", { text: "读", files: [{ uri, mime, name }] })
+      for (const _ of ["attached", "summarised", "summarised again"]) {
+        rmSync(join(server.data, "tool-output"), { recursive: true })
+        await send("prompt", { text: "读下去" })
+        const [, path = ""] = /笔记\.md\S* its text is saved as ([^\s"\\:]+)/i.exec(sentMessages(model)) ?? []
+        assert.include(readFileSync(path, "utf8"), "第 150000 条")
+        await send("compact", {})
+      }
     })
   })
 )

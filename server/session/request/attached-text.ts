@@ -1,5 +1,6 @@
 // Saves the texts of attachments in files, where the agent can read on and search, also after a summary.
 
+import { utimes } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { Cause, Effect } from "effect"
 import { documentType } from "#common/document/format.ts"
@@ -12,6 +13,7 @@ import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { isTable } from "#server/tool/read/file-lines.ts"
+import { isSavedOutput } from "#server/tool/saved-output.ts"
 
 export const makeTextSaver = Effect.gen(function* () {
   const documents = yield* Documents
@@ -28,7 +30,7 @@ export const makeTextSaver = Effect.gen(function* () {
     // The read tool recognises a table by its extension.
     const extension = isTable(name) ? extname(name) : ""
     const path = join(Path.toolOutput, `${prefixes.tool}_text_${Hash.fast(bytes)}${extension}`)
-    yield* fs.writeWithDirs(path, bytes, { mode: 0o600 })
+    if (yield* isMissing(path)) yield* fs.writeWithDirs(path, bytes, { mode: 0o600 })
     return path
   })
 })
@@ -59,6 +61,17 @@ export function filesBefore(conversation: readonly StoredMessage[], messageID: s
 /** Returns the paths that a note about attachments names. The text of an attachment may follow after an empty line. */
 export const savedPaths = (note: string) =>
   Array.from(note.split("\n\n", 1)[0]!.matchAll(/ is saved as (.+?)(?:\. It begins)?:?$/gm), ([, path]) => path!)
+
+/** Marks an existing file as used, so that it isn't deleted during the turn. */
+export const isMissing = (path: string) =>
+  Effect.promise(() =>
+    isSavedOutput(path)
+      ? utimes(path, new Date(), new Date()).then(
+          () => false,
+          () => true
+        )
+      : Promise.resolve(true)
+  )
 
 /** Returns undefined for text, whatever its name is. */
 export const documentFormat = (part: FileRequest) =>

@@ -1,15 +1,13 @@
 // Keeps the texts of attachments readable. Their folder is emptied after a week, and another server, to which the
 // conversation is moved, has its own.
 
-import { utimes } from "node:fs/promises"
 import { Effect } from "effect"
 import type { StoredMessage, TextPart } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"
-import { filesBefore, makeAttachmentList, savedPaths } from "#server/session/request/attached-text.ts"
+import { filesBefore, isMissing, makeAttachmentList, savedPaths } from "#server/session/request/attached-text.ts"
 import { makePartResolver } from "#server/session/request/part.ts"
-import { isSavedOutput } from "#server/tool/saved-output.ts"
 
 export const makeTextRenewal = Effect.gen(function* () {
   const listAttachments = yield* makeAttachmentList
@@ -55,14 +53,3 @@ export const makeTextRenewal = Effect.gen(function* () {
 
 /** What the note is about, without the path. */
 const subjectOf = (note: string) => note.split(/\. (?:All of it|Its text) is saved as |\n/, 1)[0]
-
-/** Marks an existing file as used, so that it isn't deleted during the turn. */
-const isMissing = (path: string) =>
-  Effect.promise(() =>
-    isSavedOutput(path)
-      ? utimes(path, new Date(), new Date()).then(
-          () => false,
-          () => true
-        )
-      : Promise.resolve(true)
-  )

@@ -14,8 +14,7 @@ import type { LLMRequest } from "#server/llm/model.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
-import { makeAttachmentList } from "#server/session/request/attached-text.ts"
-import { toFileRequest } from "#server/session/v2/runner/attachment.ts"
+import { makeAttachedTexts } from "#server/session/v2/attached-texts.ts"
 import { streamAnswer } from "#server/session/v2/stream-answer.ts"
 
 /** In tokens. Reduced for a small context window, in which every step would otherwise begin with another summary. */
@@ -25,6 +24,7 @@ const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
 const minRoom = 500
 
 interface CompactionInput {
+  readonly sessionID: string
   readonly announce: ReturnType<typeof makeSessionPublisher>
   /** The request of the next step. */
   readonly request: LLMRequest
@@ -38,7 +38,7 @@ interface CompactionInput {
 
 export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Service"]) {
   const client = yield* LLMClient
-  const listAttachments = yield* makeAttachmentList
+  const attachedTexts = yield* makeAttachedTexts
   const compactionSettings = settingsOf(yield* config.entries()).flatMap(({ compaction }) => compaction ?? [])
   const settings = {
     auto: compactionSettings.findLast(({ auto }) => auto !== undefined)?.auto ?? true,
@@ -52,7 +52,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
 
   /** Writes a summary. Returns false if that isn't possible. */
   const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: CompactionInput) {
-    const { announce, request, info, messages, reason = "auto", messageID = generateID("message") } = input
+    const { sessionID, announce, request, info, messages, reason = "auto", messageID = generateID("message") } = input
     const window = windowOf(request)
     if (window === undefined) return false
 
@@ -103,8 +103,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     const summary = yield* summarize(room)
     if (summary.trim() === "") return false
 
-    const files = messages.flatMap((message) => (message.type === "user" ? (message.files ?? []) : []))
-    const attachments = yield* listAttachments(files.map(toFileRequest))
+    const attachments = yield* attachedTexts.list(sessionID)
     const recent = [attachments, selection.recent].filter((text) => text !== "").join("\n\n")
     yield* announce(SessionEvent.CompactionEnded, { messageID, reason, text: summary, recent })
     return true

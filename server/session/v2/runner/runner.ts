@@ -32,6 +32,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { isRemark, maxFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
 import { mayConcernFile, policy } from "#server/session/retry.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
+import { makeAttachedTexts } from "#server/session/v2/attached-texts.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
 import { makePromotion } from "#server/session/v2/runner/attachment.ts"
@@ -111,6 +112,7 @@ interface StepOptions {
 
 function* make() {
   const agents = yield* AgentV2
+  const attachedTexts = yield* makeAttachedTexts
   const client = yield* LLMClient
   const compaction = yield* makeCompaction(yield* ConfigV2)
   const { db } = yield* Database
@@ -152,6 +154,7 @@ function* make() {
       const prompts = waiting.filter(({ delivery }, index) => delivery === "steer" || (index === 0 && !isOpen))
       if (prompts.length === 0 && !isOpen) return isSummaryMissing ? yield* new SummaryMissing() : undefined
       if (!isOpen) step = 0
+      if (step === 0) yield* attachedTexts.renew(sessionID, announce)
       const agent = yield* agents.select(session.agent)
       for (const prompt of prompts) yield* promote(prompt, announce, agent)
 
@@ -211,7 +214,7 @@ function* make() {
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
     const { agent, info, modelRef, messages, toolSet, request, withoutNewFiles } = yield* prepare(session, announce)
-    if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) {
+    if (mayCompact && (yield* compaction.compactIfNeeded({ sessionID, announce, request, info, messages }))) {
       return compactedAfter(messages)
     }
 
@@ -254,7 +257,11 @@ function* make() {
       return newest?.type === "assistant" && isCutShort(messages, newest) ? "continued" : result.success
     }
     const isFull = ContextOverflowError.isInstance(result.failure.error)
-    if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
+    if (
+      isFull &&
+      mayCompact &&
+      (yield* compaction.compactAfterOverflow({ sessionID, announce, request, info, messages }))
+    ) {
       return compactedAfter(messages)
     }
     return yield* result.failure
@@ -269,7 +276,7 @@ function* make() {
 
   const summarize = Effect.fnUntraced(function* (session: SessionInfoV2, announce: Announce, messageID: string) {
     const { request, info, messages } = yield* prepare(session, announce)
-    const input = { announce, request, info, messages, messageID, reason: "manual" }
+    const input = { sessionID: session.id, announce, request, info, messages, messageID, reason: "manual" }
     if (yield* compaction.compactAfterOverflow(input)) return true
     // Take the request out of the queue, or it would be repeated forever.
     const stillWaits = (yield* SessionInput.pending(db, session.id)).some(({ id }) => id === messageID)

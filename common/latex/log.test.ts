@@ -7,7 +7,9 @@ test.for([
   ["an error with its file", `${noise}./章/二.tex:3: Undefined control sequence.\nl.3 \\foo`, "二.tex:3"],
   ["an error without a file", `${noise}! Emergency stop.\n${noise}`, "! Emergency"],
   ["no error", `${noise}The memory is exhausted`, "The memory is exhausted"],
-  ["a short log", "! Emergency stop.", "! Emergency stop."]
+  ["a short log", "! Emergency stop.", "! Emergency stop."],
+  ["an error of Biber", `${noise}ERROR - Cannot find 'refs.bib'!\nINFO - ERRORS: 1\n${noise}`, "'refs.bib'"],
+  ["one of BibTeX", `${noise}I was expecting a ","---line 2 of file refs.bib\n : @book\n${noise}`, "refs.bib\n : @book"]
 ] as const)("%s stays in the excerpt of a log", ([, log, kept]) => {
   const excerpt = excerptLatexLog(log, 100)
   expect(excerpt).toContain(kept)

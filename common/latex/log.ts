@@ -2,7 +2,15 @@
  * TeX begins an error with "! ", or with the file and line. A few lines below, "l.12" shows the place in the source, up to
  * which it has read; the next line shows the rest.
  */
-const ERRORS = /^(?:! |.+\.\w+:\d+: ).*(?:\n(?!l\.\d).*){0,12}(?:\nl\.\d.*\n.*)?/gm
+const TEX_ERRORS = /^(?:! |.+\.\w+:\d+: ).*(?:\n(?!l\.\d).*){0,12}(?:\nl\.\d.*\n.*)?/gm
+/**
+ * Biber names the file before its errors. BibTeX writes the place behind an error or in the next line, and then quotes
+ * the source.
+ */
+const TOOL_ERRORS =
+  /^(?:INFO - Found BibTeX data source .+\n)?(?:ERROR - |xdvipdfmx:fatal: ).+|^.+\n?---(?:line \d+ of|while reading) file .*(?:\n : .*)*/gm
+/** How much of a log without an error may tell why the compile stopped. */
+const END_LENGTH = 4000
 /** Limits the list: with a font for another script, every character is missing. */
 const MAX_CHARACTERS = 20
 
@@ -11,8 +19,8 @@ const MAX_CHARACTERS = 20
  * are undefined. Without an error, returns the end, where a compile tells why it stopped.
  */
 export function excerptLatexLog(log: string, maxLength: number) {
-  const errors = log.match(ERRORS)?.join("\n\n")
-  const excerpt = errors?.slice(0, maxLength) ?? log.slice(-maxLength)
+  const errors = [TEX_ERRORS, TOOL_ERRORS].flatMap((pattern) => log.match(pattern) ?? []).join("\n\n")
+  const excerpt = errors.slice(0, maxLength) || log.slice(-Math.min(maxLength, END_LENGTH))
   return excerpt.replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
 }
 

@@ -147,18 +147,23 @@ it.live("the next prompt tells the agent once what the user has decided on its s
       const decideFirst = await suggest("% 数据来源\n")
       const decideSecond = await suggest("% 致谢\n")
       expect(notes()).toBeNull()
+      const copy = await server.request<Session>("POST", `/session/${session.id}/fork`, {})
       await decideFirst("reject")
-      model.say("好。", "好。", "好。")
+      model.say("好。", "好。", "好。", "好。", "好。")
       await server.prompt(session, "继续。")
       const note = 'The user has rejected these edits that you proposed: \\"% 数据来源\\" in main.tex'
       expect(notes()).toEqual([note])
       await decideSecond("accept")
       await server.prompt(session, "继续。")
       const acceptance =
-        'These edits that you proposed were accepted and written to the files: \\"% 致谢\\" in main.tex'
+        'These edits that you proposed were accepted and written to the files, where the user may have changed them: \\"% 致谢\\" in main.tex'
       expect(notes()).toEqual([note, acceptance])
       await server.prompt(session, "继续。")
       expect(notes()).toEqual([note, acceptance])
+      for (const _ of ["first", "second"]) {
+        await server.prompt(copy, "继续。")
+        expect(notes()).toEqual([`${acceptance}\\n${note}`])
+      }
     })
   )
 )

@@ -27,7 +27,8 @@ export default {
   server: (project: Project) => ({
     config: (config: Config) => configure(config, project),
     tool,
-    "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[1]) => reportDecisions(client, prompt),
+    "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) =>
+      reportDecisions(client, project.client, prompt),
     "command.execute.before": showTypedCommand
   })
 }

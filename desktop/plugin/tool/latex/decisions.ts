@@ -1,8 +1,9 @@
 // Tells the model with the next prompt what has become of its proposed edits. It would take them for pending.
 
 import { randomUUID } from "node:crypto"
+import type { KestruneClient } from "#common/client/client.ts"
 import { generateID } from "#common/identifier.ts"
-import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, parseJson, recordOf } from "#common/json.ts"
 import type { Part, UserMessage } from "#common/message.ts"
 import { cutText, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -30,21 +31,27 @@ export async function rememberProposal(
   projectID: string,
   receipt: JsonRecord
 ) {
-  const edits = recordsOf(receipt["edits"]).flatMap(({ id, status }) =>
-    status === "pending" ? [{ id: String(id), projectID }] : []
-  )
+  const edits = pendingIn(receipt, projectID)
   const conversation = { userID: options.userID, sessionID: context.sessionID }
   await update(client, conversation, async (earlier) => [...earlier, ...edits]).catch(logFailure)
 }
 
+const pendingIn = (receipt: JsonRecord, projectID: string): ProposedEdit[] =>
+  recordsOf(receipt["edits"]).flatMap(({ id, status }) => (status === "pending" ? [{ id: String(id), projectID }] : []))
+
 const DECISIONS = {
-  accepted: "These edits that you proposed were accepted and written to the files",
+  accepted:
+    "These edits that you proposed were accepted and written to the files, where the user may have changed them",
   rejected: "The user has rejected these edits that you proposed",
   stale: "These edits that you proposed were not applied, because their place in the file had changed"
 }
 
 /** Adds a note about newly decided edits to the prompt. */
-export async function reportDecisions(client: QuorvelClient, prompt: { message: UserMessage; parts: readonly Part[] }) {
+export async function reportDecisions(
+  client: QuorvelClient,
+  server: KestruneClient,
+  prompt: { message: UserMessage; parts: readonly Part[] }
+) {
   const { id: messageID, sessionID } = prompt.message
   // A note for the user doesn't reach the model.
   if (prompt.parts.every((part) => part.type === "text" && part.ignored)) return
@@ -52,7 +59,10 @@ export async function reportDecisions(client: QuorvelClient, prompt: { message: 
   if (!identity?.userID) return
   const conversation = { userID: identity.userID, sessionID }
   try {
-    if (editsIn(await conversationRecord(client, KIND, conversation).read()).length === 0) return
+    const record = await conversationRecord(client, KIND, conversation).read()
+    const copied = record["edits"] === undefined ? await proposalsInCopy(server, sessionID) : []
+    if (copied.length > 0) await update(client, conversation, async () => copied)
+    else if (editsIn(record).length === 0) return
     let decided: JsonRecord[] = []
     await update(client, conversation, async (edits) => {
       decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
@@ -71,6 +81,32 @@ export async function reportDecisions(client: QuorvelClient, prompt: { message: 
   } catch (error) {
     logFailure(error)
   }
+}
+
+/** The conversations that are known not to be copies. */
+const originals = new Set<string>()
+/** How many of the newest messages of a copy are searched for proposals. */
+const MAX_SEARCHED = 1000
+
+/** Returns the proposals in a copied conversation. It has no record of its own when it goes on. */
+async function proposalsInCopy(server: KestruneClient, sessionID: string): Promise<ProposedEdit[]> {
+  if (originals.has(sessionID)) return []
+  originals.add(sessionID)
+  const [session, newest] = await Promise.all([
+    server.session.get({ sessionID }),
+    server.session.messages({ sessionID, limit: 1, brief: true })
+  ])
+  const hasOwnMessages = (newest.data?.[0]?.info.time.created ?? Infinity) > (session.data?.time.created ?? 0)
+  if (hasOwnMessages) return []
+  const { data: messages = [] } = await server.session.messages({ sessionID, limit: MAX_SEARCHED, brief: true })
+  return messages.flatMap(({ parts }) => parts.flatMap(proposalsIn))
+}
+
+function proposalsIn(part: Part): ProposedEdit[] {
+  if (part.type !== "tool" || !part.tool.startsWith("quorvel_") || part.state.status !== "completed") return []
+  const { input, output } = part.state
+  const projectID = optionalText(input["project_id"]) ?? optionalText(recordOf(input["parameters"])["project_id"])
+  return projectID === undefined ? [] : pendingIn(recordOf(parseJson(output)), projectID)
 }
 
 const logFailure = (error: unknown) => console.warn("The user's decisions on proposed edits are not known", error)

@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
@@ -70,15 +71,17 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
     const partUpdated = (part: object) => ({
       payload: { id: "evt_1", type: Event.PartUpdated.type, properties: { sessionID: "ses_1", part } }
     })
-    const scan = { type: "file", filename: "扫描.pdf", url: bytes }
-    const others = [{ ...scan, url: "data:text/plain,a" }, { ...scan, source: { type: "file" } }, { type: "text" }]
+    const scan = { type: "file", mime: "application/pdf", filename: "扫描.pdf", url: bytes }
+    const mentioned = { ...scan, source: { type: "file", path: process.execPath } }
+    const others = [{ ...scan, url: "data:text/plain,a" }, { ...mentioned, mime: "text/plain" }, { type: "text" }]
     GlobalBus.emit({
       payload: { type: "sync", syncEvent: { id: "e", type: "t.1", seq: 0, aggregateID: "s", data: {} } }
     })
-    for (const part of [scan, ...others]) GlobalBus.emit(partUpdated(part))
+    for (const part of [scan, mentioned, ...others]) GlobalBus.emit(partUpdated(part))
 
-    yield* until(() => brief.items.length === 5)
-    assert.deepStrictEqual(brief.items.slice(1), [{ ...scan, url: "" }, ...others].map(partUpdated))
+    yield* until(() => brief.items.length === 6)
+    const expected = [{ ...scan, url: "" }, { ...mentioned, url: pathToFileURL(process.execPath).href }, ...others]
+    assert.deepStrictEqual(brief.items.slice(1), expected.map(partUpdated))
   })
 )
 

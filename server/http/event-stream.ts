@@ -6,6 +6,7 @@ import { HttpServerResponse } from "effect/http"
 import { Event, type EventData, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
+import { briefURL } from "#server/history/message/brief-part.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
@@ -107,10 +108,10 @@ function withoutAttachmentContent(event: GlobalEvent): GlobalEvent {
   if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
   const properties = payload.properties as EventData<typeof Event.PartUpdated>
   const { part } = properties
-  // Attachments that are quoted in the text keep their URL, since it is sent again if the user edits the prompt.
-  if (part.type !== "file" || part.source !== undefined) return event
-  if (part.url.length < LONG_DATA_URL_LENGTH || !part.url.startsWith("data:")) return event
-  return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url: "" } } } }
+  if (part.type !== "file" || part.url.length < LONG_DATA_URL_LENGTH || !part.url.startsWith("data:")) return event
+  const url = briefURL(part)
+  if (url === undefined) return event
+  return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url } } } }
 }
 
 const frames = new WeakMap<object, Buffer>()

@@ -4,7 +4,8 @@
 import { Context, Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
-import type { Part } from "#common/message.ts"
+import type { FilePart, Part } from "#common/message.ts"
+import { briefURL } from "#server/history/message/brief-part.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
 import { hasAttachments, restoreAttachments } from "#server/runtime/event/attachment.ts"
@@ -76,9 +77,8 @@ const stateOf = ({ time_updated, size, data }: Row) => data ?? `${time_updated} 
 function withoutContent({ data, ...row }: Row) {
   if (data === null || !hasAttachments(data)) return undefined
   const part = partFromRow({ ...row, data })
-  // The content of a file that is quoted in the text is sent again if the user edits the prompt.
-  const isUnseen = part.type === "file" && part.source === undefined && !part.mime.startsWith("image/")
-  return isUnseen ? { ...part, url: "" } : undefined
+  const url = part.type === "file" && !part.mime.startsWith("image/") ? briefURL(part) : undefined
+  return url === undefined ? undefined : ({ ...part, url } as FilePart)
 }
 
 function lengthOfFiles(part: Part) {

@@ -73,14 +73,17 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
     })
     const scan = { type: "file", mime: "application/pdf", filename: "扫描.pdf", url: bytes }
     const mentioned = { ...scan, source: { type: "file", path: process.execPath } }
+    const read = (file: object) => ({ type: "tool", state: { status: "completed", attachments: [file] } })
     const others = [{ ...scan, url: "data:text/plain,a" }, { ...mentioned, mime: "text/plain" }, { type: "text" }]
     GlobalBus.emit({
       payload: { type: "sync", syncEvent: { id: "e", type: "t.1", seq: 0, aggregateID: "s", data: {} } }
     })
-    for (const part of [scan, mentioned, ...others]) GlobalBus.emit(partUpdated(part))
+    for (const part of [scan, mentioned, read(scan), ...others]) GlobalBus.emit(partUpdated(part))
 
-    yield* until(() => brief.items.length === 6)
-    const expected = [{ ...scan, url: "" }, { ...mentioned, url: pathToFileURL(process.execPath).href }, ...others]
+    yield* until(() => brief.items.length === 7)
+    const unread = { ...scan, url: "" }
+    const paper = { ...mentioned, url: pathToFileURL(process.execPath).href }
+    const expected = [unread, paper, read(unread), ...others]
     assert.deepStrictEqual(brief.items.slice(1), expected.map(partUpdated))
   })
 )

@@ -5,8 +5,7 @@ import { Effect } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { Event, type EventData, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
-import { briefURL } from "#server/history/message/brief-part.ts"
+import { isLargeFile, toBriefPart } from "#server/history/message/brief-part.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
@@ -108,10 +107,10 @@ function withoutAttachmentContent(event: GlobalEvent): GlobalEvent {
   if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
   const properties = payload.properties as EventData<typeof Event.PartUpdated>
   const { part } = properties
-  if (part.type !== "file" || part.url.length < LONG_DATA_URL_LENGTH || !part.url.startsWith("data:")) return event
-  const url = briefURL(part)
-  if (url === undefined) return event
-  return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url } } } }
+  const isContentOmitted = part.type === "file" && part.source === undefined && isLargeFile(part)
+  const briefPart = isContentOmitted ? { ...part, url: "" } : toBriefPart(part)
+  if (briefPart === part) return event
+  return { ...event, payload: { ...payload, properties: { ...properties, part: briefPart } } }
 }
 
 const frames = new WeakMap<object, Buffer>()

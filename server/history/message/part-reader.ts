@@ -4,8 +4,8 @@
 import { Context, Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import { Event } from "#common/event.ts"
-import type { FilePart, Part } from "#common/message.ts"
-import { briefURL } from "#server/history/message/brief-part.ts"
+import type { Part } from "#common/message.ts"
+import { toBriefPart } from "#server/history/message/brief-part.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
 import { hasAttachments, restoreAttachments } from "#server/runtime/event/attachment.ts"
@@ -40,6 +40,14 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     return part
   })
 
+  /** Doesn't read the content of files only to leave it out. */
+  const readBrief = Effect.fnUntraced(function* (row: Row) {
+    const stored = row.data === null ? undefined : toBriefPart(partFromRow(row as PartRow))
+    if (stored !== undefined && !hasAttachments(JSON.stringify(stored))) return stored
+    const part = yield* readLarge(row)
+    return part && toBriefPart(part)
+  })
+
   /**
    * Returns the parts of each message, ordered by identifier. Uses a single query unless some parts are large. A brief
    * read returns large files without their content, except for pictures.
@@ -58,8 +66,7 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
       const messageRows = byMessage.get(messageID) ?? []
       const parts: Part[] = []
       for (const row of messageRows) {
-        const briefPart = isBrief ? withoutContent(row) : undefined
-        const part = briefPart ?? (isLarge(row) ? yield* readLarge(row) : partFromRow(row as PartRow))
+        const part = isLarge(row) ? yield* isBrief ? readBrief(row) : readLarge(row) : partFromRow(row as PartRow)
         if (part !== undefined) parts.push(part)
       }
       found.set(messageID, parts)
@@ -72,14 +79,6 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
 
 /** Texts with references to attachments are short, and always of the same length. */
 const stateOf = ({ time_updated, size, data }: Row) => data ?? `${time_updated} ${size}`
-
-/** Returns undefined if the part isn't a large file, or if clients need its content. */
-function withoutContent({ data, ...row }: Row) {
-  if (data === null || !hasAttachments(data)) return undefined
-  const part = partFromRow({ ...row, data })
-  const url = part.type === "file" && !part.mime.startsWith("image/") ? briefURL(part) : undefined
-  return url === undefined ? undefined : ({ ...part, url } as FilePart)
-}
 
 function lengthOfFiles(part: Part) {
   const isCompleted = part.type === "tool" && part.state.status === "completed"

@@ -1,4 +1,5 @@
-// Joins accents with their letters. TeX sets an accent as a separate character, so the text of a PDF has "M¨uller".
+// Joins accents with their letters, and strokes with their signs. TeX sets them as separate characters, so the text of a PDF
+// has "M¨uller", and "a̸ = b" for "a ≠ b".
 
 const COMBINING: Record<string, string> = {
   "`": "\u0300",
@@ -17,6 +18,8 @@ const COMBINING: Record<string, string> = {
 
 /** "`" counts as an accent only within a word. At the start, it is a quotation mark. */
 export const joinAccents = (text: string) =>
-  text.replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
-    `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
-  )
+  text
+    .replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
+      `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
+    )
+    .replace(/(?<!\p{Sm}) ?\u0338 ?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())

@@ -41,7 +41,7 @@ export async function readBitmapText(page: PDFPageProxy) {
   let last: Letter | undefined
   for (const letter of letters) {
     const { height: fullHeight, encoding } = fonts.get(letter.font)!
-    const text = letter.code === undefined ? letter.text : texCharacter(letter.code, encoding)
+    const text = letter.code === undefined ? letter.text : encoding ? texCharacter(letter.code, encoding) : "\ufffd"
     const item = items.at(-1)
     // The height of the font with ∑ is unknown.
     const height = Math.min(fullHeight, item?.height || fullHeight)
@@ -58,7 +58,8 @@ export async function readBitmapText(page: PDFPageProxy) {
     }
     last = letter
   }
-  return items
+  // Older programs that leave the size out also number the characters anew.
+  return { items, isUncertain: letters.some(({ size }) => size === undefined) }
 }
 
 const itemOf = (str: string, left: number, right: number, bottom: number, height: number): TextItem => ({
@@ -71,11 +72,16 @@ const itemOf = (str: string, left: number, right: number, bottom: number, height
   hasEOL: false
 })
 
-function fontOf(letters: readonly Letter[]): { encoding: TexEncoding; height: number } {
+function fontOf(letters: readonly Letter[]): { encoding: TexEncoding | undefined; height: number } {
   const widths = new Map(letters.map(({ code, text, left, right }) => [code ?? text.charCodeAt(0), right - left]))
-  const encoding = texEncodingOf({ widths, longestWord: longestWordIn(letters) })
   const size = letters[0]!.size
-  if (size !== undefined) return { encoding, height: size }
+  const longestWord = longestWordIn(letters)
+  if (size !== undefined) {
+    const digit = digitWidthOf(size)
+    const relative = new Map([...widths].map(([code, width]) => [code, width / digit]))
+    return { encoding: texEncodingOf({ widths: relative, isRelative: true, longestWord }), height: size }
+  }
+  const encoding = texEncodingOf({ widths, isRelative: false, longestWord })
   const minus = encoding === "OMS" ? (widths.get(0x00) ?? widths.get(0x02)) : undefined
   const digits = [...widths].filter(([code]) => code >= 0x30 && code <= 0x39)
   const known = (digits.length > 0 ? digits : [...widths]).map(([, width]) => width)
@@ -85,6 +91,7 @@ function fontOf(letters: readonly Letter[]): { encoding: TexEncoding; height: nu
 
 /** The height of letters in points, by the width of the digits. Small fonts of TeX are wider. */
 const heightOf = (digitWidth: number) => Math.max((digitWidth - 2) / 0.3, 1)
+const digitWidthOf = (height: number) => Math.max(height * 0.5, height * 0.3 + 1.88)
 
 function longestWordIn(letters: readonly Letter[]) {
   let [longest, length] = [0, 0]
@@ -92,7 +99,7 @@ function longestWordIn(letters: readonly Letter[]) {
     const previous = letters[index - 1]
     const width = letter.right - letter.left
     const isNext = previous && previous.bottom === letter.bottom && Math.abs(letter.left - previous.right) < width / 4
-    const isLetter = letter.code !== undefined && /[a-z]/i.test(String.fromCharCode(letter.code))
+    const isLetter = letter.code !== undefined && /[a-zÀ-ÿ]/i.test(String.fromCharCode(letter.code))
     length = isLetter ? (isNext ? length + 1 : 1) : 0
     longest = Math.max(longest, length)
   }

@@ -8,15 +8,24 @@ const MAX_CONTROL_CHARACTERS = 0.05
 /** Letters without a meaning are mostly capitals or stand alone. */
 const LOWER_CASE = /\p{Ll}{2,}|\p{Lo}+/gu
 const MIN_LOWER_CASE = 0.2
+/** Unknown letters within words. */
+const MISSING_LETTERS = /(?<=\p{L})[\x7f-\x9f\ufffd]+|[\x7f-\x9f\ufffd]+(?=\p{L})/gu
+const MAX_MISSING_LETTERS = 0.05
+/** Accented capitals within words come from the codes of another alphabet, such as "eÐnai" for "είναι". */
+const ACCENTED_CAPITALS = /(?<=\p{Ll})[À-Þ](?=\p{Ll})/gu
+const MAX_ACCENTED_CAPITALS = 0.01
 /** Words and numbers. Even pages of formulas and program code consist of them for more than half. */
 const WORDS = /(?<!\p{L})(?:\p{L}\p{Ll}+|[A-Z]{2,})(?!\p{L})|\p{Lo}+|\p{N}+/gu
 const MIN_WORDS = 0.45
 const MIN_LENGTH = 20
 
-export function isMeaningless(text: string, isBitmap: boolean) {
+/** The codes of a font are uncertain if they only may be those of TeX. */
+export function isMeaningless(text: string, isUncertain: boolean) {
   const { length } = text.replace(/\s/g, "")
   const shareOf = (pattern: RegExp) => (text.match(pattern)?.join("").length ?? 0) / length
   if (length < MIN_LENGTH) return false
-  if (isBitmap) return shareOf(WORDS) < MIN_WORDS
+  if (isUncertain && shareOf(WORDS) < MIN_WORDS) return true
+  if (shareOf(MISSING_LETTERS) > MAX_MISSING_LETTERS) return true
+  if (shareOf(ACCENTED_CAPITALS) > MAX_ACCENTED_CAPITALS) return true
   return shareOf(CONTROL_CHARACTERS) > MAX_CONTROL_CHARACTERS && shareOf(LOWER_CASE) < MIN_LOWER_CASE
 }

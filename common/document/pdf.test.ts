@@ -88,11 +88,21 @@ test.each<[name: string, pieces: Piece[], expected: string]>([
   expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
 })
 
+test("signs of formulas that have only TeX's codes are not read as digits and letters", async () => {
+  const font = (name: string) =>
+    `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/FirstChar 0/LastChar 127/Widths[${"778 ".repeat(128)}]` +
+    `/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+${name}/Flags 4/Ascent 0/Descent 0>>>>`
+  const shown = "(p) Tj /MSAM10 10 Tf (6) Tj /F 10 Tf (0.05, ) Tj /CMSY10 10 Tf (1) Tj /F 10 Tf (, q) Tj"
+  const page = text(10, `50 500 Td ${shown} /CMSY10 10 Tf (6) Tj /F 10 Tf (= 0, ) Tj /CMEX10 10 Tf (P) Tj`)
+  const resources = `/Font<<${HELVETICA}${["MSAM10", "CMSY10", "CMEX10"].map(font).join("")}>>`
+  expect(await textOf(page, resources)).toBe("p⩽0.05, ∞, q ≠ 0, ∑")
+})
+
 /** A bitmap font as from TeX, whose characters have only their codes for names. Each one is as wide as it says. */
 function bitmapFont(name: string, widthOf: (code: number) => number) {
-  const codes = Array.from({ length: 128 }, (_, code) => code)
+  const codes = Array.from({ length: 256 }, (_, code) => code)
   const properties = [
-    "/Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 127",
+    "/Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 255",
     `/Widths[${codes.map(widthOf).join(" ")}]/Encoding<</Differences[0${codes.map((code) => `/a${code}`).join("")}]>>`,
     `/CharProcs<<${codes.map((code) => `/a${code} 5 0 R`).join("")}>>`
   ]
@@ -104,6 +114,24 @@ test("of a paper in bitmap fonts, ligatures and minus signs are read, and kernin
   const shown = "[(W) 8000 (e) -33000 (de\\014ned) -33000 (do) -3000 (cumen) 3000 (ts) -33000 (at) -33000 (10)] TJ"
   const page = `BT /F 0.1 Tf 50 500 Td ${shown} /S 0.1 Tf 3.6 Ts (\\000) Tj ET`
   expect(await textOf(page, resources, stream("50 0 d0"))).toBe("We defined documents at 10^−")
+})
+
+test("in bitmap fonts, the digits of a formula are told from its signs, and Cyrillic from accented letters", async () => {
+  const widths = new Map([
+    [0x00, 625],
+    [0x21, 1000],
+    [0x36, 778]
+  ])
+  const sizedFont = (name: string, widthOf: (code: number) => number) =>
+    bitmapFont(name, widthOf).replace("FontMatrix[1 0 0 1 0 0]", "FontMatrix[0.001 0 0 0.001 0 0]")
+  const fonts = [
+    sizedFont("R", (code) => widths.get(code) ?? 500),
+    sizedFont("S", (code) => widths.get(code) ?? 556),
+    sizedFont("C", (code) => 500 + (code % 9))
+  ]
+  const word = `(${[..."\xd7\xe8\xf1\xeb\xee"].map((letter) => `\\${letter.charCodeAt(0).toString(8)}`).join("")}) Tj`
+  const page = `BT /C 10 Tf 50 500 Td ${word} /R 10 Tf 50 0 Td (\\00012) Tj /S 10 Tf 20 0 Td (!) Tj /R 10 Tf 20 0 Td (345) Tj ET`
+  expect(await textOf(page, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))).toBe("Число Γ12 → 345")
 })
 
 test("a page whose characters have no meaning counts as a picture", async () => {

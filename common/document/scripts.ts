@@ -29,7 +29,7 @@ export function markScripts(items: readonly TextItem[]) {
     const isBehindScript = !script && base && !isBlank(item) && isNextOnLine(item, base, marked)
     if (script?.isBehindBase || isBehindScript) joinLine(marked, base)
     marked.push(script?.item ?? (isBehindScript ? { ...item, str: ` ${item.str}` } : item))
-    if (!script && !isBlank(item)) base = item
+    if (!script && !isBlank(item)) base = marked.at(-1)!
     index = script?.end ?? index + 1
   }
   return marked

@@ -2,14 +2,18 @@
 
 /** The characters that a page uses of a font. */
 interface UsedCharacters {
-  /** The width of each code. */
+  /** The width of each code, in digits of the same size if that is known. */
   widths: ReadonlyMap<number, number>
+  isRelative: boolean
   /** The length of the longest word. */
   longestWord: number
 }
 
-/** Text in the original encoding and the one for accented letters, typewriter, italic and other signs of formulas. */
-export type TexEncoding = "OT1" | "T1" | "typewriter" | "OML" | "OMS"
+/**
+ * Text in the original encoding and those for accented and Cyrillic letters, signs beside text, typewriter, and for
+ * formulas: italic, signs, large signs and the two fonts of additional signs.
+ */
+export type TexEncoding = "OT1" | "T1" | "T2A" | "TS1" | "typewriter" | "OML" | "OMS" | "OMX" | "MSA" | "MSB"
 
 const tableOf = (first: number, characters: string) =>
   characters.split(" ").map((character, index): [number, string] => [first + index, character])
@@ -19,10 +23,12 @@ const TEXT = [
   ...tableOf(0x5b, "[ “ ] ˆ ˙ ‘"),
   ...tableOf(0x7b, "– — ˝ ˜ ¨")
 ]
+const ACCENTS_AND_QUOTES = tableOf(0x00, "` ´ ˆ ˜ ¨ ˝ ˚ ˇ ˘ ¯ ˙ ¸ ˛ ‚ ‹ › “ ” „ « » – —")
+const CYRILLIC = Array.from({ length: 64 }, (_, index) => String.fromCharCode(0x410 + index)).join(" ")
 const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
   OT1: new Map([...TEXT, [0x22, "”"], [0x27, "’"], [0x3c, "¡"], [0x3e, "¿"]]),
   T1: new Map([
-    ...tableOf(0x00, "` ´ ˆ ˜ ¨ ˝ ˚ ˇ ˘ ¯ ˙ ¸ ˛ ‚ ‹ › “ ” „ « » – —"),
+    ...ACCENTS_AND_QUOTES,
     ...tableOf(0x19, "ı ȷ ff fi fl ffi ffl"),
     ...tableOf(0x80, "Ă Ą Ć Č Ď Ě Ę Ğ Ĺ Ľ Ł Ń Ň Ŋ Ő Ŕ Ř Ś Š Ş Ť Ţ Ű Ů Ÿ Ź Ž Ż Ĳ İ đ §"),
     ...tableOf(0xa0, "ă ą ć č ď ě ę ğ ĺ ľ ł ń ň ŋ ő ŕ ř ś š ş ť ţ ű ů ÿ ź ž ż ĳ ¡ ¿ £"),
@@ -33,29 +39,100 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
     [0xf7, "œ"],
     [0xff, "ß"]
   ]),
+  T2A: new Map([
+    ...ACCENTS_AND_QUOTES,
+    ...tableOf(0x19, "ı ȷ ff fi fl ffi ffl"),
+    [0x27, "’"],
+    [0x60, "‘"],
+    [0x9c, "Ё"],
+    [0x9d, "№"],
+    [0xbc, "ё"],
+    ...tableOf(0xbd, "„ « »"),
+    ...tableOf(0xc0, CYRILLIC)
+  ]),
+  TS1: new Map([
+    ...tableOf(0x18, "← →"),
+    [0x57, "Ω"],
+    ...tableOf(0x84, "† ‡ ‖ ‰ • ℃ $ ¢ ƒ ₡ ₩ ₦ ₲ ₱ ₤ ℞ ‽ ⸘ ₫ ™ ‱ ¶ ฿ № ⁒ ℮ ◦ ℠"),
+    [0xbb, "√"],
+    [0xbf, "€"],
+    [0xd6, "×"],
+    [0xf6, "÷"]
+  ]),
   typewriter: new Map(),
   OML: new Map([
     ...tableOf(0x00, "Γ Δ Θ Λ Ξ Π Σ Υ Φ Ψ Ω α β γ δ ϵ ζ η θ ι κ λ μ ν ξ π ρ σ τ υ ϕ χ ψ ω ε ϑ ϖ ϱ ς φ"),
     ...tableOf(0x3a, ". , < / > ⋆ ∂"),
-    [0x60, "ℓ"]
+    ...tableOf(0x5b, "♭ ♮ ♯ ⌣ ⌢ ℓ"),
+    ...tableOf(0x7b, "ı ȷ ℘")
   ]),
   OMS: new Map([
     ...tableOf(0x00, "− · × ∗ ÷ ⋄ ± ∓ ⊕ ⊖ ⊗ ⊘ ⊙ ○ ∘ • ≍ ≡ ⊆ ⊇ ≤ ≥ ≼ ≽ ∼ ≈ ⊂ ⊃ ≪ ≫ ≺ ≻"),
-    ...tableOf(0x20, "← → ↑ ↓ ↔ ↗ ↘ ≃ ⇐ ⇒ ⇑ ⇓ ⇔ ↖ ↙ ∝ ′ ∞ ∈ ∋ △ ▽ / ↦ ∀ ∃ ¬ ∅ ℜ ℑ ⊤ ⊥ ℵ"),
-    ...tableOf(0x5b, "∪ ∩ ⊎ ∧ ∨ ⊢ ⊣ ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ | ‖ ↕ ⇕ \\ ≀ √ ⨿ ∇ ∫ ⊔ ⊓ ⊑ ⊒ § † ‡ ¶")
+    ...tableOf(0x20, "← → ↑ ↓ ↔ ↗ ↘ ≃ ⇐ ⇒ ⇑ ⇓ ⇔ ↖ ↙ ∝ ′ ∞ ∈ ∋ △ ▽ \u0338  ∀ ∃ ¬ ∅ ℜ ℑ ⊤ ⊥ ℵ"),
+    ...tableOf(0x5b, "∪ ∩ ⊎ ∧ ∨ ⊢ ⊣ ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ | ‖ ↕ ⇕ \\ ≀ √ ⨿ ∇ ∫ ⊔ ⊓ ⊑ ⊒ § † ‡ ¶ ♣ ♢ ♡ ♠")
+  ]),
+  OMX: new Map([
+    ...tableOf(0x00, "( ) [ ] ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ | ‖ / \\ ( ) ( ) [ ] ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ / \\"),
+    ...tableOf(0x46, "⨆ ⨆ ∮ ∮ ⨀ ⨀ ⨁ ⨁ ⨂ ⨂ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∐ ∐")
+  ]),
+  MSA: new Map([
+    ...tableOf(0x00, "⊡ ⊞ ⊠ □ ■ · ◊ ⧫ ↻ ↺ ⇌ ⇋ ⊟ ⊩ ⊪ ⊨ ↠ ↞ ⇇ ⇉ ⇈ ⇊ ↾ ⇂ ↿ ⇃ ↣ ↢ ⇆ ⇄ ↰ ↱"),
+    ...tableOf(0x20, "⇝ ↭ ↫ ↬ ≗ ≿ ≳ ⪆ ⊸ ∴ ∵ ≑ ≜ ≾ ≲ ⪅ ⪕ ⪖ ⋞ ⋟ ≼ ≦ ⩽ ≶ ‵ − ≓ ≒ ≽ ≧ ⩾ ≷"),
+    ...tableOf(0x40, "⊏ ⊐ ⊳ ⊲ ⊵ ⊴ ★ ≬ ▾ ▶ ◀ → ← ▵ ▴ ▿ ≖ ⋚ ⋛ ⪋ ⪌ ¥ ⇛ ⇚ ✓ ⊻ ⊼ ⩞ ∠ ∡ ∢ ∝"),
+    ...tableOf(0x60, "⌣ ⌢ ⋐ ⋑ ⋓ ⋒ ⋏ ⋎ ⋋ ⋌ ⫅ ⫆ ≏ ≎ ⋘ ⋙ ⌜ ⌝ ® Ⓢ ⋔ ∔ ∽ ⋍ ⌞ ⌟ ✠ ∁ ⊺ ⊚ ⊛ ⊝")
+  ]),
+  MSB: new Map([
+    ...tableOf(0x00, "≨ ≩ ≰ ≱ ≮ ≯ ⊀ ⊁ ≨ ≩ ≰ ≱ ⪇ ⪈ ⋠ ⋡ ⋨ ⋩ ⋦ ⋧ ≰ ≱ ⪵ ⪶ ⪹ ⪺ ⪉ ⪊ ≁ ≇ ╱ ╲"),
+    ...tableOf(0x20, "⊊ ⊋ ⊈ ⊉ ⫋ ⫌ ⫋ ⫌ ⊊ ⊋ ⊈ ⊉ ∦ ∤ ∤ ∦ ⊬ ⊮ ⊭ ⊯ ⋭ ⋬ ⋪ ⋫ ↚ ↛ ⇍ ⇏ ⇎ ↮ ⋇ ∅ ∄"),
+    ...tableOf(0x7d, "ℏ ℏ")
   ])
 }
 
 export const texCharacter = (code: number, encoding: TexEncoding) =>
   TABLES[encoding].get(code) ?? String.fromCharCode(code)
 
-/** The fonts don't tell their encoding. In formulas, there are no words. */
-export function texEncodingOf({ widths, longestWord }: UsedCharacters): TexEncoding {
-  const uses = (...codes: number[]) => codes.some((code) => widths.has(code))
-  const usesRange = (first: number, last: number) => [...widths.keys()].some((code) => code >= first && code <= last)
+/** Whether a font in this encoding has the character, so that it isn't a code for another one. */
+export const hasCharacter = (character: string, encoding: TexEncoding) =>
+  [...TABLES[encoding].values()].includes(character)
+
+/** In digits, as all widths here. */
+const SIGN_WIDTH = 1.556
+const ARROW_WIDTH = 2
+/** The codes and widths of ∑ and ∫, which are letters in other fonts. */
+const LARGE_SIGNS: readonly [code: number, width: number][] = [
+  [0x50, 2.111],
+  [0x52, 0.944],
+  [0x58, 2.889],
+  [0x5a, 1.111]
+]
+
+/**
+ * The fonts don't tell their encoding. In formulas, there are no words. Returns undefined for fonts with codes of their
+ * own, such as those that count the characters in the order in which they are used.
+ */
+export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacters): TexEncoding | undefined {
+  const codes = [...widths.keys()]
+  const uses = (...some: number[]) => some.some((code) => widths.has(code))
+  const usesRange = (first: number, last: number) => codes.some((code) => code >= first && code <= last)
+  const isWide = (code: number, width: number) => Math.abs(widths.get(code)! / width - 1) < 0.03
+  const letters = codes.filter((code) => /[a-z]/i.test(String.fromCharCode(code)))
+  if (codes.filter((code) => code < 0x09).length > 6) return undefined
+  // All characters of Chinese are as wide as two digits, and their codes say nothing.
+  const isFullWidth = isRelative && codes.every((code) => isWide(code, ARROW_WIDTH))
+  if (isFullWidth && codes.some((code) => code >= 0x40)) return undefined
+  if (letters.length < codes.filter((code) => code >= 0xc0 && code !== 0xd6 && code !== 0xf6).length) return "T2A"
+  if (letters.length > 2 && new Set([...widths.values()].map((width) => width.toFixed(3))).size === 1)
+    return "typewriter"
   if (longestWord > 3) {
-    if (new Set(widths.values()).size === 1) return "typewriter"
     return !usesRange(0x0b, 0x0f) && (usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)) ? "T1" : "OT1"
+  }
+  if (letters.length * 2 < codes.filter((code) => code >= 0x80).length) return "TS1"
+  if (isRelative) {
+    const digits = codes.filter((code) => code >= 0x30 && code <= 0x39)
+    if (digits.some((code) => isWide(code, 1))) return "OT1"
+    if (digits.some((code) => isWide(code, SIGN_WIDTH))) return "MSA"
+    if (LARGE_SIGNS.some(([code, width]) => uses(code) && isWide(code, width))) return "OMX"
+    if (codes.some((code) => code < 0x30 && (isWide(code, SIGN_WIDTH) || isWide(code, ARROW_WIDTH)))) return "OMS"
   }
   // In the font of large brackets, these codes are a pair, so they have the same width.
   const isPair = (code: number) => widths.get(code) === widths.get(code + 1)

@@ -18,6 +18,9 @@ const LETTER = `[[\\p{L}\\p{N}]--[${UNSPACED}]]`
  */
 const JOINT = "(?:-\\n|[\\^_\\{\\}]{1,2})?"
 
+/** A footnote mark between two words. */
+const NOTE = "(?:\\^(?:\\{[^\\{\\}]*\\}|[^\\s\\{\\}]{1,3}))?"
+
 /** Returns undefined if the text contains none of the phrases. */
 export function highlight(text: string, phrases: readonly string[]) {
   let [html, rest] = ["", 0]
@@ -42,7 +45,7 @@ function patternOf(phrases: readonly string[]) {
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
     const ending = stem === phrase ? "s?" : `${LETTER}{0,4}`
     const words = stem.split(/\s+/).map((word) => Array.from(word, escapePattern).join(JOINT))
-    return `(?<!${LETTER})${words.join("\\s+")}${ending}(?!${LETTER})`
+    return `(?<!${LETTER})${words.join(`${NOTE}\\s+`)}${ending}(?!${LETTER})`
   })
   return new RegExp(sources.join("|"), "giv")
 }

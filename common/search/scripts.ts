@@ -8,6 +8,16 @@ export const joinScripts = (text: string) =>
     const script = braced ?? single ?? ""
     // A mark behind a longer word leads to a footnote.
     if (/\p{L}{4}/u.test(base)) return `${base} ${script}`
-    // It can also do so behind a number or a short name.
-    return sign === "^" && /^[\d\p{Lu}]/u.test(base) ? `${base} ${base}${script}` : base + script
+    return base + script
   })
+
+const SENTENCES_WITH_NOTES = /(?:[^\n.。]|\.(?!\s))*[\d\p{Lu}]\^(?:[^\n.。]|\.(?!\s))*/gu
+
+/**
+ * A mark can also lead to a footnote behind a number or a short name. Returns these sentences once more without marks, so
+ * that "126 patients" is found in "126^3 patients".
+ */
+export const withoutNotes = (text: string) =>
+  Array.from(text.matchAll(SENTENCES_WITH_NOTES), ([sentence]) =>
+    sentence.replace(/\^(?:\{[^{}]*\}|[^\s{}])/gu, "")
+  ).join("\n")

@@ -113,7 +113,7 @@ test("formulas, powers and units are found as they are typed", async () => {
     "a.txt": "We saw 126^3 patients at 10^{−5} Pa, CO_2 and H_2O on 120 km^2.",
     "b.txt": "Carbon and 10 others."
   })
-  for (const query of ["CO2", "CO₂", "H2O", "10⁻⁵", "10^{-5}", "km²", "km2", "126", '"CO₂ and H₂O"'])
+  for (const query of ["CO2", "CO₂", "H2O", "10⁻⁵", "10^{-5}", "km²", "km2", "126", '"126 patients"', '"CO₂ and H₂O"'])
     expect((await passages(query)).items[0], query).toMatchObject({ title: "a" })
 })
 

@@ -20,17 +20,20 @@ test("a phrase is marked also where it continues in the next piece or line", () 
   )
 })
 
-test("a phrase is marked also with an index in it, before a footnote mark, and across a hyphen at the end of a line", () => {
-  const layer = layerOf([["CO", "2", " in gardens", "3", " and docu-"], ["ments"]])
-  for (const [index, height] of [10, 7, 10, 7, 10, 10].entries())
+test("a phrase is marked also with an index in it, before a footnote mark, and across a hyphen at the end of a line or page", () => {
+  const layer = layerOf([["CO", "2", " in gardens", "3", " and docu-"], ["ments of cit-"], ["12"]])
+  for (const [index, height] of [10, 7, 10, 7, 10, 10, 10].entries())
     layer.querySelectorAll("span")[index]!.style.setProperty("--font-height", `${height}px`)
-  markPhrases(layer, ["CO2", "garden", "document"])
+  markPhrases(layer, ["CO2", "gardens and", "document", "cities"])
   expect(Array.from(layer.querySelectorAll("mark"), (mark) => mark.textContent)).toEqual([
     "CO",
     "2",
     "gardens",
+    "3",
+    " and",
     "docu-",
-    "ments"
+    "ments",
+    "cit"
   ])
 })
 

@@ -19,7 +19,10 @@ export function markPhrases(layer: HTMLElement, phrases: readonly string[]) {
     text += node.data
   }
 
-  const places = findPhrases(text, phrases)
+  // The word at the end of the page can continue on the next one. What follows here is a footnote or a page number.
+  const broken = Array.from(text.matchAll(/(\p{L}{2,})-(?=\n(?:\P{Ll}|$))/gu), ([, start]) => start!.toLowerCase())
+  const starts = broken.filter((start) => phrases.some((phrase) => phrase.toLowerCase().startsWith(start)))
+  const places = findPhrases(text, [...phrases, ...starts])
   let next = 0
   for (const { node, offset } of pieces) {
     const parts: (string | Element)[] = []

@@ -2,11 +2,12 @@
 // found.
 
 import type { SearchQuery } from "#common/search/query.ts"
-import { joinScripts } from "#common/search/scripts.ts"
+import { joinScripts, withoutNotes } from "#common/search/scripts.ts"
 
 const SINGLE_CHARACTER_WORD = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
 
-export const toIndexText = (text: string) => joinScripts(text).normalize("NFKC").replace(SINGLE_CHARACTER_WORD, " $& ")
+export const toIndexText = (text: string) =>
+  `${joinScripts(text)}\n${withoutNotes(text)}`.normalize("NFKC").replace(SINGLE_CHARACTER_WORD, " $& ")
 
 /** The FTS5 query. If phrases are quoted, one of them is required, and the others only affect the ranking. */
 export const toFtsQuery = ({ phrases, quoted }: SearchQuery) =>

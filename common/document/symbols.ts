@@ -1,0 +1,78 @@
+// Restores the signs of formulas, and other characters that a PDF doesn't name. For these, pdf.js returns the code in TeX's
+// font, so that "x ⩽ 3" becomes "x 6 3", and a minus sign is lost.
+
+import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
+import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/tex-encoding.ts"
+
+interface SymbolFont {
+  encoding: TexEncoding
+  /** Whether the font has more signs than its encoding, so that only control characters are certainly codes. */
+  isExtended?: boolean
+}
+
+const SYMBOL_FONTS: readonly [name: RegExp, font: SymbolFont][] = [
+  [/CMMIB?\d|MathItalic/, { encoding: "OML" }],
+  [/CMB?SY\d|MathSymbols?\d|-Symbol-\d/, { encoding: "OMS" }],
+  [/CMEX\d|MathExtension|-Extension-\d/, { encoding: "OMX" }],
+  [/MSAM\d/, { encoding: "MSA" }],
+  [/MSBM\d/, { encoding: "MSB" }],
+  [/tx[bt]?mi/, { encoding: "OML", isExtended: true }],
+  [/tx[bt]?sys?$/, { encoding: "OMS", isExtended: true }]
+]
+
+/** Without the signs that PDFs write for similar ones, such as "*" for "∗". */
+// oxlint-disable-next-line no-control-regex -- The codes of Greek letters and the minus sign are among them.
+const CODES = /[\x00-\x1f!-),.0-[\]-z\x7f-\xff]/g
+
+/** By the names that pdf.js gives to fonts. Undefined stands for a font that isn't for formulas. */
+export type SymbolFonts = Map<string, SymbolFont | undefined>
+
+/** In letter heights. */
+const MAX_DIGIT_WIDTH = 0.7
+
+/** Adobe's codes for the pieces of large brackets, and for some signs without serifs. */
+const PIECES = "⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭"
+
+export async function restoreSymbols(
+  page: PDFPageProxy,
+  { styles }: Pick<TextContent, "styles">,
+  items: readonly TextItem[],
+  fonts: SymbolFonts
+) {
+  const isUnknown = items.some((item) => !fonts.has(item.fontName) && isSuspicious(item, styles[item.fontName]))
+  // Only the operators load the names of the fonts, which takes as long as the text.
+  if (isUnknown) await page.getOperatorList()
+  for (const { fontName } of isUnknown ? items : [])
+    if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
+  return items.map((item) => {
+    const font = fonts.get(item.fontName)
+    const str = item.str
+      .replace(CODES, (character) => (font ? restoreCharacter(character, font) : character))
+      // Digits in old style and small capitals.
+      .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
+      .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
+    return str === item.str ? item : { ...item, str }
+  })
+}
+
+/** Whether an item can be in a font for formulas and contain codes. */
+function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undefined) {
+  // Fonts of large signs hang below the line, and bitmap fonts have no ascent.
+  const isSymbolFont = style !== undefined && !(style.ascent >= 0.1)
+  const isMisfit = /^[\d!.]$/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
+  // oxlint-disable-next-line no-control-regex -- They are what it looks for.
+  return isSymbolFont || isMisfit || /[\x00-\x1f\x7f-\x9f]/.test(str)
+}
+
+function restoreCharacter(character: string, { encoding, isExtended }: SymbolFont) {
+  const isCode = isExtended ? character < " " : !hasCharacter(character, encoding)
+  return isCode ? texCharacter(character.charCodeAt(0), encoding) : character
+}
+
+function symbolFontOf(page: PDFPageProxy, font: string, items: readonly TextItem[]): SymbolFont | undefined {
+  const { name = "", isType3Font = false } = page.commonObjs.has(font) ? page.commonObjs.get(font) : {}
+  // TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other.
+  if (isType3Font && !items.some(({ fontName, str }) => fontName === font && /[a-z]/i.test(str)))
+    return { encoding: "TS1" }
+  return SYMBOL_FONTS.find(([pattern]) => pattern.test(name))?.[1]
+}

@@ -13,7 +13,10 @@ const MISSING_LETTERS = /(?<=\p{L})[\x7f-\x9f\ufffd]+|[\x7f-\x9f\ufffd]+(?=\p{L}
 const MAX_MISSING_LETTERS = 0.05
 /** Accented capitals within words come from the codes of another alphabet, such as "eÐnai" for "είναι". */
 const ACCENTED_CAPITALS = /(?<=\p{Ll})[À-Þ](?=\p{Ll})/gu
-const MAX_ACCENTED_CAPITALS = 0.01
+const MAX_ACCENTED_CAPITALS = 0.02
+/** Letters of rare scripts. A page with many of these blocks is Chinese text whose font has no table of characters. */
+const RARE_LETTERS = /[\u0500-\u1cff\u2c00-\u2fff\u3100-\u4dff\ua000-\uabff\ue000-\uf8ff]/g
+const MAX_RARE_BLOCKS = 9
 /** Words and numbers. Even pages of formulas and program code consist of them for more than half. */
 const WORDS = /(?<!\p{L})(?:\p{L}\p{Ll}+|[A-Z]{2,})(?!\p{L})|\p{Lo}+|\p{N}+/gu
 const MIN_WORDS = 0.45
@@ -24,6 +27,8 @@ export function isMeaningless(text: string, isUncertain: boolean) {
   const { length } = text.replace(/\s/g, "")
   const shareOf = (pattern: RegExp) => (text.match(pattern)?.join("").length ?? 0) / length
   if (length < MIN_LENGTH) return false
+  const rareBlocks = new Set(text.match(RARE_LETTERS)?.map((letter) => letter.charCodeAt(0) >> 8))
+  if (rareBlocks.size > MAX_RARE_BLOCKS) return true
   if (isUncertain && shareOf(WORDS) < MIN_WORDS) return true
   if (shareOf(MISSING_LETTERS) > MAX_MISSING_LETTERS) return true
   if (shareOf(ACCENTED_CAPITALS) > MAX_ACCENTED_CAPITALS) return true

@@ -6,8 +6,8 @@ const HELVETICA = "/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
 const text = (size: number, ...shown: string[]) => `BT /F ${size} Tf ${shown.join(" ")} ET`
 const stream = (content: string, more = "") => `<<${more}/Length ${content.length}>>stream\n${content}\nendstream`
 
-/** The text of a PDF with one page. Further objects are numbered from 5. */
-async function textOf(content: string, resources: string, ...more: string[]) {
+/** Reads a PDF with one page. Further objects are numbered from 5. */
+async function read(content: string, resources: string, ...more: string[]) {
   const objects = [
     "<</Type/Catalog/Pages 2 0 R>>",
     "<</Type/Pages/Count 1/Kids[3 0 R]>>",
@@ -16,9 +16,10 @@ async function textOf(content: string, resources: string, ...more: string[]) {
     ...more
   ]
   const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("")
-  const { pages } = await readPdf(Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R>>\n%%EOF\n`))
-  return pages.join("\n")
+  return readPdf(Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R>>\n%%EOF\n`))
 }
+
+const textOf = async (...parts: Parameters<typeof read>) => (await read(...parts)).pages.join("\n")
 
 test("a sentence before a plot is not joined with the numbers at its axes", async () => {
   const figure = text(7, "300 560 Td (3000) Tj 40 0 Td (4000) Tj -50 12 Td (0) Tj 0 30 Td (1) Tj 0 30 Td (2) Tj")
@@ -137,4 +138,20 @@ test("in bitmap fonts, the digits of a formula are told from its signs, and Cyri
 test("a page whose characters have no meaning counts as a picture", async () => {
   const page = text(0.1, "50 500 Td (\\001\\002\\003#\\004$%&\\002\\005*+\\006\\007;\\003[]=\\010\\011@!#\\002~$%) Tj")
   expect(await textOf(page, `/Font<<${bitmapFont("F", () => 50)}>>`, stream("50 0 d0"))).toBe("")
+})
+
+test("a blank page, as behind a chapter, is told from a scan", async () => {
+  const picture = stream("\0", "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")
+  const isBlank = async (content: string) => (await read(content, "/XObject<</X 5 0 R>>", picture)).blankPages.has(1)
+  expect(await isBlank("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
+  expect(await isBlank("q 600 0 0 800 0 0 cm /X Do Q")).toBe(false)
+})
+
+test("Chinese text in a font without a table of characters counts as a picture", async () => {
+  const font =
+    "/Type/Font/Subtype/Type0/BaseFont/Kai/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2" +
+    "/BaseFont/Kai/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor" +
+    "<</Type/FontDescriptor/FontName/Kai/Flags 4/Ascent 880/Descent -120>>>>]"
+  const glyphs = Array.from({ length: 60 }, (_, index) => (0x200 + 97 * index).toString(16).padStart(4, "0")).join("")
+  expect(await textOf(`BT /F 10 Tf 50 500 Td <${glyphs}> Tj ET`, `/Font<</F<<${font}>>>>`)).toBe("")
 })

@@ -36,13 +36,13 @@ const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 /** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
 export async function readDocument(name: string, bytes: Uint8Array, withRemarks = false): Promise<DocumentText> {
-  const { pages: rawPages, metadata } = await read(name, bytes, withRemarks)
+  const { pages: rawPages, blankPages = new Set(), metadata } = await read(name, bytes, withRemarks)
   const pages = rawPages.map(({ title, text }) => ({
     ...(title && { title: cleanText(title) }),
     text: cleanText(text)
   }))
-  const scanned = metadata ? scannedPages(pages) : []
-  if (scanned.length === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
+  const scanned = metadata ? scannedPages(pages).filter((number) => !blankPages.has(number)) : []
+  if (scanned.length + blankPages.size === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
     throw new DocumentFailure(metadata ? "scan" : "noText")
   if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   return { pages, scanned, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
@@ -52,12 +52,12 @@ async function read(
   name: string,
   bytes: Uint8Array,
   withRemarks: boolean
-): Promise<Pick<DocumentText, "pages" | "metadata">> {
+): Promise<Pick<DocumentText, "pages" | "metadata"> & { blankPages?: ReadonlySet<number> }> {
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
   if (format === "pdf") {
-    const { pages, metadata } = await (await import("#common/document/pdf.ts")).readPdf(bytes)
-    return { pages: pages.map((text) => ({ text })), metadata }
+    const { pages, ...rest } = await (await import("#common/document/pdf.ts")).readPdf(bytes)
+    return { pages: pages.map((text) => ({ text })), ...rest }
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
   const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")

@@ -4,7 +4,7 @@ import { Worker } from "node:worker_threads"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 
 /** To be increased when documents are read better than before. Texts that are stored are then read again. */
-export const READER_VERSION = 1
+export const READER_VERSION = 2
 
 export interface ReadRequest {
   name: string

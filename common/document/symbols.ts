@@ -27,6 +27,9 @@ const CODES = /[\x00-\x1f!-),.0-[\]-z\x7f-\xff]/g
 /** By the names that pdf.js gives to fonts. Undefined stands for a font that isn't for formulas. */
 export type SymbolFonts = Map<string, SymbolFont | undefined>
 
+/** Some versions of Ghostscript swap the bytes of ligatures, so that "fi" becomes 昀椀. */
+const SWAPPED_LIGATURE = /[吀昀栀椀樀欀氀琀]{2,3}/g
+
 /** In letter heights. */
 const MAX_DIGIT_WIDTH = 0.7
 
@@ -51,6 +54,7 @@ export async function restoreSymbols(
       // Digits in old style and small capitals.
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
       .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
+      .replace(SWAPPED_LIGATURE, (ligature) => Buffer.from(ligature, "utf16le").swap16().toString("utf16le"))
     return str === item.str ? item : { ...item, str }
   })
 }

@@ -24,20 +24,23 @@ const TEXT = [
   ...tableOf(0x7b, "– — ˝ ˜ ¨")
 ]
 const ACCENTS_AND_QUOTES = tableOf(0x00, "` ´ ˆ ˜ ¨ ˝ ˚ ˇ ˘ ¯ ˙ ¸ ˛ ‚ ‹ › “ ” „ « » – —")
+const ACCENTED_LETTERS: readonly [number, string][] = [
+  ...tableOf(0x80, "Ă Ą Ć Č Ď Ě Ę Ğ Ĺ Ľ Ł Ń Ň Ŋ Ő Ŕ Ř Ś Š Ş Ť Ţ Ű Ů Ÿ Ź Ž Ż Ĳ İ đ §"),
+  ...tableOf(0xa0, "ă ą ć č ď ě ę ğ ĺ ľ ł ń ň ŋ ő ŕ ř ś š ş ť ţ ű ů ÿ ź ž ż ĳ ¡ ¿ £"),
+  [0xd7, "Œ"],
+  [0xdf, "ẞ"],
+  [0xf7, "œ"],
+  [0xff, "ß"]
+]
 const CYRILLIC = Array.from({ length: 64 }, (_, index) => String.fromCharCode(0x410 + index)).join(" ")
 const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
   OT1: new Map([...TEXT, [0x22, "”"], [0x27, "’"], [0x3c, "¡"], [0x3e, "¿"]]),
   T1: new Map([
     ...ACCENTS_AND_QUOTES,
     ...tableOf(0x19, "ı ȷ ff fi fl ffi ffl"),
-    ...tableOf(0x80, "Ă Ą Ć Č Ď Ě Ę Ğ Ĺ Ľ Ł Ń Ň Ŋ Ő Ŕ Ř Ś Š Ş Ť Ţ Ű Ů Ÿ Ź Ž Ż Ĳ İ đ §"),
-    ...tableOf(0xa0, "ă ą ć č ď ě ę ğ ĺ ľ ł ń ň ŋ ő ŕ ř ś š ş ť ţ ű ů ÿ ź ž ż ĳ ¡ ¿ £"),
+    ...ACCENTED_LETTERS,
     [0x27, "’"],
-    [0x60, "‘"],
-    [0xd7, "Œ"],
-    [0xdf, "ẞ"],
-    [0xf7, "œ"],
-    [0xff, "ß"]
+    [0x60, "‘"]
   ]),
   T2A: new Map([
     ...ACCENTS_AND_QUOTES,
@@ -59,7 +62,7 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
     [0xd6, "×"],
     [0xf6, "÷"]
   ]),
-  typewriter: new Map(),
+  typewriter: new Map(ACCENTED_LETTERS),
   OML: new Map([
     ...tableOf(0x00, "Γ Δ Θ Λ Ξ Π Σ Υ Φ Ψ Ω α β γ δ ϵ ζ η θ ι κ λ μ ν ξ π ρ σ τ υ ϕ χ ψ ω ε ϑ ϖ ϱ ς φ"),
     ...tableOf(0x3a, ". , < / > ⋆ ∂"),

@@ -1,5 +1,4 @@
-// Joins accents with their letters, and strokes with their signs. TeX sets them as separate characters, so the text of a PDF
-// has "M¨uller", and "a̸ = b" for "a ≠ b".
+// Joins accents with their letters. TeX sets an accent as a separate character, so the text of a PDF has "M¨uller".
 
 const COMBINING: Record<string, string> = {
   "`": "\u0300",
@@ -18,8 +17,10 @@ const COMBINING: Record<string, string> = {
 
 /** "`" counts as an accent only within a word. At the start, it is a quotation mark. */
 export const joinAccents = (text: string) =>
-  text
-    .replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
-      `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
-    )
-    .replace(/(?<!\p{Sm}) ?\u0338 ?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())
+  joinSlashes(text).replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
+    `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
+  )
+
+/** TeX strikes out a sign by a slash before it. Without the slash, x ≠ y would say the opposite. */
+const joinSlashes = (text: string) =>
+  text.replace(/(?<!\p{Sm}) ?\u0338 ?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())

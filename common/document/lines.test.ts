@@ -49,6 +49,6 @@ test("paragraphs of a single line, such as the parties of a judgment, are not jo
 
 test("a word that is broken at the end of a page is whole on that page, also above a footer and below a header", () => {
   expect(
-    joinPages(["A document about the docu-\n12", "Lan Zhou\nment, which ends in semi-", "conductor physics."])
-  ).toEqual(["A document about the document,\n12", "Lan Zhou\nwhich ends in semiconductor", "physics."])
+    joinPages(["A document about the docu-\n12", "Lan Zhou\nment, which ends in semi-\n13", "conductor physics."])
+  ).toEqual(["A document about the document,\n12", "Lan Zhou\nwhich ends in semiconductor\n13", "physics."])
 })

@@ -71,6 +71,8 @@ const BROKEN_WORD = /[\p{L}-]*\p{L}-(?=\n|$)(?!.*\p{L}-(?:\n|$))/su
 /** The rest of the word, behind up to two lines at the top of the next page. */
 const REST = /^((?:.*\n){0,2}?)(\p{Ll}+[.,;:!?)]*)(?:\s|$)/u
 
+const PAGE_NUMBER = /\n[\d\s–—-]+$/
+
 /**
  * Moves the rest of a word that is broken at the end of a page to that page. If there is something between the two
  * parts, the text has to contain the word elsewhere.
@@ -83,7 +85,7 @@ export function joinPages(pages: readonly string[]) {
     const [whole = "", head = "", rest = ""] = REST.exec(joined[index]!) ?? []
     const [letters = ""] = /^\p{Ll}+/u.exec(rest) ?? []
     const word = isCompound(start, rest, text) ? start : start.slice(0, -1)
-    const isNext = head === "" && joined[index - 1]!.endsWith(start)
+    const isNext = head === "" && joined[index - 1]!.replace(PAGE_NUMBER, "").endsWith(start)
     if (!start || !rest || !(isNext || text.includes((word + letters).toLowerCase()))) continue
     joined[index - 1] = joined[index - 1]!.replace(BROKEN_WORD, () => word + rest)
     joined[index] = head + joined[index]!.slice(whole.length)

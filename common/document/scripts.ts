@@ -28,8 +28,9 @@ export function markScripts(items: readonly TextItem[]) {
     const script = isBlank(item) ? undefined : findScript(items, index, base)
     const isBehindScript = !script && base && !isBlank(item) && isNextOnLine(item, base, marked)
     if (script?.isBehindBase || isBehindScript) joinLine(marked, base)
-    marked.push(script?.item ?? (isBehindScript ? { ...item, str: ` ${item.str}` } : item))
-    if (!script && !isBlank(item)) base = marked.at(-1)!
+    const next = script?.item ?? (isBehindScript ? { ...item, str: ` ${item.str}` } : item)
+    marked.push(next)
+    if (!script && !isBlank(item)) base = next
     index = script?.end ?? index + 1
   }
   return marked

@@ -119,7 +119,7 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   const usesRange = (first: number, last: number) => codes.some((code) => code >= first && code <= last)
   const isWide = (code: number, width: number) => Math.abs(widths.get(code)! / width - 1) < 0.03
   const letters = codes.filter((code) => /[a-z]/i.test(String.fromCharCode(code)))
-  if (codes.filter((code) => code < 0x09).length > 6) return undefined
+  if (codes.filter((code) => code < 0x09).length === 9) return undefined
   // All characters of Chinese are as wide as two digits, and their codes say nothing.
   const isFullWidth = isRelative && codes.every((code) => isWide(code, ARROW_WIDTH))
   if (isFullWidth && codes.some((code) => code >= 0x40)) return undefined

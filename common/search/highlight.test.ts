@@ -15,3 +15,10 @@ test.each([
 ])("in %j, a word ends where the Chinese text begins", (text, phrases, html) =>
   expect(highlight(text, phrases)).toBe(html)
 )
+
+test.each([
+  ["126^3 patients at 10^{−5} Pa", ["126 patients", "10-5"], "<em>126^3 patients</em> at <em>10^{−5</em>} Pa"],
+  ["CO^2 at 10^−5 Pa", ["CO_2", "10^{−5"], "<em>CO^2</em> at <em>10^−5</em> Pa"]
+])("in %j, the signs of raised characters don't matter", (text, phrases, html) =>
+  expect(highlight(text, phrases)).toBe(html)
+)

@@ -40,7 +40,9 @@ export function findPhrases(text: string, phrases: readonly string[]) {
 
 function patternOf(phrases: readonly string[]) {
   const longestFirst = phrases.toSorted((one, other) => other.length - one.length)
-  const sources = longestFirst.map(fold).map((phrase) => {
+  // A phrase can come from a text with the signs of raised characters, and is searched on the page, which has none.
+  const plain = longestFirst.map((phrase) => fold(phrase).replace(/[\^_{}]/g, ""))
+  const sources = plain.map((phrase) => {
     if (STARTS_UNSPACED.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escapePattern).join("\\s*")
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
     const ending = stem === phrase ? "s?" : `${LETTER}{0,4}`

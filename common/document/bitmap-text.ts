@@ -59,7 +59,7 @@ export async function readBitmapText(page: PDFPageProxy) {
     last = letter
   }
   // Older programs that leave the size out also number the characters anew.
-  return { items, isUncertain: letters.some(({ size }) => size === undefined) }
+  return { items, isUncertain: letters.filter(({ size }) => size === undefined).length * 2 > letters.length }
 }
 
 const itemOf = (str: string, left: number, right: number, bottom: number, height: number): TextItem => ({

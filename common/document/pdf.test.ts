@@ -110,6 +110,10 @@ function bitmapFont(name: string, widthOf: (code: number) => number) {
   return `/${name}<<${properties.join("")}>>`
 }
 
+/** The same with widths in thousandths of the letter height, as newer programs write it. */
+const sizedFont = (name: string, widthOf: (code: number) => number) =>
+  bitmapFont(name, widthOf).replace("FontMatrix[1 0 0 1 0 0]", "FontMatrix[0.001 0 0 0.001 0 0]")
+
 test("of a paper in bitmap fonts, ligatures and minus signs are read, and kerning is no space", async () => {
   const resources = `/Font<<${bitmapFont("F", (code) => 50 + (code % 2))}${bitmapFont("S", (code) => 55 + code)}>>`
   const shown = "[(W) 8000 (e) -33000 (de\\014ned) -33000 (do) -3000 (cumen) 3000 (ts) -33000 (at) -33000 (10)] TJ"
@@ -123,8 +127,6 @@ test("in bitmap fonts, the digits of a formula are told from its signs, and Cyri
     [0x21, 1000],
     [0x36, 778]
   ])
-  const sizedFont = (name: string, widthOf: (code: number) => number) =>
-    bitmapFont(name, widthOf).replace("FontMatrix[1 0 0 1 0 0]", "FontMatrix[0.001 0 0 0.001 0 0]")
   const fonts = [
     sizedFont("R", (code) => widths.get(code) ?? 500),
     sizedFont("S", (code) => widths.get(code) ?? 556),
@@ -138,6 +140,9 @@ test("in bitmap fonts, the digits of a formula are told from its signs, and Cyri
 test("a page whose characters have no meaning counts as a picture", async () => {
   const page = text(0.1, "50 500 Td (\\001\\002\\003#\\004$%&\\002\\005*+\\006\\007;\\003[]=\\010\\011@!#\\002~$%) Tj")
   expect(await textOf(page, `/Font<<${bitmapFont("F", () => 50)}>>`, stream("50 0 d0"))).toBe("")
+
+  const chinese = "BT /F 10 Tf 50 500 Td (kWd9xR2vLq8ZbTn4GhYc7MsPw3Jf) Tj ET"
+  expect(await textOf(chinese, `/Font<<${sizedFont("F", () => 1000)}>>`, stream("50 0 d0"))).toBe("")
 })
 
 test("a blank page, as behind a chapter, is told from a scan", async () => {

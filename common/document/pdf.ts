@@ -62,12 +62,12 @@ export async function readPdf(bytes: Uint8Array) {
 }
 
 async function itemsOf(page: PDFPageProxy, symbolFonts: SymbolFonts) {
-  const content = await page.getTextContent()
-  const texts = content.items.filter((item) => "str" in item)
+  const { items, styles } = await page.getTextContent()
+  const texts = items.filter((item) => "str" in item)
   // Only fonts whose characters are drawings have no ascent.
-  const drawn = texts.filter(({ fontName }) => Number.isNaN(content.styles[fontName]?.ascent))
+  const drawn = texts.filter(({ fontName }) => Number.isNaN(styles[fontName]?.ascent))
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
-  return bitmapText ?? { items: await restoreSymbols(page, content, texts, symbolFonts), isUncertain: false }
+  return bitmapText ?? { items: await restoreSymbols(page, texts, styles, symbolFonts), isUncertain: false }
 }
 
 /** Operators that draw nothing. */
@@ -79,10 +79,7 @@ const INVISIBLE = new Set([
   OPS.setLineWidth,
   OPS.setGState,
   OPS.beginText,
-  OPS.endText,
-  OPS.dependency,
-  OPS.setFont,
-  OPS.moveText
+  OPS.endText
 ])
 
 /** Whether there is nothing on a page. pdf.js leaves out images, but not the transform that enlarges them. */

@@ -38,8 +38,8 @@ const PIECES = "⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦
 
 export async function restoreSymbols(
   page: PDFPageProxy,
-  { styles }: Pick<TextContent, "styles">,
   items: readonly TextItem[],
+  styles: TextContent["styles"],
   fonts: SymbolFonts
 ) {
   const isUnknown = items.some((item) => !fonts.has(item.fontName) && isSuspicious(item, styles[item.fontName]))

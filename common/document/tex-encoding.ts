@@ -117,13 +117,17 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   const codes = [...widths.keys()]
   const uses = (...some: number[]) => some.some((code) => widths.has(code))
   const usesRange = (first: number, last: number) => codes.some((code) => code >= first && code <= last)
-  const isWide = (code: number, width: number) => Math.abs(widths.get(code)! / width - 1) < 0.03
+  const hasWidth = (code: number, width: number) => Math.abs(widths.get(code)! / width - 1) < 0.03
   const letters = codes.filter((code) => /[a-z]/i.test(String.fromCharCode(code)))
   if (codes.filter((code) => code < 0x09).length === 9) return undefined
   // All characters of Chinese are as wide as two digits, and their codes say nothing.
-  const isFullWidth = isRelative && codes.every((code) => isWide(code, ARROW_WIDTH))
+  const isFullWidth = isRelative && codes.every((code) => hasWidth(code, ARROW_WIDTH))
   if (isFullWidth && codes.some((code) => code >= 0x40)) return undefined
-  if (letters.length < codes.filter((code) => code >= 0xc0 && code !== 0xd6 && code !== 0xf6).length) return "T2A"
+  // No other language has more accented letters than plain ones.
+  const accented = codes.filter((code) => code >= 0xc0)
+  if (longestWord > 1 && letters.length < accented.length) return "T2A"
+  // Only Vietnamese has so many accented letters, and an encoding of its own.
+  if (codes.filter((code) => code >= 0x80).length > 40) return undefined
   if (letters.length > 2 && new Set([...widths.values()].map((width) => width.toFixed(3))).size === 1)
     return "typewriter"
   if (longestWord > 3) {
@@ -132,10 +136,10 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   if (letters.length * 2 < codes.filter((code) => code >= 0x80).length) return "TS1"
   if (isRelative) {
     const digits = codes.filter((code) => code >= 0x30 && code <= 0x39)
-    if (digits.some((code) => isWide(code, 1))) return "OT1"
-    if (digits.some((code) => isWide(code, SIGN_WIDTH))) return "MSA"
-    if (LARGE_SIGNS.some(([code, width]) => uses(code) && isWide(code, width))) return "OMX"
-    if (codes.some((code) => code < 0x30 && (isWide(code, SIGN_WIDTH) || isWide(code, ARROW_WIDTH)))) return "OMS"
+    if (digits.some((code) => hasWidth(code, 1))) return "OT1"
+    if (digits.some((code) => hasWidth(code, SIGN_WIDTH))) return "MSA"
+    if (LARGE_SIGNS.some(([code, width]) => uses(code) && hasWidth(code, width))) return "OMX"
+    if (codes.some((code) => code < 0x30 && (hasWidth(code, SIGN_WIDTH) || hasWidth(code, ARROW_WIDTH)))) return "OMS"
   }
   // In the font of large brackets, these codes are a pair, so they have the same width.
   const isPair = (code: number) => widths.get(code) === widths.get(code + 1)

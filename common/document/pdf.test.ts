@@ -89,6 +89,14 @@ test.each<[name: string, pieces: Piece[], expected: string]>([
   expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
 })
 
+test("digits in old style are digits, and ligatures are letters, also if their bytes are swapped", async () => {
+  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <66006900> <42> <f732> endbfchar"
+  const font = HELVETICA.replace("/Helvetica", "/Helvetica/ToUnicode 5 0 R")
+  expect(
+    await textOf(text(10, "50 500 Td (de) Tj (A) Tj (ned in 199) Tj (B) Tj"), `/Font<<${font}>>`, stream(codes))
+  ).toBe("defined in 1992")
+})
+
 test("signs of formulas that have only TeX's codes are not read as digits and letters", async () => {
   const font = (name: string) =>
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/FirstChar 0/LastChar 127/Widths[${"778 ".repeat(128)}]` +

@@ -52,7 +52,7 @@ it.live("the read tool returns the text of documents, which can't be edited as t
       ["completed", paperText],
       ["error", "It is a scan"],
       ["completed", "1: Text of a Word document, which edit and write can't change.\n2: \n3: 绿地"],
-      ["completed", "3: [Sheet 1: 气温]\n4: 样地\t27.5"],
+      ["completed", "3: [Sheet 1: 气温]\n4: A1\t样地\t27.5"],
       ["completed", "so 10³ may read 103.\n2: \n3: 旧稿\n4: \n5: [Comments]\n6: 删去"],
       ["error", "would damage it"],
       ["error", "would damage it"]

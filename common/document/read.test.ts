@@ -50,7 +50,9 @@ test("the header of a table stays above its columns if the first cell is empty",
     ["甲组", 3.2]
   ])
   const file = write(utils.book_new(sheet, "结果"), { type: "buffer", bookType: "xlsx" })
-  expect((await readDocument("结果.xlsx", file)).pages).toEqual([{ title: "结果", text: "\t均值\n甲组\t3.2" }])
+  expect((await readDocument("结果.xlsx", file)).pages).toEqual([
+    { title: "结果", range: "A1:B2", text: "A1\t\t均值\nA2\t甲组\t3.2" }
+  ])
 })
 
 test("slides are read in the order in which they are shown, with raised characters", async () => {

@@ -10,6 +10,8 @@ import { isOleContainer } from "#common/office/signature.ts"
 export interface DocumentPage {
   /** The name of a sheet. */
   title?: string
+  /** The cells of a sheet that aren't empty: "B2:F30". */
+  range?: string
   text: string
 }
 
@@ -37,7 +39,8 @@ const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 /** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
 export async function readDocument(name: string, bytes: Uint8Array, withRemarks = false): Promise<DocumentText> {
   const { pages: rawPages, blankPages = new Set(), metadata } = await read(name, bytes, withRemarks)
-  const pages = rawPages.map(({ title, text }) => ({
+  const pages = rawPages.map(({ title, text, ...page }) => ({
+    ...page,
     ...(title && { title: cleanText(title) }),
     text: cleanText(text)
   }))

@@ -1,11 +1,11 @@
-import { type CellObject, utils, write } from "@e965/xlsx"
+import { type CellObject, utils, type WorkSheet, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
 import { sheetTexts } from "#common/document/sheets.ts"
+import { filesOf, zipOf } from "#test/zip.ts"
 
-function textOf(cell: CellObject) {
-  const sheet = { A1: cell, "!ref": "A1" }
-  return sheetTexts(write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" }))[0]?.text
-}
+const textIn = (sheet: WorkSheet) =>
+  sheetTexts(write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" }))[0]?.text
+const textOf = (cell: CellObject) => textIn({ A1: cell, "!ref": "A1" })?.replace("A1\t", "")
 
 test.for<[number, string, string]>([
   [0.080299, "0%", "8.0299%"],
@@ -14,15 +14,28 @@ test.for<[number, string, string]>([
   [27.534, '0.0"℃"', "27.534℃"],
   [1234567.891, "#,##0", "1234567.891"],
   [123456789012, "General", "123456789012"],
+  [27.534, '0.0"×10³"', "27.534×10³"],
+  [8.0299, '0.0"%"', "8.0299%"],
   [7, "000", "007"],
+  [7.5, "000", "7.5"],
+  [2087654321, "0000-0000000", "0208-7654321"],
   // Formats that show thousands, a fraction, or a negative number in red or in parentheses.
   [1234567, "0.0,", "1234567"],
   [0.5, "# ?/?", "0.5"],
   [-5.128, "0.00;[Red]0.00", "-5.128"],
   [-5.128, "0.00_);(0.00)", "-5.128"],
+  [-0.05128, "0.0%;(0.0%)", "-5.128%"],
   [1, '"是";;"否"', "是"],
   [1234.567, '"￥"#,##0.00', "￥1,234.57"],
-  [45000.5, "yyyy/m/d", "2023/3/15"]
+  [-1234.567, '"￥"#,##0.00;[Red]"￥"#,##0.00', "-1234.567"],
+  [1234.567, "#,##0.00 [$€-407]", "1,234.57 €"],
+  [45000.5, "yyyy/m/d", "2023/3/15"],
+  [45000.5, "m/d/yy h:mm", "2023/3/15 12:00"],
+  [45000, "yyyy年m月d日", "2023年3月15日"],
+  [45000, "[$-804]aaaa", "星期三"],
+  [0.75, '上午/下午h"时"mm"分"', "下午6时00分"],
+  [1.5, "[h]:mm", "36:00"],
+  [-3, "yyyy/m/d", "-3"]
 ])("%s in the format %s is read as %s", ([v, z, text]) => {
   expect(textOf({ t: "n", v, z })).toBe(text)
 })
@@ -34,4 +47,32 @@ test("a cell is read with its comments", () => {
   ]
   expect(textOf({ t: "n", v: 8, c: comments })).toBe("8{>>陈老师: 哪一年？<<}{>>A&B: 2021<<}")
   expect(textOf({ t: "z", c: comments.slice(1) })).toBe("{>>A&B: 2021<<}")
+})
+
+test("each line begins with the address of its first cell, and wide rows have several", () => {
+  const sheet: WorkSheet = {}
+  utils.sheet_add_aoa(sheet, [["均值"], [], ["甲", 3.2]], { origin: "C6" })
+  utils.sheet_add_aoa(sheet, [["备注"], ["两\n行", 4.5]], { origin: "Y7" })
+  sheet["!rows"] = []
+  sheet["!rows"][7] = { hidden: true }
+  expect(textIn(sheet)).toBe('C6\t均值\nW7\t\t\t备注\nC8 (hidden)\t甲\t3.2\nW8 (hidden)\t\t\t"两\n行"\t4.5')
+})
+
+test("the dates of old Macs count from 1904 on", () => {
+  const workbook = utils.book_new(
+    { A1: { t: "n", v: 43538, z: "yyyy/m/d" }, B1: { t: "n", v: 1.5, z: "[h]:mm" }, "!ref": "A1:B1" },
+    "表"
+  )
+  workbook.Workbook = { WBProps: { date1904: true } }
+  expect(sheetTexts(write(workbook, { type: "buffer", bookType: "xlsx" }))[0]?.text).toBe("A1\t2023/3/15\t36:00")
+})
+
+test("a date whose format is known to Chinese versions of Excel alone, and a formula that Excel has to calculate", async () => {
+  const sheet = { A1: { t: "n", v: 45000, z: "m/d/yy" }, B1: { t: "n", v: 0, f: "SUM(C1:C9)" }, "!ref": "A1:B1" }
+  const files = await filesOf(write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" }))
+  const replaceIn = (name: string, text: string, replacement: string) =>
+    (files[name] = Buffer.from(files[name]!.toString().replaceAll(text, replacement)))
+  replaceIn("xl/styles.xml", 'numFmtId="14"', 'numFmtId="31"')
+  replaceIn("xl/workbook.xml", "</sheets>", '</sheets><calcPr fullCalcOnLoad="1"/>')
+  expect(sheetTexts(await zipOf(files))[0]?.text).toBe("A1\t2023/3/15\t=SUM(C1:C9)")
 })

@@ -17,12 +17,22 @@ test("the first line names the pages of a PDF that are scans", () => {
   expect(first).toContain("No text, but pictures or a scan: pages 2-3, 5.")
 })
 
+test("a long row of a table is split, but its cells keep their columns and its numbers are whole", () => {
+  const [, , ...lines] = linesOf("表.docx", {
+    pages: [{ text: `甲\t${"27.5℃，".repeat(300)}\t3.2` }],
+    scanned: []
+  }).split("\n")
+  expect(lines.slice(1, -1).every((line) => line.startsWith("\t27.5℃"))).toBe(true)
+  expect(lines.at(-2)).toMatch(/^\t27\.5℃.*\t3\.2$/)
+})
+
 test("the first line of a workbook tells where each sheet begins, and how large it is", () => {
-  const sheets = { 数据: '姓名\t备注\n王\t"两\n行"', 汇总: "甲\n乙", 说明: "丙" }
-  const pages = Object.entries(sheets).map(([title, text]) => ({ title, text }))
+  const pages = [
+    { title: "数据", range: "A1:B2", text: 'A1\t姓名\t备注\nA2\t王\t"两\n行"' },
+    { title: "空表", text: "" },
+    { title: "说明", range: "C7:C7", text: "C7\t丙" }
+  ]
   const lines = linesOf("问卷.xlsx", { pages, scanned: [] }).split("\n")
-  expect(lines[0]).toContain(
-    "Sheets: 数据 (line 3, rows: 2, columns: 2), 汇总 (line 8, rows: 2, columns: 1), 说明 (line 12, rows: 1, columns: 1)."
-  )
-  expect([lines[2], lines[7], lines[11]]).toEqual(["[Sheet 1: 数据]", "[Sheet 2: 汇总]", "[Sheet 3: 说明]"])
+  expect(lines[0]).toContain("Sheets: 数据 (line 3, A1:B2), 空表 (line 8, empty), 说明 (line 11, C7:C7).")
+  expect([lines[2], lines[7], lines[10]]).toEqual(["[Sheet 1: 数据]", "[Sheet 2: 空表]", "[Sheet 3: 说明]"])
 })

@@ -10,15 +10,16 @@ const NAMES: Record<DocumentFormat, string> = {
   slides: "a PowerPoint presentation",
   sheets: "an Excel workbook"
 }
-/** A paragraph can be longer than the lines that the model gets whole. It is split after a sentence if possible. */
-const PIECES = /.{1,1000}$|.{1,1000}[。！？；.!?;]|.{1,1000}\s|.{1,1000}/gu
+/**
+ * A paragraph can be longer than the lines that the model gets whole. It is split after a sentence if possible, and never
+ * within a number.
+ */
+const PIECES = /.{1,1000}$|.{1,1000}([。！？；]|[.!?;](?=\s))|.{1,1000}[\s，、]|.{1,1000}(?![\d.])|.{1,1000}/gu
 
 /** The first line says what the others are. */
 export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
-  const texts = pages.map((page, index) =>
-    withHeading(format, page, index + 1).replace(/.+/g, (line) => line.match(PIECES)?.join("\n") ?? line)
-  )
+  const texts = pages.map((page, index) => withHeading(format, page, index + 1).replace(/.+/g, splitLine))
   const text = texts.join("\n\n")
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
@@ -33,28 +34,36 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     ...(format === "pdf" ? ["Pages are counted from the file's first, whatever numbers are printed on them."] : []),
     // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
     ...(format === "sheets"
-      ? [`Amounts of money may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`]
+      ? [
+          "Each line begins with the address of its first cell.",
+          `Amounts of money may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`
+        ]
       : [])
   ]
   return `${notes.join(" ")}\n\n${text}\n`
 }
 
+/** Begins the next line of a table's row with the tabs of those before, so that its cells keep their columns. */
+function splitLine(line: string) {
+  let tabs = ""
+  return (line.match(PIECES) ?? [])
+    .map((piece) => {
+      const indent = tabs
+      tabs += piece.replace(/[^\t]/g, "")
+      return indent + piece
+    })
+    .join("\n")
+}
+
 function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
   let line = 3
   return pages
-    .map(({ title, text }, index) => {
-      const place = `${title} (line ${line}, ${sizeOf(text)})`
+    .map(({ title, range = "empty" }, index) => {
+      const place = `${title} (line ${line}, ${range})`
       line += texts[index]!.split("\n").length + 1
       return place
     })
     .join(", ")
-}
-
-function sizeOf(sheet: string) {
-  // Cells with line breaks or tabs are in quotes.
-  const rows = sheet.replace(/"[^"]*"/g, "x").split("\n")
-  const columns = rows.reduce((most, row) => Math.max(most, row.trimEnd().split("\t").length), 0)
-  return `rows: ${rows.length}, columns: ${columns}`
 }
 
 /** Matches the line that begins a page, slide or sheet. */

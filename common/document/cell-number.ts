@@ -8,29 +8,38 @@ const PRECISION = 15
 const DAYS_TO_1904 = 1462
 /** Files name the American order, but Excel shows the one of the system. */
 const SYSTEM_DATE = /^m\/d\/yy(?= |$)/
+const INVALID = "?"
 /** Digits and percent signs in a unit, such as "×10³" or "H2O", aren't part of the number. They are moved here meanwhile. */
 const LITERALS_START = 0xe000
 
-/** Returns the stored value with the unit that the cell shows. Dates and amounts of money are returned as shown. */
-export function numberText(value: number, pattern: string, isFrom1904 = false) {
+interface Calendar {
+  isFrom1904: boolean
+}
+
+/** Writes a number as the cell shows it. */
+export function shownNumber(value: number, pattern: string, { isFrom1904 }: Calendar) {
   if (pattern === "General") return toExact(value)
-  if (isDateFormat(pattern)) return dateText(value, pattern, isFrom1904) || toExact(value)
-  const readable = pattern
-    // The language of a currency would change the decimal point.
-    .replace(/(\[\$[^\]-]*)-[^\]]*\]/g, "$1]")
-    .replace(/"[^"]*"/g, (literal) => moveCharacters(literal, /[\d%]/g, LITERALS_START))
-  return moveCharacters(exactText(value, show(value, readable)), /[\u{e000}-\u{e0ff}]/gu, -LITERALS_START)
-}
-
-function dateText(value: number, pattern: string, isFrom1904: boolean) {
-  if (/\[[hms]+\]/i.test(pattern)) return show(value, pattern)
+  // The language of a currency would change the decimal point.
+  if (!isDateFormat(pattern)) return formatNumber(value, pattern.replace(/(\[\$[^\]-]*)-[^\]]*\]/g, "$1]"))
+  if (/\[[hms]+\]/i.test(pattern)) return formatNumber(value, pattern)
   const days = isFrom1904 ? value + DAYS_TO_1904 : value
-  const readable = pattern.replace(SYSTEM_DATE, "yyyy/m/d").replace("上午/下午", "[$-804]AM/PM")
-  return days < 0 ? "" : show(days, readable)
+  if (days < 0) return toExact(value)
+  return formatNumber(days, pattern.replace(SYSTEM_DATE, "yyyy/m/d").replace("上午/下午", "[$-804]AM/PM"))
 }
 
-const show = (value: number, pattern: string) =>
-  format(pattern, value, { throws: false, invalid: "", overflow: "", nbsp: false }).trim()
+/** Returns the plain number if the format is invalid. */
+function formatNumber(value: number, pattern: string) {
+  const shown = format(pattern, value, { throws: false, nbsp: false, invalid: INVALID, overflow: INVALID })
+  return shown === INVALID ? toExact(value) : shown.trim()
+}
+
+/** Writes a number as it is stored, with the unit that the cell shows. Dates and amounts of money are written as shown. */
+export function exactNumber(value: number, pattern: string, calendar: Calendar) {
+  if (pattern === "General" || isDateFormat(pattern)) return shownNumber(value, pattern, calendar)
+  const readable = pattern.replace(/"[^"]*"/g, (literal) => moveCharacters(literal, /[\d%]/g, LITERALS_START))
+  const shown = shownNumber(value, readable, calendar)
+  return moveCharacters(exactText(value, shown), /[\u{e000}-\u{e0ff}]/gu, -LITERALS_START)
+}
 
 const moveCharacters = (text: string, characters: RegExp, distance: number) =>
   text.replace(characters, (character) => String.fromCodePoint(character.codePointAt(0)! + distance))

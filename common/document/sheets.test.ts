@@ -1,11 +1,12 @@
-import { type CellObject, utils, type WorkSheet, write } from "@e965/xlsx"
+import { type CellObject, utils, type WBProps, type WorkSheet, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
 import { sheetTexts } from "#common/document/sheets.ts"
 import { filesOf, zipOf } from "#test/zip.ts"
 
-const textIn = (sheet: WorkSheet) =>
-  sheetTexts(write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" }))[0]?.text
-const textOf = (cell: CellObject) => textIn({ A1: cell, "!ref": "A1" })?.replace("A1\t", "")
+const textIn = async (source: Uint8Array) => (await sheetTexts(source))[0]?.text
+const fileOf = (sheet: WorkSheet, properties: WBProps = {}) =>
+  write({ ...utils.book_new(sheet, "表"), Workbook: properties }, { type: "buffer", bookType: "xlsx" })
+const textOf = async (cell: CellObject) => (await textIn(fileOf({ A1: cell, "!ref": "A1" })))?.replace("A1\t", "")
 
 test.for<[number, string, string]>([
   [0.080299, "0%", "8.0299%"],
@@ -36,43 +37,53 @@ test.for<[number, string, string]>([
   [0.75, '上午/下午h"时"mm"分"', "下午6时00分"],
   [1.5, "[h]:mm", "36:00"],
   [-3, "yyyy/m/d", "-3"]
-])("%s in the format %s is read as %s", ([v, z, text]) => {
-  expect(textOf({ t: "n", v, z })).toBe(text)
+])("%s in the format %s is read as %s", async ([v, z, text]) => {
+  expect(await textOf({ t: "n", v, z })).toBe(text)
 })
 
-test("a cell is read with its comments", () => {
+test("a cell is read with its comments", async () => {
   const comments = [
     { a: "陈老师", t: "陈老师:\n哪一年？" },
     { a: "A&B", t: "2021" }
   ]
-  expect(textOf({ t: "n", v: 8, c: comments })).toBe("8{>>陈老师: 哪一年？<<}{>>A&B: 2021<<}")
-  expect(textOf({ t: "z", c: comments.slice(1) })).toBe("{>>A&B: 2021<<}")
+  expect(await textOf({ t: "n", v: 8, c: comments })).toBe("8{>>陈老师: 哪一年？<<}{>>A&B: 2021<<}")
+  expect(await textOf({ t: "z", c: comments.slice(1) })).toBe("{>>A&B: 2021<<}")
 })
 
-test("each line begins with the address of its first cell, and wide rows have several", () => {
+test("each line begins with the address of its first cell, and wide rows have several", async () => {
   const sheet: WorkSheet = {}
   utils.sheet_add_aoa(sheet, [["均值"], [], ["甲", 3.2]], { origin: "C6" })
   utils.sheet_add_aoa(sheet, [["备注"], ["两\n行", 4.5]], { origin: "Y7" })
   sheet["!rows"] = []
   sheet["!rows"][7] = { hidden: true }
-  expect(textIn(sheet)).toBe('C6\t均值\nW7\t\t\t备注\nC8 (hidden)\t甲\t3.2\nW8 (hidden)\t\t\t"两\n行"\t4.5')
+  expect(await textIn(fileOf(sheet))).toBe(
+    'C6\t均值\nW7\t\t\t备注\nC8 (hidden)\t甲\t3.2\nW8 (hidden)\t\t\t"两\n行"\t4.5'
+  )
 })
 
-test("the dates of old Macs count from 1904 on", () => {
-  const workbook = utils.book_new(
-    { A1: { t: "n", v: 43538, z: "yyyy/m/d" }, B1: { t: "n", v: 1.5, z: "[h]:mm" }, "!ref": "A1:B1" },
-    "表"
+test("raised and lowered characters are marked, also in a text that stands in the cell itself", async () => {
+  const run = (text: string, align = "") =>
+    `<r><rPr>${align && `<vertAlign val="${align}"/>`}<b/></rPr><t>${text}</t></r>`
+  const text = `${run("p&lt;0.05, 10")}${run("-", "superscript")}${run("3", "superscript")}${run(" CO")}${run("2", "subscript")}`
+  const files = await filesOf(fileOf({ A1: { t: "n", v: 1 }, "!ref": "A1" }))
+  const sheet = files["xl/worksheets/sheet1.xml"]!.toString()
+  files["xl/worksheets/sheet1.xml"] = Buffer.from(
+    sheet.replace(/<c .*<\/c>/, `<c r="A1" t="inlineStr"><is>${text}</is></c>`)
   )
-  workbook.Workbook = { WBProps: { date1904: true } }
-  expect(sheetTexts(write(workbook, { type: "buffer", bookType: "xlsx" }))[0]?.text).toBe("A1\t2023/3/15\t36:00")
+  expect(await textIn(await zipOf(files))).toBe("A1\tp<0.05, 10^{-3} CO_2")
+})
+
+test("the dates of old Macs count from 1904 on", async () => {
+  const cells = { A1: { t: "n", v: 43538, z: "yyyy/m/d" }, B1: { t: "n", v: 1.5, z: "[h]:mm" }, "!ref": "A1:B1" }
+  expect(await textIn(fileOf(cells, { WBProps: { date1904: true } }))).toBe("A1\t2023/3/15\t36:00")
 })
 
 test("a date whose format is known to Chinese versions of Excel alone, and a formula that Excel has to calculate", async () => {
   const sheet = { A1: { t: "n", v: 45000, z: "m/d/yy" }, B1: { t: "n", v: 0, f: "SUM(C1:C9)" }, "!ref": "A1:B1" }
-  const files = await filesOf(write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" }))
+  const files = await filesOf(fileOf(sheet))
   const replaceIn = (name: string, text: string, replacement: string) =>
     (files[name] = Buffer.from(files[name]!.toString().replaceAll(text, replacement)))
   replaceIn("xl/styles.xml", 'numFmtId="14"', 'numFmtId="31"')
   replaceIn("xl/workbook.xml", "</sheets>", '</sheets><calcPr fullCalcOnLoad="1"/>')
-  expect(sheetTexts(await zipOf(files))[0]?.text).toBe("A1\t2023/3/15\t=SUM(C1:C9)")
+  expect(await textIn(await zipOf(files))).toBe("A1\t2023/3/15\t=SUM(C1:C9)")
 })

@@ -13,12 +13,16 @@ export function openOleContainer(bytes: Uint8Array) {
   return { stream }
 }
 
-/** The readers throw arbitrary errors for damaged files. */
 export function withOfficeErrors<Result>(work: () => Result) {
   try {
     return work()
   } catch (error) {
-    if (error instanceof Error && error.message === "password") throw error
-    throw new Error("legacy", { cause: error })
+    throwOfficeError(error)
   }
+}
+
+/** The readers throw arbitrary errors for damaged files. */
+export function throwOfficeError(error: unknown): never {
+  if (error instanceof Error && error.message === "password") throw error
+  throw new Error("legacy", { cause: error })
 }

@@ -39,15 +39,15 @@ test.for([
   ["Excel 97", xlsOf([["姓名", 92.5]], "biff8")],
   ["Excel 95", excel95()],
   ["a literature database", "<table><tr><td>姓名</td><td>92.5</td></tr></table>"]
-] as const)("the cells of a table by %s", ([, file]) => {
-  expect(sheetTexts(file)).toEqual([{ title: "Sheet1", range: "A1:B1", text: "A1\t姓名\t92.5" }])
+] as const)("the cells of a table by %s", async ([, file]) => {
+  expect(await sheetTexts(file)).toEqual([{ title: "Sheet1", range: "A1:B1", text: "A1\t姓名\t92.5" }])
 })
 
-test("a formula that was saved without its result is shown itself", () => {
+test("a formula that was saved without its result is shown itself", async () => {
   const sheet = utils.aoa_to_sheet([["平均", 0, 3]])
   sheet["B1"] = { t: "z", f: "AVERAGE(B2:B5)" }
   const file = write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" })
-  expect(sheetTexts(file)).toEqual([{ title: "表", range: "A1:C1", text: "A1\t平均\t=AVERAGE(B2:B5)\t3" }])
+  expect(await sheetTexts(file)).toEqual([{ title: "表", range: "A1:C1", text: "A1\t平均\t=AVERAGE(B2:B5)\t3" }])
 })
 
 test.for<[string, (file: Uint8Array) => unknown, Uint8Array, string]>([

@@ -1,28 +1,37 @@
 // Reads spreadsheets of any version. An .xls file may also contain an HTML table or plain text, as literature databases
 // export it.
 
-import { read, set_cptable, write } from "@e965/xlsx"
-import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
-import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
+import { type CellObject, read, set_cptable, write } from "@e965/xlsx"
+import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 
 /** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openOleContainer`. */
-export const convertToXlsx = (source: Uint8Array | string) =>
-  withOfficeErrors(() => {
-    const workbook = parseWorkbook(source)
-    return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
-  })
+export async function convertToXlsx(source: Uint8Array | string) {
+  const workbook = await parseWorkbook(source).catch(throwOfficeError)
+  return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
+}
 
-/** Throws other errors than `withOfficeErrors` for damaged files. */
-export function parseWorkbook(source: Uint8Array | string) {
-  // Files from before Excel 97 store Chinese in the encoding of the system.
-  set_cptable(codePages)
-  if (typeof source === "string") return read(source, { type: "string", raw: true })
-  if (isOleContainer(source)) openOleContainer(source)
+/** Throws other errors than `convertToXlsx` for damaged files. Reads all rows unless there is a maximum. */
+export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) {
+  if (typeof source === "string") return read(source, { type: "string", raw: true, dense: true, sheetRows })
+  if (isOleContainer(source)) {
+    openOleContainer(source)
+    // Files from before Excel 97 store Chinese in the encoding of the system.
+    set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
+  }
   try {
-    return read(source, { type: "array", cellNF: true, cellStyles: true, dateNF: "yyyy/m/d" })
+    const options = { cellNF: true, cellStyles: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
+    const workbook = read(source, { type: "array", ...options })
+    for (const { "!data": rows } of Object.values(workbook.Sheets))
+      rows?.forEach((cells) => cells.forEach(nameDateFormat))
+    return workbook
   } catch (error) {
     const isLocked = error instanceof Error && /password|encrypt/i.test(error.message)
     throw isLocked ? new Error("password", { cause: error }) : error
   }
+}
+
+/** The package shows the dates of Chinese versions of Excel as dates, but doesn't name their format. */
+function nameDateFormat(cell: CellObject) {
+  if (!cell.z && cell.t === "n" && /^\d+\/\d+\/\d+$/.test(cell.w ?? "")) cell.z = "yyyy/m/d"
 }

@@ -56,6 +56,14 @@ const book = (hrefs: string[], files: Record<string, string> = {}) =>
     ...files
   })
 
+const workbookOf = (parts: Record<string, string>) =>
+  zip({
+    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
+      <Override PartName="/xl/styles.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml"/></Types>`,
+    "xl/styles.xml": "<styleSheet/>",
+    ...parts
+  })
+
 const chapter = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
 describe("a prepared preview", () => {
@@ -222,8 +230,8 @@ describe("a prepared preview", () => {
   test("cells without an address are placed one after another", async () => {
     const rows = '<row><c><v>1</v></c><c/><c><v>2</v></c></row><row r="3"><c><v>3</v></c></row>'
 
-    const workbook = await zip({
-      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="甲" r:id="a"/></sheets></workbook>`,
+    const workbook = await workbookOf({
+      "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="r"><sheets><sheet name="甲" r:id="a"/></sheets></workbook>`,
       "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="a" Type="${RELATIONS}/worksheet" Target="worksheets/a.xml"/></Relationships>`,
       "xl/worksheets/a.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>`
     })
@@ -244,12 +252,12 @@ describe("a prepared preview", () => {
   })
 
   test("a workbook shows formatted numbers, errors, and formulas without a stored value", async () => {
-    const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
+    const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "[h]:mm"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]
-    const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
+    const values = [0.153, 7, 45474, 12, 1.5, 1.5, 1234.5, 45474]
     const cells = values.map((value, index) => `<c s="${index}" r="${"BCDEFGHI"[index]}2"><v>${value}</v></c>`)
-    const workbook = await zip({
-      "xl/workbook.xml": `<workbook xmlns:r="${RELATIONS}"><sheets><sheet name="图" r:id="c"/><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
+    const workbook = await workbookOf({
+      "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONS}"><sheets><sheet name="图" r:id="c"/><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
       "xl/_rels/workbook.xml.rels": `<Relationships>
         <Relationship Id="a" Type="${RELATIONS}/worksheet" Target="/xl/worksheets/sheet2.xml"/>
         <Relationship Id="b" Type="${RELATIONS}/styles" Target="styles.xml"/>
@@ -260,7 +268,7 @@ describe("a prepared preview", () => {
         <cellXfs>${ids.map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
       "xl/worksheets/sheet2.xml": `<worksheet><sheetData>
         <row r="2"><c r="A2"><f>IF(B2&gt;1,"高",B2*2)</f><v/></c>${cells.join("")}
-          <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><f>A1&amp;""</f><v></v></c><c r="M2" t="str"><v>末</v></c></row>
+          <c r="J2" t="e"><f>1/0</f><v>#DIV/0!</v></c><c r="K2" t="e"/><c r="L2" t="str"><f>A1&amp;""</f><v>Q_1</v></c><c r="M2" t="inlineStr"><is><r><t>126</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>3</t></r></is></c></row>
         <row r="3"><c r="C3"><f>SUM(&#30002;!C1,&#x4E59;!C2)</f><v /></c></row></sheetData></worksheet>`
     })
     const shown = [
@@ -270,16 +278,16 @@ describe("a prepared preview", () => {
       "20240701",
       "12.0元",
       "1.5",
-      "0.25",
+      "36:00",
       "1,234.50",
-      "2024-07-01",
+      "2024/7/1",
       "#DIV/0!",
       "",
-      "",
-      "末"
+      "Q_1",
+      "126³"
     ]
-    const total = [undefined, undefined, "=SUM(甲!C1,乙!C2)"]
-    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown, total] }] })
+    const total = ["", "", "=SUM(甲!C1,乙!C2)"]
+    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [[], shown, total] }] })
   })
 
   test("a document shows the pictures that it links from its project, and requests nothing else", async () => {
@@ -398,7 +406,6 @@ describe("a prepared preview", () => {
     expect(await prepare("样地.xls", file)).toMatchObject({ sheets: [{ name: "样地", rows: [["比例", "15.3%"]] }] })
   })
 
-  const sheet = (cell: string) => zip({ "xl/worksheets/sheet1.xml": `<row><c r="${cell}"><v>1</v></c></row>` })
   const failures: [path: string, failure: string, make: () => Promise<Uint8Array> | Uint8Array][] = [
     ["entries.zip", "size", () => zipOfNames(names(10_001))],
     ["chapters.epub", "size", () => book(Array.from({ length: 201 }, () => "a"))],
@@ -413,7 +420,7 @@ describe("a prepared preview", () => {
     ["locked.doc", "password", () => docOf({ body: "密", isLocked: true })],
     ["locked.docx", "password", () => containerOf({ EncryptedPackage: new Uint8Array(9) })],
     ["old.xls", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
-    ["corner.xlsx", "size", () => sheet("XFD1048576")],
+    ["bomb.xlsx", "size", () => zip({ "xl/worksheets/sheet1.xml": " ".repeat(97 * MIB) })],
     ["empty.pptx", "document", () => zip({ a: "" })],
     ["pixels.tif", "size", () => tiff([[5000, 4001]])],
     ["circle.tif", "size", () => tiff([[8, 8]], true)],
@@ -595,8 +602,8 @@ describe("the pane", () => {
       const rows = Array.from({ length: 200 }, (_, index) => row(index + 1)).join("")
       const link = (id: string) =>
         `<Relationship Id="${id}" Type="${RELATIONS}/worksheet" Target="worksheets/${id}.xml"/>`
-      return zip({
-        "xl/workbook.xml": `<workbook xmlns:r="${RELATIONS}"><sheets><sheet name="按年" r:id="a"/><sheet name="按县" r:id="b"/></sheets></workbook>`,
+      return workbookOf({
+        "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONS}"><sheets><sheet name="按年" r:id="a"/><sheet name="按县" r:id="b"/></sheets></workbook>`,
         "xl/_rels/workbook.xml.rels": `<Relationships>${link("a")}${link("b")}</Relationships>`,
         "xl/worksheets/a.xml": `<worksheet><sheetData/></worksheet>`,
         "xl/worksheets/b.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>`

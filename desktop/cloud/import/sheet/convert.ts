@@ -23,7 +23,7 @@ interface SpreadsheetBody {
 }
 
 export async function spreadsheetBody(name: string, bytes: Uint8Array): Promise<SpreadsheetBody> {
-  if (/\.xls$/i.test(name)) return withoutFonts(await spreadsheetBody(`${name}x`, toXlsx(bytes)))
+  if (/\.xls$/i.test(name)) return withoutFonts(await spreadsheetBody(`${name}x`, await toXlsx(bytes)))
   const input = /\.csv$/i.test(name) ? bytes.length : await sheetXMLBytes(bytes)
   if (input > sheetInputBytes) throw new Error(messageText("cloud.sheetLarge", { size: megabytes(input) }))
   const { title, workbook } = await fileToWorkbook(name, bytes)
@@ -44,10 +44,10 @@ export async function fileToWorkbook(name: string, bytes: Uint8Array) {
  * Converts an .xls file to .xlsx. Files with this extension may also contain HTML or plain text, or be .xlsx files
  * already.
  */
-function toXlsx(bytes: Uint8Array) {
+async function toXlsx(bytes: Uint8Array) {
   if (!isOleContainer(bytes) && !isText(bytes)) return bytes
   try {
-    return convertToXlsx(isText(bytes) ? decodeAnyEncoding(bytes) : bytes)
+    return await convertToXlsx(isText(bytes) ? decodeAnyEncoding(bytes) : bytes)
   } catch (error) {
     const message = error instanceof Error && REASONS.get(error.message)
     throw message ? new Error(message, { cause: error }) : error

@@ -1,13 +1,11 @@
-import { isOleContainer, isText } from "#common/office/signature.ts"
+import { isText } from "#common/office/signature.ts"
 import { decodeText } from "#renderer/content/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/delimited.ts"
 import { MAX_COLUMNS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
-import { readOldOfficeFile, readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
-import { logFailure } from "#renderer/platform/log-failure.ts"
+import { readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
-  if (isOleContainer(bytes)) return readSheets(await readOldOfficeFile("spreadsheet", bytes, signal), "", signal)
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
     const text = decodeText(bytes)
@@ -17,7 +15,7 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
   const sheets =
     extension === "ods"
       ? await (await import("#renderer/content/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)
-      : await readWorkbook({ bytes, formats: await numberFormatsOf(bytes) }, signal)
+      : await readWorkbook(bytes, signal)
   if (sheets.length === 0) throw new Error("document")
   return sheets
 }
@@ -45,10 +43,4 @@ function expandMergedCells(rows: HTMLTableCellElement[][]) {
     }
   }
   return texts
-}
-
-/** Formats are optional: without them the plain values are shown. The workbook reader reports a broken file. */
-async function numberFormatsOf(bytes: Uint8Array) {
-  const { readNumberFormats } = await import("#renderer/content/artifact/sheet/number-formats.ts")
-  return (await readNumberFormats(bytes).catch(logFailure("read the number formats of a workbook"))) ?? undefined
 }

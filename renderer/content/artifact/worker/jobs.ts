@@ -1,6 +1,5 @@
 // Runs work that a large or hostile file could make endless, in a worker that is terminated if it takes too long.
 
-import type { NumberFormats } from "#renderer/content/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/content/artifact/sheet/sheet.ts"
 import type { OldFile, OldKind } from "#renderer/content/artifact/worker/old-office.ts"
 import type { LargePicture } from "#renderer/content/artifact/worker/picture.ts"
@@ -20,7 +19,7 @@ export const renderMarkdown = createWorkerJob<string, string>(
   () => new Worker(new URL("./markdown.ts", import.meta.url), { type: "module" })
 )
 
-export const readWorkbook = createWorkerJob<{ bytes: Uint8Array; formats: NumberFormats | undefined }, Sheet[]>(
+export const readWorkbook = createWorkerJob<Uint8Array, Sheet[]>(
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
 

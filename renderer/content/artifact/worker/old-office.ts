@@ -4,9 +4,7 @@ import { serveWorkerJob } from "#renderer/content/artifact/worker/serve.ts"
 
 const READERS = {
   word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
-  presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes),
-  /** Returns an .xlsx file. */
-  spreadsheet: async (bytes: Uint8Array) => (await import("#common/office/workbook.ts")).convertToXlsx(bytes)
+  presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes)
 }
 
 export type OldKind = keyof typeof READERS

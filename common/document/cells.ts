@@ -1,0 +1,67 @@
+// Reads the cells of a spreadsheet as texts.
+
+import type { CellObject, WBProps, WorkSheet } from "@e965/xlsx"
+import type { exactNumber } from "#common/document/cell-number.ts"
+import { lower, raise } from "#common/document/raised.ts"
+import { isTrue } from "#common/document/xml.ts"
+import { parseWorkbook } from "#common/office/workbook.ts"
+
+export interface SheetCells {
+  name: string
+  /** Undefined if it can't be read. */
+  sheet: WorkSheet | undefined
+  /** The texts of the cells. Rows and cells without a text are absent. */
+  rows: string[][]
+}
+
+export interface CellSettings {
+  isFrom1904: boolean
+  /** Some programs leave the formulas to Excel, and save 0 as the result of each. */
+  isUncalculated: boolean
+}
+
+/** Throws the same errors as `parseWorkbook`. */
+export async function readSheets(
+  source: Uint8Array | string,
+  textOf: (cell: CellObject, settings: CellSettings) => string,
+  maxRows?: number
+) {
+  const { SheetNames: names, Sheets: sheets, Workbook: properties } = await parseWorkbook(source, maxRows)
+  const settings = settingsOf(properties)
+  return names.map((name): SheetCells => {
+    const rows: string[][] = []
+    sheets[name]?.["!data"]?.forEach((cells, row) =>
+      cells.forEach((cell, column) => {
+        const text = textOf(cell, settings)
+        if (text.trim() !== "") (rows[row] ??= [])[column] = text
+      })
+    )
+    return { name, sheet: sheets[name], rows }
+  })
+}
+
+/** The types of the package leave out how a workbook is calculated. */
+const settingsOf = (properties?: WBProps & { CalcPr?: { fullCalcOnLoad?: string } }): CellSettings => ({
+  isFrom1904: Boolean(properties?.WBProps?.date1904),
+  isUncalculated: isTrue(properties?.CalcPr?.fullCalcOnLoad)
+})
+
+export function cellText(cell: CellObject, settings: CellSettings, numberText: typeof exactNumber) {
+  const { t: type, v: value, w: shown = String(value ?? ""), f: formula, h: html = "", z: pattern } = cell
+  // Programs other than Excel save formulas without their results.
+  if (formula && (type === "z" || (settings.isUncalculated && value === 0))) return `=${formula}`
+  if (type === "z") return ""
+  if (type === "n" && typeof value === "number") return numberText(value, String(pattern || "General"), settings)
+  return hasShifts(cell) ? fromRichText(html) : shown
+}
+
+/** Whether some characters are raised or lowered. */
+export const hasShifts = ({ h: html = "" }: CellObject) => /<su[bp]>/.test(html)
+
+/** The package writes the formats of a text as HTML, but doesn't escape the text. */
+const fromRichText = (html: string) =>
+  html
+    .replaceAll("<br/>", "\n")
+    .replace(/<\/?(span( style="[^"]*")?|[bis]|baseline)>/g, "")
+    .replace(/<\/(su[bp])><\1>/g, "")
+    .replace(/<su([bp])>(.*?)<\/su[bp]>/gs, (_, kind, text) => (kind === "p" ? raise(text) : lower(text)))

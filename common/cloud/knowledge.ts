@@ -1,5 +1,7 @@
 // Data of the account's knowledge bases, for the knowledge panel, the agent's scope and the message box.
 
+import { documentExtensions } from "#common/document/format.ts"
+
 export interface KnowledgeLibrary {
   knowledge: KnowledgeCollection[]
   /** The uploaded files that belong to no collection. */
@@ -21,7 +23,7 @@ export interface KnowledgeCollection {
 export const FILE_LIMIT = 10
 
 /** The file types that the local library can read. A cloud supports fewer. */
-export const LIBRARY_FORMATS = ["pdf", "docx", "doc", "pptx", "ppt", "xlsx", "xls", "txt", "md"] as const
+export const LIBRARY_FORMATS: readonly string[] = [...documentExtensions, "txt", "md"]
 
 /** The collections and files that the agent may search. */
 export interface KnowledgeSelection {

@@ -2,6 +2,7 @@
 
 import { type FileHandle, open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { documentType } from "#common/document/format.ts"
 import { messageText } from "#common/native/message-text.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
@@ -43,7 +44,7 @@ export async function inspectDownloadFile(
     if (!(await isWholeMedia(file, bytes))) throw new Error(messageText("local.downloadMedia"))
     return { bytes, format: /\.m4a$/i.test(name) || /^audio\//i.test(type) ? "audio" : "video" }
   }
-  if (isArchive && !ARCHIVE.test(name)) throw new Error(messageText("local.downloadArchive"))
+  if (isArchive && !ARCHIVE.test(name) && !documentType(name)) throw new Error(messageText("local.downloadArchive"))
   return { bytes, format: isArchive ? "archive" : "unknown" }
 }
 

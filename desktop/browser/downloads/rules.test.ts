@@ -49,6 +49,7 @@ test.for([
   ["空.ris", "", "文件大小异常"],
   ["书.epub", "PK".padEnd(2000), "archive"],
   ["稿.DOCX", "PK".padEnd(2000), "archive"],
+  ["学位论文模板.docm", "PK".padEnd(2000), "archive"],
   ["data.bin", "PK".padEnd(2000), "压缩文件扩展名与内容不匹配"],
   ["讲.mp4", film, "video"],
   ["讲.m4a", film, "audio"],

@@ -2,6 +2,7 @@ import { openAsBlob } from "node:fs"
 import { extname } from "node:path"
 import * as z from "zod/mini"
 import { FILE_LIMIT, LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
+import { documentType } from "#common/document/format.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { highlight } from "#common/search/highlight.ts"
@@ -15,19 +16,8 @@ import { excerpt, snippet } from "#desktop/local/knowledge/search/excerpt.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
-const OPEN_XML = "application/vnd.openxmlformats-officedocument"
-const TYPES: Record<(typeof LIBRARY_FORMATS)[number], string> = {
-  pdf: "application/pdf",
-  docx: `${OPEN_XML}.wordprocessingml.document`,
-  doc: "application/msword",
-  pptx: `${OPEN_XML}.presentationml.presentation`,
-  ppt: "application/vnd.ms-powerpoint",
-  xlsx: `${OPEN_XML}.spreadsheetml.sheet`,
-  xls: "application/vnd.ms-excel",
-  txt: "text/plain",
-  md: "text/markdown"
-}
-const formatOf = (name: string) => LIBRARY_FORMATS.find((format) => extname(name).toLowerCase() === `.${format}`)
+const TEXT_TYPES: Record<string, string> = { txt: "text/plain", md: "text/markdown" }
+const formatOf = (name: string) => extname(name).toLowerCase().slice(1)
 
 const Ordinal = z.int32().check(z.minimum(1))
 const Paging = { page: z._default(Ordinal, 1), page_size: z._default(Ordinal, 20) }
@@ -72,7 +62,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
       throw new HttpError("invalid", messageText("local.uploadCount", { count: FILE_LIMIT }))
     for (const { name, bytes } of uploads) {
-      if (!formatOf(name))
+      if (!LIBRARY_FORMATS.includes(formatOf(name)))
         throw new HttpError("invalid", messageText("local.formats", { formats: LIBRARY_FORMATS.join("、"), name }))
       if (bytes.length === 0) throw new HttpError("invalid", messageText("local.emptyUpload", { name }))
     }
@@ -246,8 +236,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     files.route("knowledge-originals", ({ id }) => {
       const { hash, name } = documents.get(id)
-      const format = formatOf(name)
-      return openAsBlob(originals.pathOf(hash), { type: format ? TYPES[format] : "" })
+      return openAsBlob(originals.pathOf(hash), { type: documentType(name)?.mime ?? TEXT_TYPES[formatOf(name)] ?? "" })
     }),
 
     files.route("knowledge-texts", ({ id }) => new Blob([documents.text(documents.get(id))], { type: "text/markdown" }))

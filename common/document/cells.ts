@@ -2,7 +2,7 @@
 
 import type { CellObject, WBProps, WorkSheet } from "@e965/xlsx"
 import type { exactNumber } from "#common/document/cell-number.ts"
-import { lower, raise } from "#common/document/raised.ts"
+import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { isTrue } from "#common/document/xml.ts"
 import { parseWorkbook } from "#common/office/workbook.ts"
 
@@ -64,4 +64,6 @@ const fromRichText = (html: string) =>
     .replaceAll("<br/>", "\n")
     .replace(/<\/?(span( style="[^"]*")?|[bis]|baseline)>/g, "")
     .replace(/<\/(su[bp])><\1>/g, "")
-    .replace(/<su([bp])>(.*?)<\/su[bp]>/gs, (_, kind, text) => (kind === "p" ? raise(text) : lower(text)))
+    .replace(/<su([bp])>(.*?)<\/su[bp]>(?=(\d?))/gs, (_, kind, text, next) =>
+      closeMark((kind === "p" ? raise : lower)(text), next)
+    )

@@ -107,5 +107,12 @@ const fromSymbolFont = (code: number, font = "Symbol") =>
 /** Puts a table row on one line, so that a number and its label stay in the same passage. */
 function rowText(row: XmlElement, overrideText: TextOverride) {
   const cells = row.children.filter(({ name }) => CELLS.has(name))
-  return `${cells.map((cell) => textIn(cell, overrideText).trim().replace(/\s+/g, " ")).join("\t")}\n`
+  const skipped = Number(child(child(row, "trPr"), "gridBefore")?.attributes["val"] ?? 0)
+  const texts = cells.map(
+    (cell) => textIn(cell, overrideText).trim().replace(/\s+/g, " ") + "\t".repeat(columnsOf(cell) - 1)
+  )
+  return `${"\t".repeat(skipped)}${texts.join("\t")}\n`
 }
+
+/** A cell of a Word table can cover several columns. On slides, each of them has a cell of its own. */
+const columnsOf = (cell: XmlElement) => Number(child(child(cell, "tcPr"), "gridSpan")?.attributes["val"] ?? 1)

@@ -4,11 +4,10 @@
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
-import { openParts } from "#common/document/parts.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
+import { readSlides } from "#common/document/slides.ts"
 import { openWord } from "#common/document/word/word.ts"
-import { child, children } from "#common/document/xml.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
@@ -35,15 +34,7 @@ export const documentText = (bytes: Uint8Array, withRemarks = false) =>
 export const slideTexts = (bytes: Uint8Array) =>
   withDocumentFailures(async () => {
     if (isOleContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
-    const { read, relationships } = await openParts(bytes, BUDGET)
-    const path = relationships("").find(({ type }) => type === "officeDocument")?.path
-    const presentation = read(path)
-    if (path === undefined || presentation?.name !== "presentation") throw new Error(BUDGET.damaged)
-    const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])
-    return relationships(path)
-      .filter(({ type }) => type === "slide")
-      .sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id))
-      .map((slide) => textIn(read(slide.path)))
+    return readSlides(bytes, BUDGET)
   })
 
 /** Returns the name and the rows of each sheet. */

@@ -55,6 +55,17 @@ test("the header of a table stays above its columns if the first cell is empty",
   ])
 })
 
+test("the cells of a Word table keep their columns beside one that covers several, and in rows that begin later", async () => {
+  const cell = (text: string, span = 1) =>
+    `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr>${paragraph(run(text))}</w:tc>`
+  const rows = [
+    `<w:tr>${cell("指标")}${cell("处理组", 2)}${cell("对照组")}</w:tr>`,
+    `<w:tr><w:trPr><w:gridBefore w:val="1"/></w:trPr>${cell("40")}${cell("38")}${cell("2")}</w:tr>`
+  ]
+  const file = await officeFileOf(`<w:document><w:body><w:tbl>${rows.join("")}</w:tbl></w:body></w:document>`)
+  expect((await readDocument("表.docx", file)).pages[0]?.text).toBe("指标\t处理组\t\t对照组\n\t40\t38\t2")
+})
+
 test("slides are read in the order in which they are shown, with raised characters", async () => {
   const slide = (text: string) =>
     `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r><a:r><a:rPr baseline="30000"/><a:t>2</a:t></a:r></a:p></p:sld>`

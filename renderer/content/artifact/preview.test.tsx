@@ -391,6 +391,17 @@ describe("a prepared preview", () => {
     expect((await frameOf("证明.doc", bytesOf(page))).texts("p")).toEqual(["成绩证明"])
   })
 
+  test("slides are shown whatever their main part is called", async () => {
+    const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
+    const renamed = [...parts].map(async ([name, part]) => {
+      const xml = name === "_rels/.rels" ? (await part.text()).replace("presentation.xml", "presentation2.xml") : part
+      return [name.replace("presentation.xml", "presentation2.xml"), new Blob([xml])] as const
+    })
+    const file = await (await packArchive(new Map(await Promise.all(renamed)))).arrayBuffer()
+    const { texts } = await frameOf("答辩.pptm", new Uint8Array(file))
+    expect(texts("section")).toEqual((await frameOf("答辩.pptx", await fetchBytes(pptx))).texts("section"))
+  })
+
   test("slides from before 2007 show their texts", async () => {
     const { texts } = await frameOf("组会.ppt", pptOf([["进展", "数据\r模型"], ["问题"]]))
     expect([texts("h2"), texts("p")]).toEqual([

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest"
+import { readSlides } from "#common/document/slides.ts"
+import { zipOf } from "#test/zip.ts"
+
+test("a slide is read with its table, the numbers of its chart, its diagram and the speaker's notes", async () => {
+  const relationships = (...types: string[]) =>
+    `<Relationships>${types.map((type) => `<Relationship Id="${type}" Type="r/${type}" Target="${type}.xml"/>`).join("")}</Relationships>`
+  const paragraph = (content: string) => `<a:p>${content}</a:p>`
+  const run = (text: string) => `<a:r><a:t>${text}</a:t></a:r>`
+  const shape = (type: string, content: string) =>
+    `<p:sp><p:nvSpPr><p:nvPr><p:ph type="${type}"/></p:nvPr></p:nvSpPr><p:txBody>${paragraph(content)}</p:txBody></p:sp>`
+  const number = (content: string) => `<a:fld type="slidenum"><a:t>${content}</a:t></a:fld>`
+  const row = (...cells: string[]) =>
+    `<a:tr>${cells.map((text) => `<a:tc>${paragraph(text && run(text))}</a:tc>`).join("")}</a:tr>`
+  const points = (kind: string, values: (string | undefined)[], format = "General") =>
+    `<c:${kind}Ref><c:f/><c:${kind}Cache><c:formatCode>${format}</c:formatCode>${values
+      .map((value, index) => (value === undefined ? "" : `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`))
+      .join("")}</c:${kind}Cache></c:${kind}Ref>`
+  const series = (name: string, values: (string | undefined)[], format?: string) =>
+    `<c:ser><c:tx>${points("str", [name])}</c:tx><c:cat>${points("str", ["一月", "二月", "三月"])}</c:cat><c:val>${points("num", values, format)}</c:val></c:ser>`
+  const file = await zipOf({
+    "_rels/.rels": relationships("officeDocument"),
+    "officeDocument.xml": "<p:presentation/>",
+    "_rels/officeDocument.xml.rels": relationships("slide"),
+    "_rels/slide.xml.rels": relationships("chart", "diagramDrawing", "notesSlide"),
+    "slide.xml": `<p:sld>${shape("title", run("结果"))}<a:tbl>${row("西安", "", "2")}</a:tbl><c:chart r:id="chart"/>${shape("sldNum", number("7"))}</p:sld>`,
+    "chart.xml": `<c:chartSpace><c:chart><c:title>${paragraph(run("均值"))}</c:title><c:plotArea><c:barChart>${series("甲", ["0.30000000000000004", undefined, "4.5"])}${series("乙", ["0.080299"], "0%")}</c:barChart></c:plotArea></c:chart></c:chartSpace>`,
+    "diagramDrawing.xml": `<dsp:drawing>${paragraph(run("纳入 126"))}</dsp:drawing>`,
+    "notesSlide.xml": `<p:notes><p:cSld><p:spTree>${shape("body", run("先说样本"))}${shape("sldNum", number("7"))}</p:spTree></p:cSld></p:notes>`
+  })
+  const [text] = await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })
+  expect(text?.split("\n").filter(Boolean)).toEqual([
+    "结果",
+    "西安\t\t2",
+    "[Chart] 均值",
+    "\t一月\t二月\t三月",
+    "甲\t0.3\t\t4.5",
+    "乙\t8.0299%",
+    "纳入 126",
+    "[Notes]",
+    "先说样本"
+  ])
+})

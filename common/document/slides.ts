@@ -1,0 +1,41 @@
+// Extracts the text of slides, with the numbers of their charts and the speaker's notes.
+
+import { chartText } from "#common/document/chart.ts"
+import { textIn } from "#common/document/office-text.ts"
+import { openParts } from "#common/document/parts.ts"
+import { child, children, type TextOverride, type XmlElement } from "#common/document/xml.ts"
+import type { Budget } from "#common/document/zip.ts"
+
+/** Returns the text of each slide, in the order in which they are shown. */
+export async function readSlides(bytes: Uint8Array, budget: Budget) {
+  const { read, relationships } = await openParts(bytes, budget)
+  const path = relationships("").find(({ type }) => type === "officeDocument")?.path
+  const presentation = read(path)
+  if (path === undefined || presentation?.name !== "presentation") throw new Error(budget.damaged)
+
+  function slideText(slide: string) {
+    const related = relationships(slide)
+    const overrideText: TextOverride = ({ name, attributes }) => {
+      if (name === "chart") return chartText(read(related.find(({ id }) => id === attributes["id"])?.path))
+      // The number of the slide would look like one of its own.
+      return name === "fld" && attributes["type"] === "slidenum" ? "" : undefined
+    }
+    const textOf = (wanted: string) => textIn(read(related.find(({ type }) => type === wanted)?.path), overrideText)
+    const notes = notesIn(read(related.find(({ type }) => type === "notesSlide")?.path))
+    return [textIn(read(slide), overrideText), textOf("diagramDrawing"), notes && `[Notes]\n${notes}`].join("\n")
+  }
+
+  const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])
+  return relationships(path)
+    .filter(({ type }) => type === "slide")
+    .sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id))
+    .map((slide) => slideText(slide.path))
+}
+
+/** The other shapes of the notes are a picture of the slide, its number and the date. */
+const notesIn = (page: XmlElement | undefined) =>
+  children(child(child(page, "cSld"), "spTree"), "sp")
+    .filter((shape) => child(child(child(shape, "nvSpPr"), "nvPr"), "ph")?.attributes["type"] === "body")
+    .map((shape) => textIn(shape))
+    .join("")
+    .trim()

@@ -391,6 +391,16 @@ describe("a prepared preview", () => {
     expect((await frameOf("证明.doc", bytesOf(page))).texts("p")).toEqual(["成绩证明"])
   })
 
+  test("a slide shows raised and lowered digits", async () => {
+    const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
+    const run = (text: string, baseline: number) => `<a:r><a:rPr baseline="${baseline}"/><a:t>${text}</a:t></a:r>`
+    const slide = await parts.get("ppt/slides/slide1.xml")!.text()
+    const shifted = slide.replace(/<\/a:r>/, `</a:r>${run("-3", 30_000)}${run("2", -25_000)}${run("4", 0)}`)
+    const talk = await packArchive(parts.set("ppt/slides/slide1.xml", new Blob([shifted])))
+    const { body } = await frameOf("汇报.pptx", new Uint8Array(await talk.arrayBuffer()))
+    expect(body.textContent).toContain("⁻³₂4")
+  })
+
   test("slides are shown whatever their main part is called", async () => {
     const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
     const renamed = [...parts].map(async ([name, part]) => {

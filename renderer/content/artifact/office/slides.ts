@@ -1,6 +1,7 @@
 import { pptxToHtml } from "@jvmr/pptx-to-html"
 import { packArchive } from "#renderer/content/artifact/archive/zip.ts"
 import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
+import { toShiftedDigits } from "#renderer/content/artifact/raised-digits.ts"
 import styles from "./pages.css?raw"
 
 const MAX_XML_BYTES = 24 * 1024 * 1024
@@ -16,7 +17,9 @@ export async function renderSlides(source: Uint8Array<ArrayBuffer>) {
   const size = new DOMParser().parseFromString(await presentation.text(), "application/xml").querySelector("sldSz")
   const ratio = Number(size?.getAttribute("cy")) / Number(size?.getAttribute("cx")) || 9 / 16
   const height = Math.round(SLIDE_WIDTH * ratio)
-  const file = await rewriteParts(bytes, parts, /^ppt\/slides\/[^/]+\.xml$/, withPicturedFormulas)
+  const file = await rewriteParts(bytes, parts, /^ppt\/slides\/[^/]+\.xml$/, (xml) =>
+    withShiftedDigits(withPicturedFormulas(xml))
+  )
   const slides = await pptxToHtml(file, { width: SLIDE_WIDTH, height, scaleToFit: true, letterbox: false })
   if (slides.length === 0) throw new Error("document")
   return { markup: slides.map((slide) => `<section>${slide}</section>`).join(""), styles, pageWidth: SLIDE_WIDTH }
@@ -49,4 +52,12 @@ const withPicturedFormulas = (xml: string) =>
     if (!/<a14:m[\s>]/.test(both) || !offset || !extent || !picture) return undefined
     const blip = picture.replace(/\/?>$/, "/>")
     return `<p:pic><p:blipFill>${blip}</p:blipFill><p:spPr><a:xfrm>${offset}${extent}</a:xfrm></p:spPr></p:pic>`
+  })
+
+/** The library ignores that characters are raised, so that 126³ would become 1263. */
+const withShiftedDigits = (xml: string) =>
+  replaceElements(xml, "a:r", (run) => {
+    const [, sign] = /<a:rPr\s[^<>]*baseline="(-?)[1-9]/.exec(run) ?? []
+    if (sign === undefined) return undefined
+    return `<a:r>${run.replace(/(?<=<a:t>)[^<]+/, (text) => toShiftedDigits(text, sign === ""))}</a:r>`
   })

@@ -6,6 +6,7 @@ import { type CellSettings, cellText, hasShifts, readSheets } from "#common/docu
 import { throwOfficeError } from "#common/office/container.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 import { unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
+import { toShiftedDigits } from "#renderer/content/artifact/raised-digits.ts"
 import { cellKey, MAX_COLUMNS, MAX_ROWS, type Sheet } from "#renderer/content/artifact/sheet/sheet.ts"
 import { serveWorkerJob } from "#renderer/content/artifact/worker/serve.ts"
 
@@ -30,13 +31,11 @@ serveWorkerJob(async (bytes: Uint8Array<ArrayBuffer>) => {
 
 function shownText(cell: CellObject, settings: CellSettings) {
   const text = cellText(cell, settings, shownNumber)
-  return hasShifts(cell) ? text.replace(/([\^_])(\d|\{-?\d+\})/g, toRaisedDigits) : text
+  if (!hasShifts(cell)) return text
+  return text.replace(/([\^_])(?:(\d)|\{(-?\d+)\})/g, (_, sign, digit, digits) =>
+    toShiftedDigits(digit ?? digits, sign === "^")
+  )
 }
-
-const toRaisedDigits = (_: string, sign: string, digits: string) =>
-  digits
-    .replace(/[{}]/g, "")
-    .replace(/./g, (digit) => (sign === "^" ? "⁰¹²³⁴⁵⁶⁷⁸⁹⁻" : "₀₁₂₃₄₅₆₇₈₉₋")["0123456789-".indexOf(digit)]!)
 
 function spansOf({ "!merges": merges = [] }: WorkSheet) {
   const spans = new Map<string, number>()

@@ -107,7 +107,7 @@ const fromSymbolFont = (code: number, font = "Symbol") =>
 /** Puts a table row on one line, so that a number and its label stay in the same passage. */
 function rowText(row: XmlElement, overrideText: TextOverride) {
   const cells = row.children.filter(({ name }) => CELLS.has(name))
-  const skipped = Number(child(child(row, "trPr"), "gridBefore")?.attributes["val"] ?? 0)
+  const skipped = columnCount(child(child(row, "trPr"), "gridBefore")) ?? 0
   const texts = cells.map(
     (cell) => textIn(cell, overrideText).trim().replace(/\s+/g, " ") + "\t".repeat(columnsOf(cell) - 1)
   )
@@ -115,4 +115,10 @@ function rowText(row: XmlElement, overrideText: TextOverride) {
 }
 
 /** A cell of a Word table can cover several columns. On slides, each of them has a cell of its own. */
-const columnsOf = (cell: XmlElement) => Number(child(child(cell, "tcPr"), "gridSpan")?.attributes["val"] ?? 1)
+const columnsOf = (cell: XmlElement) => columnCount(child(child(cell, "tcPr"), "gridSpan")) || 1
+
+/** Word's tables have at most 63 columns. A damaged file can name any number. */
+function columnCount(property: XmlElement | undefined) {
+  const count = Number.parseInt(property?.attributes["val"] ?? "", 10)
+  return count >= 0 && count <= 63 ? count : undefined
+}

@@ -3,52 +3,90 @@
 /** The places into which a merged cell extends. Its text isn't repeated there: a number would be counted twice. */
 type Continuation = "←" | "↑"
 
-interface TableElement<Element> {
-  readonly localName: string
-  readonly children: ArrayLike<Element>
-  getAttribute(name: string): string | null
-  closest(selector: string): Element | null
-  querySelector(selector: string): Element | null
-  querySelectorAll(selector: string): ArrayLike<Element>
+export interface TableRow<Cell> {
+  /** The table's head, body or foot, from which no cell extends into the next. */
+  readonly section: unknown
+  readonly cells: readonly Cell[]
 }
 
-export type TableGrid<Element> = ReadonlyMap<Element, readonly (Element | Continuation | undefined)[]>
-
-/** Tables with these are the layout of a page. */
-const PAGE_PARTS = "h1, h2, h3, form"
 /** HTML's limit. */
 const MAX_SPAN = 1000
+/** A page can merge cells into more places than there is memory for. */
+const MAX_PLACES = 2_000_000
 
-/** Returns the cells of each row by their columns, and undefined for a table that a page uses for its layout. */
-export function tableGrid<Element extends TableElement<Element>>(table: Element): TableGrid<Element> | undefined {
-  const isLayout =
-    /^(presentation|none)$/.test(table.getAttribute("role") ?? "") ||
-    !hasColumns(rowsOf(table)) ||
-    table.querySelector(PAGE_PARTS) !== null ||
-    Array.from(table.querySelectorAll("table")).some((inner) => hasColumns(rowsOf(inner)))
-  return isLayout ? undefined : placeCells(rowsOf(table))
-}
+/**
+ * Returns the cells of each row by their columns. A column in which no cell begins is left out: many tables have a last
+ * row that extends over a hundred of them.
+ */
+export function placeCells<Cell extends object>(
+  rows: readonly TableRow<Cell>[],
+  attributeOf: (cell: Cell, name: "colspan" | "rowspan") => string | null | undefined
+): readonly (readonly (Cell | Continuation | undefined)[])[] {
+  const cellsOfRows = rows.map(({ cells }) => cells)
+  const isMerged = (cell: Cell) => Boolean(attributeOf(cell, "colspan") || attributeOf(cell, "rowspan"))
+  if (!cellsOfRows.some((cells) => cells.some(isMerged))) return cellsOfRows
 
-const rowsOf = <Element extends TableElement<Element>>(table: Element) =>
-  Array.from(table.querySelectorAll("tr")).filter((row) => row.closest("table") === table)
-
-const hasColumns = <Element extends TableElement<Element>>(rows: readonly Element[]) =>
-  rows.length > 1 && rows.some((row) => row.children.length > 1)
-
-function placeCells<Element extends TableElement<Element>>(rows: readonly Element[]) {
-  const grid = rows.map((): (Element | Continuation | undefined)[] => [])
-  for (const [top, row] of rows.entries()) {
+  const spanOf = (cell: Cell, name: "colspan" | "rowspan") => {
+    const span = Number.parseInt(attributeOf(cell, name) ?? "", 10)
+    // A cell with a rowspan of 0 extends to the end of its section.
+    return span === 0 && name === "rowspan" ? Infinity : Math.min(Math.max(span || 1, 1), MAX_SPAN)
+  }
+  const lefts = new Set<number>()
+  let above: Placed<Cell>[] = []
+  const placed = rows.map(({ section, cells }, row) => {
+    above = section === rows[row - 1]?.section ? above.filter(({ bottom }) => bottom > row) : []
+    const own: Placed<Cell>[] = []
     let left = 0
-    for (const cell of Array.from(row.children).filter(({ localName }) => /^t[dh]$/.test(localName))) {
-      while (grid[top]![left] !== undefined) left++
+    let index = 0
+    for (const cell of cells) {
+      for (; index < above.length && above[index]!.left <= left; index++) left = Math.max(left, above[index]!.right)
       const right = left + spanOf(cell, "colspan")
-      for (const [index, covered] of grid.slice(top, top + spanOf(cell, "rowspan")).entries())
-        for (let column = left; column < right; column++) covered[column] = index > 0 ? "↑" : column > left ? "←" : cell
+      own.push({ cell, left, right, bottom: row + spanOf(cell, "rowspan") })
+      lefts.add(left)
       left = right
     }
-  }
-  return new Map(rows.map((row, index) => [row, Array.from(grid[index]!)]))
+    const extended = above
+    const continued = own.filter(({ bottom }) => bottom > row + 1)
+    if (continued.length > 0) above = [...above, ...continued].sort((one, other) => one.left - other.left)
+    return { extended, own }
+  })
+
+  if (lefts.size * rows.length > MAX_PLACES) return cellsOfRows
+  const columns = [...lefts].sort((one, other) => one - other)
+  const indexes = new Map(columns.map((left, index) => [left, index]))
+  return placed.map(({ extended, own }) => {
+    const line = Array.from<Cell | Continuation | undefined>({ length: columns.length })
+    const fill = ({ left, right }: Placed<Cell>, first: Cell | Continuation, others: Continuation) => {
+      const start = indexes.get(left)!
+      for (let index = start; index < columns.length && columns[index]! < right; index++)
+        line[index] = index === start ? first : others
+    }
+    for (const each of extended) fill(each, "↑", "↑")
+    for (const each of own) fill(each, each.cell, "←")
+    return line
+  })
 }
 
-const spanOf = <Element extends TableElement<Element>>(cell: Element, name: string) =>
-  Math.min(Math.max(Number.parseInt(cell.getAttribute(name) ?? "", 10) || 1, 1), MAX_SPAN)
+interface Placed<Cell> {
+  readonly cell: Cell
+  readonly left: number
+  readonly right: number
+  readonly bottom: number
+}
+
+interface TableTraits {
+  readonly role: string | null | undefined
+  readonly rows: readonly TableRow<unknown>[]
+  readonly hasHeaderCells: boolean
+  /** Whether it contains headings or forms. */
+  readonly hasPageParts: boolean
+  /** Whether it contains another table with columns. */
+  readonly hasInnerTable: boolean
+}
+
+/** Whether a table is one of data, and not the layout of a page. */
+export const isDataTable = ({ role, rows, hasHeaderCells, hasPageParts, hasInnerTable }: TableTraits) =>
+  !/^(presentation|none)$/.test(role ?? "") && !hasInnerTable && (hasHeaderCells || !hasPageParts) && hasColumns(rows)
+
+export const hasColumns = (rows: readonly TableRow<unknown>[]) =>
+  rows.length > 1 && rows.some(({ cells }) => cells.length > 1)

@@ -115,13 +115,13 @@ function runLatex(run: XmlElement) {
 }
 
 /** Braces around a base that has an index of its own already. */
-const baseOf = (base: string) => (/[_^]/.test(base) ? `{${base}}` : base)
+export const baseOf = (base: string) => (/[_^]/.test(base) ? `{${base}}` : base)
 
 /** An apostrophe is raised by itself. */
 const raisePrime = (text: string) => (/^'+$/.test(text) ? text : raise(text))
 
 /** Only operators and braces take a limit as an index. */
-function setLimit(side: "over" | "under", limit: string, base: string) {
+export function setLimit(side: "over" | "under", limit: string, base: string) {
   if (!/^\\[a-zA-Z]+(\{.*\})?$/s.test(base)) return cover(side, limit, base)
   return base + (side === "under" ? lower(limit) : raise(limit))
 }

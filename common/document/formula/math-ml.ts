@@ -1,9 +1,10 @@
 // Writes the formulas of web pages in LaTeX.
 
+import { baseOf, setLimit } from "#common/document/formula/formula.ts"
 import { symbolsOf } from "#common/document/formula/symbols.ts"
 import { lower, raise } from "#common/document/raised.ts"
 
-interface MathElement {
+export interface MathElement {
   readonly localName: string
   readonly textContent: string | null
   readonly children: ArrayLike<MathElement>
@@ -25,17 +26,32 @@ export function quoteFormula(latex: string) {
   return line && `$${line}$`
 }
 
-type Write = (text: string) => string
-
-/** How the children of an element of MathML are written, in their order. */
-export const MATH_PARTS: Partial<Record<string, readonly Write[]>> = {
-  msup: [String, raise],
-  mover: [String, raise],
-  msub: [String, lower],
-  munder: [String, lower],
-  msubsup: [String, lower, raise],
-  munderover: [String, lower, raise],
-  mfrac: [(text) => `\\frac{${text}}`, (text) => `{${text}}`]
+/** How the elements of MathML are written whose children have a meaning by their position. */
+const STRUCTURES: Partial<Record<string, (parts: readonly string[], element: MathElement) => string>> = {
+  msup: ([base = "", above = ""]) => baseOf(base) + raise(above),
+  msub: ([base = "", below = ""]) => baseOf(base) + lower(below),
+  msubsup: ([base = "", below = "", above = ""]) => baseOf(base) + lower(below) + raise(above),
+  mover: ([base = "", above = ""]) => setLimit("over", above.trim(), base.trim()),
+  munder: ([base = "", below = ""]) => setLimit("under", below.trim(), base.trim()),
+  munderover: ([base = "", below = "", above = ""]) => base.trim() + lower(below) + raise(above),
+  mfrac([above = "", below = ""], element) {
+    const hasLine = !/^0(\D|$)/.test(element.getAttribute("linethickness") ?? "")
+    return hasLine ? `\\frac{${above}}{${below}}` : `{${above} \\atop ${below}}`
+  },
+  msqrt: (parts) => `\\sqrt{${parts.join("")}}`,
+  mroot: ([base, degree]) => `\\sqrt[${degree}]{${base}}`,
+  mfenced: (parts, element) =>
+    `${element.getAttribute("open") ?? "("}${parts.join(",")}${element.getAttribute("close") ?? ")"}`,
+  mtable: (rows) => `\\begin{matrix}${rows.join(" \\\\ ")}\\end{matrix}`,
+  mtr: (cells) => cells.join(" & "),
+  mmultiscripts(parts, { children }) {
+    // Indices and exponents alternate. Those before the base follow the others.
+    const end = Array.from(children).findIndex(({ localName }) => localName === "mprescripts")
+    const write = (scripts: readonly string[]) =>
+      scripts.map((script, index) => (index % 2 === 0 ? lower(script) : raise(script))).join("")
+    const [base = "", ...behind] = end < 0 ? parts : parts.slice(0, end)
+    return `${end < 0 ? "" : `{}${write(parts.slice(end + 1))}`}${base}${write(behind)}`
+  }
 }
 
 function toLatex(element: MathElement): string {
@@ -45,19 +61,13 @@ function toLatex(element: MathElement): string {
   if (source) return source.textContent ?? ""
   if (/^(annotation|annotation-xml|mphantom)$/.test(name)) return ""
   if (children.length === 0) return leafToLatex(name, element.textContent ?? "")
-
-  const parts = children.map((child, index) => (MATH_PARTS[name]?.[index] ?? String)(toLatex(child)))
-  if (name === "msqrt") return `\\sqrt{${parts.join("")}}`
-  if (name === "mroot") return `\\sqrt[${parts[1]}]{${parts[0]}}`
-  if (name === "mfenced")
-    return `${element.getAttribute("open") ?? "("}${parts.join(",")}${element.getAttribute("close") ?? ")"}`
-  return parts.join(SEPARATORS[name] ?? "")
+  const parts = children.map(toLatex)
+  return STRUCTURES[name]?.(parts, element) ?? parts.join("")
 }
 
-const SEPARATORS: Partial<Record<string, string>> = { mtable: " \\\\ ", mtr: " & ", mmultiscripts: " " }
-
 /** Writes the text of an element without children. MathML has invisible characters between a function and its argument. */
-export function leafToLatex(name: string, text: string) {
+function leafToLatex(name: string, text: string) {
+  if (name === "mspace") return "\\ "
   const letters = text.trim().replaceAll("\u2063", ",")
   const isWord = name === "mi" && letters.length > 1
   return symbolsOf(letters, { isText: name === "mtext", style: isWord ? "p" : undefined })

@@ -1,15 +1,16 @@
 // Decodes web pages and converts them to Markdown or plain text for the model.
 
 import { isUtf8 } from "node:buffer"
+import { setImmediate } from "node:timers/promises"
 import { TextDecoder } from "node:util"
-import { runInNewContext } from "node:vm"
-import { leafToLatex, MATH_PARTS, quoteFormula } from "#common/document/formula/math-ml.ts"
-import { lower, raise } from "#common/document/raised.ts"
+import { createContext, runInContext } from "node:vm"
 import { readableText } from "#server/runtime/file/encoding.ts"
-import { addMarkdownRules } from "#server/tool/web/markdown-rules.ts"
+import type { PageFormat } from "#server/tool/web/page-elements.ts"
 
-/** Conversion blocks the whole server, and its time is quadratic in a page's depth or length. */
-const conversionLimitMs = 1500
+/** The server does other work between the parts of a page. Only a page that is nested very deeply reaches these limits. */
+const partLength = 100_000
+const partLimitMs = 1500
+const pageLimitMs = 5000
 
 /** Uses the encoding that the header or the page declares. Many Chinese sites still use GBK. */
 export function decodePage(body: Buffer, contentType: string) {
@@ -34,78 +35,24 @@ function decoderFor(label: string) {
   }
 }
 
-/** Returns plain text if the conversion takes too long. */
-export async function convertHTMLToMarkdown(html: string) {
-  const { default: Turndown } = await import("turndown")
-  const style = {
-    headingStyle: "atx",
-    hr: "---",
-    bulletListMarker: "-",
-    codeBlockStyle: "fenced",
-    emDelimiter: "*"
-  } as const
-  const converter = new Turndown(style).remove(["script", "style", "meta", "link"]).use(addMarkdownRules)
+export const convertHTMLToMarkdown = (html: string) => convertPage(html, "markdown")
+export const extractTextFromHTML = (html: string) => convertPage(html, "text")
+
+async function convertPage(html: string, format: PageFormat) {
+  const { createPageText } = await import("#server/tool/web/page-text.ts")
+  const context = createContext({ page: createPageText(format) })
+  const end = performance.now() + pageLimitMs
+  // Only `vm` can stop synchronous code.
+  const run = (code: string): unknown =>
+    runInContext(code, context, { timeout: Math.min(partLimitMs, Math.max(1, Math.ceil(end - performance.now()))) })
   try {
-    return withTimeLimit(() => converter.turndown(html))
-  } catch {
-    return `(The page is too intricate for Markdown. This is its plain text.)\n\n${await extractTextFromHTML(html)}`
-  }
-}
-
-const invisibleElements = new Set(["script", "style", "noscript", "iframe", "object", "embed", "annotation-xml"])
-const blockElements =
-  /^(h[1-6]|p|div|br|hr|li|ul|ol|dl|dt|dd|table|caption|tr|pre|blockquote|section|article|header|footer|main|nav|aside|figure|figcaption|form|option|title)$/
-const marks: Partial<Record<string, (text: string) => string>> = { sup: raise, sub: lower }
-
-export async function extractTextFromHTML(html: string) {
-  const { Parser } = await import("htmlparser2")
-  const pieces: string[] = []
-  const open: { readonly name: string; readonly start: number; children: number }[] = []
-  let unseenDepth = 0
-  let formula: string | undefined
-  let formulaEnd = 0
-  const endLine = () => {
-    if (pieces.length > 0 && !/\n[ \t]*$/.test(pieces.at(-1)!)) pieces.push("\n")
-  }
-  const parser = new Parser({
-    onopentag(name, attributes) {
-      // After a formula for screen readers comes the same one for everybody else.
-      const isCopy = attributes["aria-hidden"] === "true" && pieces.length > 0 && formulaEnd === pieces.length
-      const isOtherSource = name === "annotation" && attributes["encoding"] !== "application/x-tex"
-      if (unseenDepth > 0 || invisibleElements.has(name) || isCopy || isOtherSource) unseenDepth++
-      else if (blockElements.test(name)) endLine()
-      open.push({ name, start: pieces.length, children: 0 })
-    },
-    onclosetag(name) {
-      const { start = 0 } = open.pop() ?? {}
-      const parent = open.at(-1)
-      const write = marks[name] ?? MATH_PARTS[parent?.name ?? ""]?.[parent!.children++]
-      if (unseenDepth > 0) return void unseenDepth--
-      const takeText = () => pieces.splice(start).join("")
-      if (write) pieces.push(write(takeText()))
-      else if (name === "annotation") formula = takeText()
-      else if (name === "math") {
-        const text = takeText()
-        pieces.push(quoteFormula(formula ?? text))
-        formula = undefined
-        formulaEnd = pieces.length
-      } else if (/^t[dh]$/.test(name)) pieces.push("\t")
-      else if (blockElements.test(name)) endLine()
-    },
-    ontext(piece) {
-      const { name = "" } = open.at(-1) ?? {}
-      const isBetweenCells = /^(table|thead|tbody|tfoot|tr)$/.test(name) && piece.trim() === ""
-      if (unseenDepth > 0 || isBetweenCells) return
-      pieces.push(/^m(i|n|o|text)$/.test(name) ? leafToLatex(name, piece) : piece)
+    for (let start = 0; start < html.length; start += partLength) {
+      context["part"] = html.slice(start, start + partLength)
+      run("page.read(part)")
+      await setImmediate()
     }
-  })
-  try {
-    withTimeLimit(() => parser.end(html))
+    return String(run("page.end()"))
   } catch (cause) {
     throw new Error('The page is too intricate to get its text. Fetch it with the format "html".', { cause })
   }
-  return pieces.join("").trim()
 }
-
-/** Throws when the time limit is reached. Only `vm` can stop synchronous code. */
-const withTimeLimit = <A>(work: () => A): A => runInNewContext("work()", { work }, { timeout: conversionLimitMs })

@@ -64,7 +64,7 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     {},
     /^論文\uFFFD$/
   ],
-  ["an endless list as text", send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`), {}, /plain text.\)\n\n鹭\n鹭/],
+  ["an endless list", send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`), {}, /^1\. 鹭\n2\. 鹭\n/],
   [
     "an error for a page that is nested too deeply",
     send("text/html", "<div>".repeat(1_000_000)),

@@ -2,7 +2,6 @@
 // ref by which the agent can use them.
 
 import { mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
-import { type TableGrid, tableGrid } from "#common/document/web-table.ts"
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
   CLICKABLE,
@@ -30,6 +29,7 @@ import {
   withAncestors
 } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef, knownRefs } from "#desktop/workbench/injected/research/refs.ts"
+import { tableAround, type TableGrid, tableGrid } from "#desktop/workbench/injected/research/table.ts"
 import { isFarAbove, isHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const MAX_LENGTH = 10_000
@@ -41,7 +41,10 @@ const MAX_INLINE_LENGTH = 200
 const MAX_ROW_LENGTH = 2000
 /** Smaller frames are invisible to users, for example for statistics. */
 const MIN_FRAME_PX = 50
-const SKIPPED_TAGS = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
+/** A formula that is hidden from screen readers although there is no other for them. */
+const ONLY_FORMULA = ".katex-html:first-child"
+const OWN_LINES = "table, pre"
+const SKIPPED_TAGS = /^(script|style|noscript|template|head|canvas|video|audio|object|embed|datalist)$/
 
 /** Returns undefined if the element to begin with no longer exists. */
 export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageReading | undefined {
@@ -65,7 +68,10 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   /** The number of controls and short table cells around the current node. Within them, no new line begins. */
   let depth = 0
   let isInRow = false
-  const grids = new Map<Element, TableGrid<Element> | undefined>()
+  /** Whether line breaks and blanks are shown as they are in the source. */
+  let isPreformatted = false
+  const grids = new Map<Element, TableGrid | undefined>()
+  const itemNumbers = new Map<Element, number>()
 
   function visit(node: Node, isPointed: boolean) {
     if (end) return
@@ -85,34 +91,48 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     const style = getComputedStyle(element)
     const tag = tagOf(element)
     if (isDrawnFormula(element)) return text.write(quoteFormula(attribute(element, "alt") ?? ""))
-    if (isHidden(element, style)) return
+    if (isHidden(element, style) && !matches(element, ONLY_FORMULA)) return
+    if (tag === "svg") return writeLabels(element)
     if (tag === "math") return text.write(mathToLatex(element))
     const isFrame = /^i?frame$/.test(tag)
-    const isInline = !isFrame && tag !== "br" && /^(inline|contents|ruby)/.test(style.display)
+    const isInline =
+      !isFrame && tag !== "br" && (/^(inline|contents|ruby)/.test(style.display) || isForScreenReaders(style))
     if (!start && !isInline && boxOf(element).height > 0 && isFarAbove(element)) return void (isCutAbove = true)
 
-    const isCell = !isInRow && style.display === "table-cell" && rawText(element).length <= MAX_INLINE_LENGTH
+    const isCell =
+      !isInRow &&
+      style.display === "table-cell" &&
+      rawText(element).length <= MAX_INLINE_LENGTH &&
+      element.querySelector(OWN_LINES) === null
     const endBlock = () => (depth > 0 ? text.write(" ") : text.endLine())
     const mark = markOf(element, style)
     const isSpaced = isInline && !mark && hasSpacing(style)
     if (isSpaced) text.write(" ")
     if (!isInline && !isCell) endBlock()
-    if (depth === 0) text.write(linePrefixOf(tag))
+    if (depth === 0) text.begin(linePrefixOf(element, style))
 
     const isPointed = style.cursor === "pointer"
     const kind = kindOf(element, isPointed && !wasPointed && depth === 0)
     const position = text.position()
+    const wasPreformatted = isPreformatted
+    isPreformatted = /^(pre|break-spaces)/.test(style.whiteSpace)
     if (isCell || mark) depth++
     if (kind) visitControl(element, kind, isPointed)
     else if (tag === "img") text.write(imageText(element))
     else if (isFrame && !innerDocument(element)) text.write(foreignFrameText(element))
     else visitChildren(element, isPointed)
     if (isCell || mark) depth--
+    isPreformatted = wasPreformatted
     if (mark) text.rewriteFrom(position, mark)
 
     if (isSpaced) text.write(" ")
     if (isCell) text.endCell()
     else if (!isInline) endBlock()
+  }
+
+  /** Writes the labels of a chart or a map. */
+  function writeLabels(drawing: Element) {
+    for (const label of drawing.querySelectorAll("text")) text.write(` ${rawText(label)} `)
   }
 
   function visitChildren(element: Element, isPointed: boolean) {
@@ -123,8 +143,8 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 
   /** Returns the cells of a row by their columns, if it belongs to a table of data. */
   function rowOf(element: Element) {
-    const table = tagOf(element) === "tr" ? element.closest("table") : null
-    if (table && !grids.has(table)) grids.set(table, tableGrid<Element>(table))
+    const table = tableAround(element)
+    if (table && !grids.has(table)) grids.set(table, tableGrid(table))
     return table && grids.get(table)?.get(element)
   }
 
@@ -175,8 +195,30 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   function writeText(node: Text, offset: number) {
     const content = rawText(node).slice(offset)
     const length = room()
-    text.write(content.slice(0, length))
+    const visible = content.slice(0, length)
+    if (isPreformatted && depth === 0) text.writeLines(visible)
+    else text.write(visible)
     if (content.slice(length).trim()) end = { node, offset: offset + length }
+  }
+
+  function linePrefixOf(element: Element, { listStyleType }: CSSStyleDeclaration) {
+    const tag = tagOf(element)
+    const level = Number(/^h([1-6])$/.exec(tag)?.[1])
+    if (level) return `${"#".repeat(level)} `
+    if (tag !== "li") return ""
+    return listStyleType === "decimal" && !matches(element, "ol[reversed] > li") ? `${numberOf(element)}. ` : "- "
+  }
+
+  /** Returns the number of a list's item. Footnotes and references are quoted by it. */
+  function numberOf(item: Element) {
+    const list = item.parentElement
+    const before = itemNumbers.get(item.previousElementSibling ?? item)
+    const start = Number.parseInt((list && attribute(list, "start")) ?? "1", 10)
+    const position = () => Array.from(list?.children ?? []).indexOf(item)
+    const number =
+      Number.parseInt(attribute(item, "value") ?? "", 10) || (before === undefined ? start + position() : before + 1)
+    itemNumbers.set(item, number)
+    return number
   }
 
   const room = () => text.room(isInRow ? MAX_ROW_LENGTH : 0)
@@ -213,15 +255,14 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 const hasSpacing = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
   display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
 
+/** Formulas for screen readers are cut off, but belong to their line. */
+const isForScreenReaders = ({ position, clip, clipPath }: CSSStyleDeclaration) =>
+  position === "absolute" && (clip !== "auto" || clipPath.startsWith("inset"))
+
 /** Encyclopedias show the picture of a formula, but hide its text from everybody except screen readers. */
 function isDrawnFormula(element: Element) {
   const hidden = matches(element, ":has(math) + img") ? readProperty(Element, element, "previousElementSibling") : null
   return hidden !== null && isHidden(hidden)
-}
-
-function linePrefixOf(tag: string) {
-  const level = Number(/^h([1-6])$/.exec(tag)?.[1])
-  return level ? `${"#".repeat(level)} ` : tag === "li" ? "- " : ""
 }
 
 function imageText(element: Element) {
@@ -240,13 +281,35 @@ function createText(maxLength: number) {
   const lines: string[] = []
   let line = ""
   let length = 0
+  /** The sign of a heading or list item, to which text is still to be added. */
+  let prefix = ""
+
+  function endLine() {
+    if (line !== "" && line === prefix) return
+    const finished = line.replace(/[\s|]+$/, "")
+    if (finished) lines.push(finished)
+    line = ""
+  }
 
   return {
     room: (extra = 0) => Math.max(maxLength + extra - length, 0),
     length: () => length,
     lines: () => lines,
+    begin(sign: string) {
+      if (sign === "") return
+      line = sign
+      prefix = sign
+    },
+    /** Writes preformatted text, such as code. */
+    writeLines(text: string) {
+      for (const [index, content] of text.split("\n").entries()) {
+        if (index > 0) endLine()
+        line += content
+        length += content.length
+      }
+    },
     write(text: string) {
-      const collapsed = text.replace(/\s+/g, " ")
+      const collapsed = text.replace(/[\u00AD\u200B]+/g, "").replace(/\s+/g, " ")
       const added = line === "" || line.endsWith(" ") ? collapsed.trimStart() : collapsed
       line += added
       length += added.length
@@ -263,14 +326,8 @@ function createText(maxLength: number) {
       line = `${line.trimEnd()}]`
     },
     endCell() {
-      if (line.trim()) line = `${line.trimEnd()} | `
+      line = `${line.trimEnd()} | `
     },
-    endLine() {
-      // Keeps the prefix of a heading or list item until its text follows.
-      if (/^(#+|-) *$/.test(line)) return
-      const finished = line.replace(/[\s|]+$/, "")
-      if (finished) lines.push(finished)
-      line = ""
-    }
+    endLine
   }
 }

@@ -1,7 +1,7 @@
 // Safe access to DOM nodes. Properties are read from the prototypes because of DOM clobbering: an input with the name
 // "childNodes" replaces this property of its form, also in an isolated world.
 
-import { lower, raise } from "#common/document/raised.ts"
+import { lower, markOfAlignment, markOfKatex, raise } from "#common/document/raised.ts"
 
 export const readProperty = <Of extends object, Name extends keyof Of>(
   type: { prototype: Of },
@@ -29,10 +29,22 @@ export const shownText = (element: Element) =>
     "innerText" in element ? readProperty(HTMLElement, element as HTMLElement, "innerText") : rawText(element)
   )
 
-/** Returns how raised and lowered characters are written. Many sites raise them without the element for it. */
-export function markOf(element: Element, { verticalAlign }: CSSStyleDeclaration) {
-  if (tagOf(element) === "sup" || verticalAlign === "super") return raise
-  return tagOf(element) === "sub" || verticalAlign === "sub" ? lower : undefined
+/** Returns how a text is written that is raised, lowered, crossed out or a reading aid. Many sites do this by styles alone. */
+export function markOf(element: Element, style: CSSStyleDeclaration): ((text: string) => string) | undefined {
+  const tag = tagOf(element)
+  if (tag === "sup") return raise
+  if (tag === "sub") return lower
+  if (tag === "rt") return (text) => `(${text})`
+  if (style.textDecorationLine === "line-through") return (text) => `~~${text}~~`
+  const katexMark = markOfKatex(attribute(element, "style"))
+  if (katexMark) return katexMark
+  const { verticalAlign, position, top, display, fontSize } = style
+  const alignment =
+    position === "relative" && verticalAlign === "baseline" ? `${-Number.parseFloat(top)}px` : verticalAlign
+  if (alignment === "baseline" || display !== "inline") return undefined
+  const outer = parentOf(element)
+  const isSmaller = outer !== null && Number.parseFloat(fontSize) < Number.parseFloat(getComputedStyle(outer).fontSize)
+  return markOfAlignment(alignment, isSmaller)
 }
 
 export const documentOf = (node: Node) => readProperty(Node, node, "ownerDocument") ?? document

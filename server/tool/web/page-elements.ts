@@ -1,0 +1,141 @@
+// How the elements of web pages are written.
+
+import { lower, markOfAlignment, markOfKatex, raise } from "#common/document/raised.ts"
+
+export type PageFormat = "markdown" | "text"
+export type Attributes = Readonly<Partial<Record<string, string>>>
+export type Write = (text: string, attributes: Attributes) => string
+
+export interface ElementKind {
+  readonly name: string
+  readonly isUnseen: boolean
+  /** Whether its text has lines of its own, which are written together. */
+  readonly isBlock: boolean
+  readonly isCell: boolean
+  readonly gap: number
+  /** How it is written within a line. */
+  readonly mark: Write | undefined
+}
+
+/** What separates an element from the text beside it. Of several gaps, the widest counts. */
+export const gaps = { none: 0, blank: 1, line: 2, paragraph: 3 } as const
+
+const withGap = (gap: number, names: string) => names.split(/\s+/).map((name) => [name, gap] as const)
+
+const gapsByName: ReadonlyMap<string, number> = new Map([
+  ...withGap(
+    gaps.paragraph,
+    `address article aside blockquote body caption center details dialog div dl fieldset figcaption figure footer form h1 h2
+    h3 h4 h5 h6 header hgroup hr legend main menu nav ol p pre section summary table td th title tr ul`
+  ),
+  ...withGap(gaps.line, "br dd dt li optgroup option"),
+  // Boxes within a line, and the labels of a drawing.
+  ...withGap(gaps.blank, "button input meter output progress select text textarea")
+])
+
+/** Puts signs around a text. Several blocks don't get any. */
+const surround = (sign: string) => (text: string) => (text.includes("\n") ? text : sign + text + sign)
+
+const marks: Partial<Record<string, Write>> = {
+  sup: raise,
+  sub: lower,
+  del: surround("~~"),
+  s: surround("~~"),
+  strike: surround("~~"),
+  rt: (text) => `(${text})`
+}
+const markdownMarks: Partial<Record<string, Write>> = {
+  a(text, { href = "", title = text }) {
+    const address = toAddress(href)
+    if (address === "" || /^javascript:/i.test(address)) return text
+    const label = text.replace(/\s*\n\s*/g, " ").replace(/(^| )#+ /g, "$1")
+    return `[${label}](${address}${title === text ? "" : ` "${title}"`})`
+  },
+  b: surround("**"),
+  code: (text) => (text.includes("`") ? `\`\`${text}\`\`` : `\`${text}\``),
+  em: surround("*"),
+  i: surround("*"),
+  strong: surround("**")
+}
+
+const toAddress = (text: string) => text.trim().replace(/\s/g, "%20")
+
+export function kindOf(name: string, format: PageFormat): ElementKind {
+  const unseen = format === "text" ? /^(script|style|iframe|rp|noscript|object|embed)$/ : /^(script|style|iframe|rp)$/
+  return {
+    name,
+    isUnseen: unseen.test(name),
+    isBlock: /^(h[1-6]|li|blockquote|pre|table|t[dh])$/.test(name),
+    isCell: /^t[dh]$/.test(name),
+    gap: gapsByName.get(name) ?? gaps.none,
+    mark: marks[name] ?? (format === "markdown" ? markdownMarks[name] : undefined)
+  }
+}
+
+const tableRoles: Partial<Record<string, string>> = {
+  table: "table",
+  grid: "table",
+  treegrid: "table",
+  row: "tr",
+  cell: "td",
+  gridcell: "td",
+  columnheader: "th",
+  rowheader: "th"
+}
+
+/** Returns the name of the HTML element that an element stands for. */
+export function nameOf(tag: string, role: string | undefined, isInTable: boolean) {
+  const name = (role === undefined ? undefined : tableRoles[role]) ?? tag.replace(/^(mml|m):/, "")
+  return isInTable || !/^t[rdh]$/.test(name) ? name : "div"
+}
+
+/** Sites hide keys for sorting within a line. Hidden blocks can be tabs and folded sections, and are read. */
+export const isHidden = ({ gap, isCell }: ElementKind, { hidden = "until-found", style = "" }: Attributes) =>
+  (gap === gaps.none || isCell) && (hidden !== "until-found" || /display:\s*none/i.test(style))
+
+/** Returns how characters are written that a style raises or lowers. */
+const markOfStyle = (style: string) =>
+  markOfKatex(style) ??
+  markOfAlignment(/vertical-align:\s*([^\s;!]+)/i.exec(style)?.[1] ?? "", /font(-size)?:/i.test(style))
+
+/** Returns how an element within a line is written. Code isn't marked. */
+export function markOf(
+  { mark }: ElementKind,
+  { style, class: className }: Attributes,
+  classMarks: ReadonlyMap<string, Write>,
+  isInCode: boolean
+): Write | undefined {
+  if (mark === raise || mark === lower) return mark
+  const raisedClass = classMarks.size > 0 ? className?.split(/\s+/).find((one) => classMarks.has(one)) : undefined
+  const placed = (style ? markOfStyle(style) : undefined) ?? classMarks.get(raisedClass ?? "")
+  if (!mark || isInCode) return placed
+  return placed ? (text, attributes) => placed(mark(text, attributes), attributes) : mark
+}
+
+/** Reads which classes of a style sheet raise or lower characters. */
+export function marksOfClasses(css: string) {
+  if (!css.includes("vertical-align")) return []
+  return Array.from(css.matchAll(/([^{}]+)\{([^{}]*)\}/g)).flatMap(([, selectors = "", style = ""]) => {
+    const mark = markOfStyle(style)
+    const names = mark ? selectors.split(",").flatMap((one) => /^\s*\w*\.([\w-]+)\s*$/.exec(one)?.[1] ?? []) : []
+    return names.map((name) => [name, mark!] as const)
+  })
+}
+
+/** Writes an element that has lines of its own. */
+export function writeBlock(name: string, text: string, isMarkdown: boolean) {
+  if (/^h\d$/.test(name))
+    return `${isMarkdown ? `${"#".repeat(Number(name[1]))} ` : ""}${text.replace(/\s*\n\s*/g, " ")}`
+  return isMarkdown && name === "blockquote" ? `> ${text.replaceAll("\n", "\n> ")}` : text
+}
+
+/** Writes an item of a list, with its further lines indented. */
+export const writeItem = (sign: string, text: string) =>
+  `${sign} ${text.replace(/\n(?!\n)/g, `\n${" ".repeat(sign.length + 1)}`)}`
+
+export function writeImage({ alt = "", title = "", src = "" }: Attributes, isMarkdown: boolean) {
+  const name = alt.trim() || title.trim()
+  if (!isMarkdown) return name
+  const address = src.startsWith("data:") ? "" : toAddress(src)
+  return name || address ? `![${name}](${address})` : ""
+}

@@ -1,0 +1,261 @@
+// Writes the text of a web page while the page is parsed.
+
+import { Parser } from "htmlparser2"
+import { type MathElement, mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
+import {
+  type Attributes,
+  type ElementKind,
+  gaps,
+  isHidden,
+  kindOf,
+  markOf,
+  marksOfClasses,
+  nameOf,
+  type PageFormat,
+  type Write,
+  writeBlock,
+  writeImage,
+  writeItem
+} from "#server/tool/web/page-elements.ts"
+import { addInnerTable, type PageTable, writeTable } from "#server/tool/web/page-table.ts"
+
+/** A text that is changed before it becomes a part of the text around it. */
+interface Unfinished {
+  text: string
+  gapBefore: number
+  readonly isBlock: boolean
+}
+
+interface OpenElement {
+  readonly kind: ElementKind
+  readonly attributes: Attributes
+  readonly mark: Write | undefined
+  /** Where its text is written: its own, or that of an element around it. */
+  readonly target: Unfinished
+  /** The table around it. */
+  readonly table: PageTable | undefined
+  /** How many texts were written before it. */
+  readonly textCount: number
+  /** The number of the next item, if it is a numbered list. */
+  nextNumber: number
+}
+
+interface FormulaElement extends MathElement {
+  textContent: string
+  readonly children: FormulaElement[]
+}
+
+const MAX_FORMULA_DEPTH = 500
+
+export function createPageText(format: PageFormat) {
+  const isMarkdown = format === "markdown"
+  const separators = isMarkdown ? ["", " ", "\n", "\n\n"] : ["", " ", "\n", "\n"]
+  const kinds = new Map<string, ElementKind>()
+  const classMarks = new Map<string, Write>()
+  const page: Unfinished = { text: "", gapBefore: gaps.none, isBlock: true }
+  const open: OpenElement[] = []
+  const formula: FormulaElement[] = []
+  let target = page
+  /** The gap between the text so far and the next one. */
+  let gap: number = gaps.none
+  let textCount = 0
+  let table: PageTable | undefined
+  let unseenDepth = 0
+  let css: string | undefined
+  let preDepth = 0
+  let language = ""
+  /** Whether the last text is a formula in MathML, which can have copies behind it. */
+  let isAfterFormula = false
+  /** A text that is hidden from screen readers. It is left out if a formula for them follows. */
+  let drawn: { readonly text: string; readonly gapBefore: number } | undefined
+
+  function write(text: string) {
+    if (text === "") return
+    writeDrawn()
+    if (target.text !== "") target.text += separators[gap]! + text
+    else {
+      // The gap before the first text is outside of the marks around it.
+      if (!target.isBlock) target.gapBefore = Math.max(target.gapBefore, gap)
+      target.text = text
+    }
+    gap = gaps.none
+    textCount++
+    isAfterFormula = false
+  }
+
+  function writeDrawn() {
+    if (drawn !== undefined) writeBetween(drawn.gapBefore, drawn.text)
+  }
+
+  /** Writes a text that is before the current gap. */
+  function writeBetween(gapBefore: number, text: string) {
+    const gapBehind = gap
+    drawn = undefined
+    gap = gapBefore
+    write(text)
+    gap = Math.max(gap, gapBehind)
+  }
+
+  const separate = (width: number) => void (gap = Math.max(gap, preDepth > 0 ? Math.min(width, gaps.line) : width))
+
+  function openElement(tag: string, attributes: Attributes) {
+    if (unseenDepth > 0) return void unseenDepth++
+    const name = nameOf(tag, attributes["role"], table !== undefined)
+    const kind = kinds.get(name) ?? kindOf(name, format)
+    kinds.set(name, kind)
+    const isSource = name === "script" && attributes["type"]?.startsWith("math/tex") === true
+    if (isSource ? isAfterFormula : kind.isUnseen || isCopy(attributes) || isClosedTemplate(name, attributes)) {
+      unseenDepth++
+      if (name === "style") css = ""
+      return
+    }
+    if (isSource || name === "math" || formula.length > 0) return openFormula(name, attributes)
+
+    if (attributes["data-tex"] !== undefined) {
+      write(quoteFormula(attributes["data-tex"]))
+      return void unseenDepth++
+    }
+
+    const outer = open.at(-1)
+    // An inner list follows its item's text at once.
+    separate(/^[uo]l$/.test(name) && outer?.kind.name === "li" ? gaps.line : kind.gap)
+    const mark = kind.isBlock ? undefined : markOf(kind, attributes, classMarks, preDepth > 0)
+    if (kind.isBlock || mark || isHidden(kind, attributes) || attributes["aria-hidden"] === "true") {
+      writeDrawn()
+      target = { text: "", gapBefore: gap, isBlock: kind.isBlock }
+      gap = gaps.none
+    }
+    const nextNumber = name === "ol" ? Number.parseInt(attributes["start"] ?? "1", 10) : 0
+    open.push({ kind, attributes, mark, target, table, textCount, nextNumber })
+
+    if (name === "table") table = { role: attributes["role"], rows: [], hasPageParts: false, hasInnerTable: false }
+    else if (table && (name === "tr" || (kind.isCell && table.rows.length === 0)))
+      table.rows.push({ section: outer, cells: [] })
+    else if (table && /^(h[1-3]|form)$/.test(name)) table.hasPageParts = true
+    else if (name === "pre" && preDepth++ === 0) language = ""
+    else if (name === "img") write(writeImage(attributes, isMarkdown))
+    else if (name === "hr" && isMarkdown) write("---")
+    else if (name === "br" && preDepth > 0) write("\n")
+    if (preDepth > 0) language ||= /\blang(?:uage)?-([\w+#]+)/.exec(attributes["class"] ?? "")?.[1] ?? ""
+  }
+
+  /** Sites draw a formula a second time for those who don't use a screen reader, or show a preview of it. */
+  const isCopy = ({ class: className, "aria-hidden": isDrawn }: Attributes) =>
+    (isDrawn === "true" && isAfterFormula) ||
+    className === "MathJax_Preview" ||
+    (className === "katex-html" && textCount > open.at(-1)!.textCount)
+
+  function closeElement() {
+    if (unseenDepth > 0) {
+      unseenDepth--
+      for (const [name, mark] of marksOfClasses(css ?? "")) classMarks.set(name, mark)
+      css = undefined
+      return
+    }
+    if (formula.length > 0) return closeFormula()
+    const element = open.pop()!
+    const { kind } = element
+    if (kind.name === "pre") preDepth--
+    const own = element.target
+    target = open.at(-1)?.target ?? page
+    if (own !== target) finish(element, own)
+    separate(kind.gap)
+  }
+
+  function finish(element: OpenElement, { text, gapBefore }: Unfinished) {
+    const { kind, attributes, mark } = element
+    const isFormula = isAfterFormula && text !== ""
+    writeDrawn()
+    if (kind.isBlock) {
+      gap = gapBefore
+      return write(finishBlock(element, text))
+    }
+    if (text === "" || (isHidden(kind, attributes) && !isFormula)) gap = Math.max(gap, gapBefore)
+    else if (attributes["aria-hidden"] === "true" && gap === gaps.none)
+      drawn = { text: mark?.(text, attributes) ?? text, gapBefore }
+    else writeBetween(gapBefore, mark?.(text, attributes) ?? text)
+    isAfterFormula = isFormula
+  }
+
+  function finishBlock(
+    { kind: { name, isCell }, attributes, table: outerTable }: OpenElement,
+    content: string
+  ): string {
+    if (name === "pre") return writeCode(content)
+    const text = content.trim()
+    if (isCell) {
+      if (!isHidden(kinds.get(name)!, attributes))
+        table?.rows.at(-1)?.cells.push({ text, isHeader: name === "th", attributes })
+      return ""
+    }
+    if (name === "li") return text && writeItem(signOfItem(attributes, open.at(-1)), text)
+    if (name !== "table") return text && writeBlock(name, text, isMarkdown)
+    const inner = table!
+    table = outerTable
+    if (outerTable) addInnerTable(outerTable, inner)
+    return [text, writeTable(inner, isMarkdown)].filter(Boolean).join(separators[gaps.paragraph])
+  }
+
+  function writeCode(content: string) {
+    const text = content.replace(/^\n+/, "").trimEnd()
+    if (!isMarkdown || text === "" || preDepth > 0) return text
+    const fence = text.includes("```") ? "````" : "```"
+    return `${fence}${language}\n${text}\n${fence}`
+  }
+
+  function openFormula(localName: string, attributes: Attributes) {
+    if (formula.length === MAX_FORMULA_DEPTH) return void unseenDepth++
+    if (gap === gaps.none && drawn !== undefined) {
+      gap = drawn.gapBefore
+      drawn = undefined
+    }
+    const getAttribute = (name: string) => attributes[name] ?? null
+    const element: FormulaElement = { localName, textContent: "", children: [], getAttribute }
+    formula.at(-1)?.children.push(element)
+    formula.push(element)
+  }
+
+  function closeFormula() {
+    const element = formula.pop()!
+    if (formula.length > 0) return
+    const isSource = element.localName === "script"
+    write(isSource ? quoteFormula(element.textContent) : mathToLatex(element))
+    isAfterFormula = !isSource
+  }
+
+  function readText(text: string) {
+    if (css !== undefined) css += text
+    else if (unseenDepth > 0) return
+    else if (formula.length > 0) formula.at(-1)!.textContent += text
+    else if (preDepth > 0) write(text)
+    else {
+      const words = text.replace(/[\u00AD\u200B]+/g, "").replace(/ *[^\S ]\s*| {2,}/g, " ")
+      if (words.startsWith(" ")) separate(gaps.blank)
+      write(words.trim())
+      if (words.endsWith(" ")) separate(gaps.blank)
+    }
+  }
+
+  const parser = new Parser({ onopentag: openElement, onclosetag: closeElement, ontext: readText })
+  return {
+    read: (html: string) => parser.write(html),
+    end() {
+      parser.end()
+      writeDrawn()
+      return page.text.trim()
+    }
+  }
+}
+
+/** Declarative shadow roots are the templates that are shown. */
+const isClosedTemplate = (name: string, { shadowrootmode }: Attributes) =>
+  name === "template" && shadowrootmode === undefined
+
+/** Returns the sign before an item of a list: its number, as footnotes and references are quoted by it. */
+function signOfItem({ value = "" }: Attributes, list: OpenElement | undefined) {
+  const { reversed, type = "1" } = list?.attributes ?? {}
+  if (list?.kind.name !== "ol" || reversed !== undefined || type !== "1") return "-"
+  const number = Number.parseInt(value, 10) || list.nextNumber
+  list.nextNumber = number + 1
+  return `${number}.`
+}

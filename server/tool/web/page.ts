@@ -14,8 +14,9 @@ const pageLimitMs = 5000
 
 /** Uses the encoding that the header or the page declares. Many Chinese sites still use GBK. */
 export function decodePage(body: Buffer, contentType: string) {
-  // Converted sites often still declare their old encoding. Its bytes are hardly ever valid UTF-8 with Chinese letters.
-  if (isUtf8(body) && /\p{Script=Han}/u.test(body.toString())) return readableText(body)
+  // Converted sites often still declare their old encoding. Its bytes are hardly ever valid UTF-8, except for a word or two.
+  const isConverted = /\p{Script=Han}|(?:[^\0-\x7F][\0-\x7F]*){3}/u
+  if (isUtf8(body) && (/utf-?8/i.test(contentType) || isConverted.test(body.toString()))) return readableText(body)
   const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
   const inPage = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(
     body.toString("latin1", 0, 2048)

@@ -57,6 +57,12 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     /^论文$/
   ],
   ["a page in UTF-8 that declares GBK", send("text/html; charset=gb2312", "<p>论文</p>"), {}, /^论文$/],
+  [
+    "a page with signs in UTF-8 that declares GBK",
+    send("text/html", '<meta charset="gbk"><p>5 ± 2 °C – x</p>'),
+    {},
+    /^5 ± 2 °C – x$/
+  ],
   ["a rare character of a page in GBK", send("text/html; charset=gbk", encodeGb18030("<p>𠮷田</p>")), {}, /^𠮷田$/],
   [
     "a damaged page in Big5",

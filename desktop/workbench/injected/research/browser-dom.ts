@@ -299,6 +299,7 @@ function createText(maxLength: number) {
       if (sign === "") return
       line = sign
       prefix = sign
+      length += sign.length
     },
     /** Writes preformatted text, such as code. */
     writeLines(text: string) {

@@ -48,7 +48,7 @@ it.live("tells that git ignores files, if nothing else is found", () =>
     const outputOf = (tool: typeof GlobTool | typeof GrepTool, args: object) =>
       Effect.map(callTool(tool, args, { directory }), ({ output }) => output)
     const note = (name: string) =>
-      `No files found. Files that git ignores were left out, such as ${join(directory, name)}`
+      `No files found. Files that .gitignore or a similar file excludes were left out, such as ${join(directory, name)}`
     assert.strictEqual(yield* outputOf(GlobTool, { pattern: "*.pdf" }), note("论文.pdf"))
     assert.strictEqual(yield* outputOf(GlobTool, { pattern: "*.docx" }), "No files found")
     assert.strictEqual(yield* outputOf(GrepTool, { pattern: "样本", include: "*.csv" }), note("data/原始.csv"))

@@ -56,7 +56,7 @@ it.live("searches in the text of a long PDF, which the read tool names, and tell
 it.live("finds LaTeX commands as they are written, also if the regular expression would match words", () =>
   Effect.gen(function* () {
     const directory = folderWith({
-      "论文.tex": "\\section{引言} \\cite{zhou2020}\n\\label{eq:1}\n\tdtest\n$\\sin x$\nwords in Greek",
+      "论文.tex": "\\section{引言} \\cite{zhou2020}\n\\label{eq:1}\n\tdtest\n$\\sin x$ $x^2$\nwords in Greek",
       "旧.tex": Buffer.concat([Buffer.from("\\section{"), Buffer.from([0xd2, 0xfd, 0xd1, 0xd4]), Buffer.from("}")])
     })
     const grep = (pattern: string) =>
@@ -65,12 +65,14 @@ it.live("finds LaTeX commands as they are written, also if the regular expressio
       assert.match(yield* grep(pattern), /^Found 1 matches, taking backslashes literally .*\n.*论文\.tex:\n/)
     }
     assert.match(yield* grep("\\section{引言}"), /^Found 2 matches, taking/)
-    assert.match(yield* grep("\\sin"), /^Found 1 matches, taking .*\n.*\n {2}Line 4: \$\\sin x\$$/)
+    assert.match(yield* grep("\\sin"), /^Found 1 matches, taking .*\n.*\n {2}Line 4: \$\\sin x\$/)
     assert.match(yield* grep("\\sin|Greek"), /^Found 2 matches, taking/)
     assert.match(yield* grep("\\s(in)"), /^Found 1 matches\n.*\n {2}Line 5: words in Greek$/)
+    assert.match(yield* grep("\\\\cite\\{zhou"), /^Found 1 matches\n/)
+    assert.match(yield* grep("$x^2$"), /^Found 1 matches\n/)
     // The word "Greek" alone doesn't show that a command was meant.
-    assert.match(yield* grep("\\bwords|Greek"), /^Found 1 matches\n/)
-    for (const pattern of ["\\\\cite\\{zhou", "\\tdtest"]) assert.match(yield* grep(pattern), /^Found 1 matches\n/)
+    for (const pattern of ["\\bwords|Greek", "\\tdtest"])
+      assert.match(yield* grep(pattern), /^Found 1 matches, taking it as a regular expression: no line has \\/)
     assert.strictEqual(yield* grep("\\cite{li2021}"), "No files found")
     assert.include(String(yield* Effect.exit(grep("\\label{eq:1}("))), "unrecognized escape")
   })

@@ -59,7 +59,7 @@ export const GrepTool = define(
         const { canSeeContent: accept, canSeeName } = yield* disclosureIn(context, place.cwd)
         // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
         const refuseIfHidden = refuseHidden(context, target)
-        const { matches, isLiteral } = yield* grepWithCommands(pattern, (one) =>
+        const { matches, reading } = yield* grepWithCommands(pattern, (one) =>
           ripgrep.grep({ ...place, pattern: one, ...(include && { include }), limit, accept })
         ).pipe(Effect.tapError(() => refuseIfHidden))
         const truncated = matches.length === limit
@@ -84,7 +84,7 @@ export const GrepTool = define(
             [`${file}:`, ...byFile.get(file)!.map((match) => formatMatch(match, headings))].join("\n")
           )
         )
-        const head = `${countMatches(matches, isLiteral)}${truncated ? " (more matches available)" : ""}`
+        const head = `${countMatches(matches, reading)}${truncated ? " (more matches available)" : ""}`
         const notice = truncated ? ["(Results truncated. Consider using a more specific path or pattern.)"] : []
         return { title: pattern, output: `${head}\n${[...groups, ...notice].join("\n\n")}`, metadata }
       })
@@ -95,8 +95,8 @@ export const GrepTool = define(
 const documentNote =
   "PDF and Office files were not searched: read them. Of a long one, read only line 1 (limit 1): you are told in which file grep can search all of its text."
 
-export const countMatches = ({ length }: readonly FileMatch[], isLiteral: boolean) =>
-  `Found ${length} matches${isLiteral ? ", taking backslashes literally (the regular expression would be written like \\s(in))" : ""}`
+export const countMatches = ({ length }: readonly FileMatch[], reading: string) =>
+  `Found ${length} matches${reading && `, ${reading}`}`
 
 /** Returns the lines at which the pages, slides or sheets begin, if the file is the saved text of a document. */
 export const findHeadings = (ripgrep: Ripgrep["Service"], path: string) =>

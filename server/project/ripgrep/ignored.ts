@@ -12,7 +12,7 @@ interface Searched {
 }
 
 /** In a larger folder, the search isn't worth the wait. */
-const maxFiles = 20_000
+const maxFiles = 200_000
 const timeLimit = "500 millis"
 
 /** Returns what to add to "No files found": one of the ignored files, or nothing if there are none. */
@@ -23,7 +23,7 @@ export const noteOnIgnored = ({ find }: Ripgrep["Service"], { cwd, pattern = "*"
     const known = new Set(searched.map(({ path }) => path))
     const isLeftOut = (path: string) => !known.has(path) && accept(path)
     const [file] = yield* find({ cwd, pattern, limit: 1, ignored: true, accept: isLeftOut })
-    return file ? `. Files that git ignores were left out, such as ${join(cwd, file.path)}` : ""
+    return file ? `. Files that .gitignore or a similar file excludes were left out, such as ${join(cwd, file.path)}` : ""
   }).pipe(
     Effect.timeoutOrElse({ duration: timeLimit, orElse: () => Effect.succeed("") }),
     Effect.orElseSucceed(() => "")

@@ -1,6 +1,6 @@
 import { Effect } from "effect"
 import type { FileMatch } from "#common/file.ts"
-import { literalPatterns } from "#common/literal-pattern.ts"
+import { describeReading, isAsWritten, literalPatterns } from "#common/literal-pattern.ts"
 import type { SearchError } from "#server/project/ripgrep/ripgrep.ts"
 
 type Grep = (pattern: string) => Effect.Effect<readonly FileMatch[], SearchError>
@@ -15,13 +15,10 @@ export const grepWithCommands = Effect.fnUntraced(function* (pattern: string, gr
     literals.length === 0
       ? []
       : yield* Effect.catchTag(grep(literals.join("|")), "InvalidPatternError", () => grep(literals[0]!))
-  if (literal.some(hasCommand)) return { matches: literal, isLiteral: true }
+  const asLiteral = { matches: literal, reading: describeReading(pattern, true) }
+  if (literal.some(({ submatches }) => submatches.some(({ text }) => isAsWritten(text, pattern)))) return asLiteral
   return yield* grep(pattern).pipe(
-    Effect.map((matches) => ({ matches, isLiteral: false })),
-    Effect.catchTag("InvalidPatternError", (error) =>
-      literal.length > 0 ? Effect.succeed({ matches: literal, isLiteral: true }) : error
-    )
+    Effect.map((matches) => ({ matches, reading: describeReading(pattern, false) })),
+    Effect.catchTag("InvalidPatternError", (error) => (literal.length > 0 ? Effect.succeed(asLiteral) : error))
   )
 })
-
-const hasCommand = ({ submatches }: FileMatch) => submatches.some(({ text }) => text.includes("\\"))

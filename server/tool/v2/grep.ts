@@ -37,7 +37,8 @@ const output = Schema.Struct({
   matches: Schema.Array(FileMatch),
   /** The pages, slides or sheets if the searched file is the saved text of a document. */
   headings: Schema.Array(FileMatch),
-  isLiteral: Schema.Boolean,
+  /** How the pattern was read, or empty. */
+  reading: Schema.String,
   /** What to tell the model if there are no matches. */
   note: Schema.String
 })
@@ -59,12 +60,12 @@ function* make() {
   const search = yield* Search
 
   const searchOutput = Effect.fnUntraced(function* (path: string, pattern: string, limit: number) {
-    const { matches, isLiteral } = yield* grepWithCommands(pattern, (one) =>
+    const { matches, reading } = yield* grepWithCommands(pattern, (one) =>
       ripgrep.grep({ cwd: dirname(path), file: basename(path), pattern: one, limit })
     )
     const entry = { path: relative(directory, path), type: "file" as const }
     const headings = matches.length > 0 ? yield* findHeadings(ripgrep, path) : []
-    return { matches: matches.map((match) => ({ ...match, entry })), headings, isLiteral, note: "" }
+    return { matches: matches.map((match) => ({ ...match, entry })), headings, reading, note: "" }
   })
 
   return ToolV2.make({
@@ -94,7 +95,7 @@ function* make() {
           search.grep({ ...args, pattern: one, path: isFile ? target : folder, limit, accept })
         )
         // An error would reveal that a hidden folder exists.
-        const { matches, isLiteral } = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => nothing)
+        const { matches, reading } = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => nothing)
         // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertPermission(context, permission, {
@@ -108,14 +109,14 @@ function* make() {
         const note = hasNothing
           ? yield* noteOnIgnored(ripgrep, { cwd: target, pattern: args.include, accept: canSeeName })
           : ""
-        return { matches, headings: [], isLiteral, note }
+        return { matches, headings: [], reading, note }
       }).pipe(withFailureMessage(`Unable to grep for ${args.pattern}`))
   })
 }
 
-const nothing = { matches: [], headings: [], isLiteral: false, note: "" }
+const nothing = { matches: [], headings: [], reading: "", note: "" }
 
-function formatMatches(directory: string, { matches, headings, isLiteral, note }: typeof output.Type) {
+function formatMatches(directory: string, { matches, headings, reading, note }: typeof output.Type) {
   if (matches.length === 0) return `No files found${note}`
   const lines = matches.flatMap((match, index) => {
     const { path } = match.entry
@@ -127,5 +128,5 @@ function formatMatches(directory: string, { matches, headings, isLiteral, note }
     ]
   })
   const rest = matches.length === maxMatches ? ["", "(There are more matches. Narrow the search.)"] : []
-  return [countMatches(matches, isLiteral), ...lines, ...rest].join("\n")
+  return [countMatches(matches, reading), ...lines, ...rest].join("\n")
 }

@@ -6,7 +6,7 @@ import { isRecord } from "#common/json.ts"
 import { splitsSurrogatePair, type TextRange } from "#common/latex/change.ts"
 import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { offsetByCodePoints, placeOf } from "#common/latex/place.ts"
-import { literalPatterns } from "#common/literal-pattern.ts"
+import { describeReading, isAsWritten, literalPatterns } from "#common/literal-pattern.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf } from "#desktop/local/latex/native/lines.ts"
@@ -32,12 +32,14 @@ export function search(workspace: Workspace, input: Search) {
       return hits
     })
   }
-  const hasCommand = ({ file, from, to }: TextRange & { file: TextFile }) => file.text.slice(from, to).includes("\\")
+  const isMeant = ({ file, from, to }: TextRange & { file: TextFile }) =>
+    isAsWritten(file.text.slice(from, to), input.pattern)
   // "\sin" would match every word that begins with "in".
   const literals = input.regex ? literalPatterns(input.pattern) : []
   const literal = literals.length > 0 ? find(literals.join("|")) : []
-  const isLiteral = literal.some(hasCommand)
+  const isLiteral = literal.some(isMeant)
   const found = isLiteral ? literal : find(input.pattern)
+  const reading = input.regex ? describeReading(input.pattern, isLiteral) : ""
 
   const matches = found.slice(0, maxResults).map(({ file, from, to }) => {
     const { text, path, version } = file
@@ -61,7 +63,7 @@ export function search(workspace: Workspace, input: Search) {
   return {
     matches: rows,
     truncated: truncated || found.length > maxResults,
-    ...(isLiteral && { backslashes: "taken literally (the regular expression would be written like \\s(in))" })
+    ...(reading && found.length > 0 && { reading })
   }
 }
 

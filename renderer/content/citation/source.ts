@@ -38,7 +38,7 @@ const MIN_TITLE_LENGTH = 10
  * 【见@a1b2c3】, or without brackets. Splitting a text at it keeps the markers.
  */
 const MARKER =
-  /([[【［][^[\]【】［］\n]{0,200}?@[0-9a-z]{6}(?![\w-])[^[\]【】［］\n]{0,200}[\]】］]|(?<![\w.@-])@[0-9a-z]{6}(?![\w@-]))/
+  /(\\?[[【［][^[\]【】［］\n]{0,200}?@[0-9a-z]{6}(?![\w-])[^[\]【】［］\n]{0,200}[\]】］]|(?<![\w.@/-])@[0-9a-z]{6}(?![\w@-]))/
 
 /**
  * Returns the codes whose sources are worth looking for in earlier messages. Without brackets, one may be any word,
@@ -62,7 +62,7 @@ export function replaceCitations<Replacement>(
 ) {
   return text.split(MARKER).flatMap<Replacement | string>((piece, index) => {
     if (index % 2 === 0) return piece || []
-    const marker = piece.replace(/^[[【［]\s*|\s*[\]】］]$/g, "")
+    const marker = piece.replace(/^\\?[[【［]\s*|\s*\\?[\]】］]$/g, "")
     const citations = Array.from(marker.matchAll(/@([\w-]+)([^@]*)/g), ([, key = "", text = ""]) => ({
       key,
       text,
@@ -72,7 +72,9 @@ export function replaceCitations<Replacement>(
     if (citations.every(({ source }) => !source)) return piece
     const replaced = citations.flatMap(({ key, text, words, source }) => {
       if (!source) return `[@${[key, words].filter(Boolean).join(", ")}]`
-      return /\d/.test(words) ? replace(source, words) : [replace(source, ""), wordsBeside(text)]
+      if (!/\d/.test(words)) return [replace(source, ""), wordsBeside(text)]
+      const page = words.replace(CONJUNCTION, "")
+      return [replace(source, page), wordsBeside(text.slice(text.indexOf(page) + page.length))]
     })
     return [wordsBeside(marker.slice(0, marker.indexOf("@"))), ...replaced].filter((part) => part !== "")
   })
@@ -80,6 +82,9 @@ export function replaceCitations<Replacement>(
 
 /** Matches what separates a marker's codes and words. */
 const SEPARATORS = /^[\s,，;；、:：^-]+|[\s,，;；、:：^-]+$/g
+
+/** Matches the word before the next code of a marker. */
+const CONJUNCTION = /[\s,，;；、]*(?:\b(?:and|or)|以及|[和与與及或])$/i
 
 const trimMarks = (text: string) => text.replace(SEPARATORS, "")
 

@@ -23,7 +23,9 @@ export const noteOnIgnored = ({ find }: Ripgrep["Service"], { cwd, pattern = "*"
     const known = new Set(searched.map(({ path }) => path))
     const isLeftOut = (path: string) => !known.has(path) && accept(path)
     const [file] = yield* find({ cwd, pattern, limit: 1, ignored: true, accept: isLeftOut })
-    return file ? `. Files that .gitignore or a similar file excludes were left out, such as ${join(cwd, file.path)}` : ""
+    return file
+      ? `. Files that .gitignore or a similar file excludes were left out, such as ${join(cwd, file.path)}`
+      : ""
   }).pipe(
     Effect.timeoutOrElse({ duration: timeLimit, orElse: () => Effect.succeed("") }),
     Effect.orElseSucceed(() => "")

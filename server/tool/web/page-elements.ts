@@ -52,7 +52,7 @@ const markdownMarks: Partial<Record<string, Write>> = {
     return `[${label}](${address}${title === text ? "" : ` "${title}"`})`
   },
   b: surround("**"),
-  code: (text) => (text.includes("`") ? `\`\`${text}\`\`` : `\`${text}\``),
+  code: (text) => surround(text.includes("`") ? "``" : "`")(text),
   em: surround("*"),
   i: surround("*"),
   strong: surround("**")
@@ -93,10 +93,14 @@ export function nameOf(tag: string, role: string | undefined, isInTable: boolean
 export const isHidden = ({ gap, isCell }: ElementKind, { hidden = "until-found", style = "" }: Attributes) =>
   (gap === gaps.none || isCell) && (hidden !== "until-found" || /display:\s*none/i.test(style))
 
-/** Returns how characters are written that a style raises or lowers. */
-const markOfStyle = (style: string) =>
-  markOfKatex(style) ??
-  markOfAlignment(/vertical-align:\s*([^\s;!]+)/i.exec(style)?.[1] ?? "", /font(-size)?:/i.test(style))
+/** Returns how characters are written that a style raises or lowers. Boxes contain the characters of a formula. */
+function markOfStyle(style: string) {
+  if (/display:\s*inline-/i.test(style)) return undefined
+  const [, alignment = "baseline"] = /vertical-align:\s*([^\s;!]+)/i.exec(style) ?? []
+  const [, top = "0"] = /position:\s*relative/i.test(style) ? (/(?:^|[\s;])top:\s*(-?[\d.]+)/i.exec(style) ?? []) : []
+  const shift = alignment === "baseline" ? String(-Number(top)) : alignment
+  return markOfKatex(style) ?? markOfAlignment(shift, /font(-size)?:/i.test(style))
+}
 
 /** Returns how an element within a line is written. Code isn't marked. */
 export function markOf(
@@ -114,7 +118,7 @@ export function markOf(
 
 /** Reads which classes of a style sheet raise or lower characters. */
 export function marksOfClasses(css: string) {
-  if (!css.includes("vertical-align")) return []
+  if (!/vertical-align|relative/.test(css)) return []
   return Array.from(css.matchAll(/([^{}]+)\{([^{}]*)\}/g)).flatMap(([, selectors = "", style = ""]) => {
     const mark = markOfStyle(style)
     const names = mark ? selectors.split(",").flatMap((one) => /^\s*\w*\.([\w-]+)\s*$/.exec(one)?.[1] ?? []) : []

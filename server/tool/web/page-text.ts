@@ -59,6 +59,10 @@ export function createPageText(format: PageFormat) {
   /** The gap between the text so far and the next one. */
   let gap: number = gaps.none
   let textCount = 0
+  let lastText = ""
+  /** Whether an element has ended since the last text, and another one has begun. */
+  let isAfterElement = false
+  let isNextElement = false
   let table: PageTable | undefined
   let unseenDepth = 0
   let css: string | undefined
@@ -72,7 +76,9 @@ export function createPageText(format: PageFormat) {
   function write(text: string) {
     if (text === "") return
     writeDrawn()
-    if (target.text !== "") target.text += separators[gap]! + text
+    // Style sheets keep numbers apart, as in "<span>12</span><span>34</span>". Single digits can belong to one number.
+    const isNextNumber = isNextElement && preDepth === 0 && /^\d\d/.test(text) && /\d\d$/.test(lastText)
+    if (target.text !== "") target.text += (separators[gap]! || (isNextNumber ? " " : "")) + text
     else {
       // The gap before the first text is outside of the marks around it.
       if (!target.isBlock) target.gapBefore = Math.max(target.gapBefore, gap)
@@ -80,6 +86,9 @@ export function createPageText(format: PageFormat) {
     }
     gap = gaps.none
     textCount++
+    lastText = text
+    isAfterElement = false
+    isNextElement = false
     isAfterFormula = false
   }
 
@@ -109,6 +118,8 @@ export function createPageText(format: PageFormat) {
       if (name === "style") css = ""
       return
     }
+    // As in a browser, a block ends a formula that has no end tag.
+    if (formula.length > 0 && kind.gap >= gaps.line) leaveFormula()
     if (isSource || name === "math" || formula.length > 0) return openFormula(name, attributes)
 
     if (attributes["data-tex"] !== undefined) {
@@ -116,6 +127,7 @@ export function createPageText(format: PageFormat) {
       return void unseenDepth++
     }
 
+    isNextElement = isAfterElement
     const outer = open.at(-1)
     // An inner list follows its item's text at once.
     separate(/^[uo]l$/.test(name) && outer?.kind.name === "li" ? gaps.line : kind.gap)
@@ -143,7 +155,7 @@ export function createPageText(format: PageFormat) {
   const isCopy = ({ class: className, "aria-hidden": isDrawn }: Attributes) =>
     (isDrawn === "true" && isAfterFormula) ||
     className === "MathJax_Preview" ||
-    (className === "katex-html" && textCount > open.at(-1)!.textCount)
+    (className === "katex-html" && textCount > (open.at(-1)?.textCount ?? 0))
 
   function closeElement() {
     if (unseenDepth > 0) {
@@ -157,15 +169,19 @@ export function createPageText(format: PageFormat) {
     const { kind } = element
     if (kind.name === "pre") preDepth--
     const own = element.target
-    target = open.at(-1)?.target ?? page
-    if (own !== target) finish(element, own)
+    const outer = open.at(-1)?.target ?? page
+    if (own !== outer) {
+      writeDrawn()
+      target = outer
+      finish(element, own)
+    }
     separate(kind.gap)
+    isAfterElement = true
   }
 
   function finish(element: OpenElement, { text, gapBefore }: Unfinished) {
     const { kind, attributes, mark } = element
     const isFormula = isAfterFormula && text !== ""
-    writeDrawn()
     if (kind.isBlock) {
       gap = gapBefore
       return write(finishBlock(element, text))
@@ -209,15 +225,35 @@ export function createPageText(format: PageFormat) {
       gap = drawn.gapBefore
       drawn = undefined
     }
-    const getAttribute = (name: string) => attributes[name] ?? null
-    const element: FormulaElement = { localName, textContent: "", children: [], getAttribute }
-    formula.at(-1)?.children.push(element)
+    const outer = formula.at(-1)
+    if (outer?.children.length === 0 && outer.textContent.trim())
+      outer.children.push(createFormulaElement("mtext", {}, outer.textContent))
+    const element = createFormulaElement(localName, attributes)
+    outer?.children.push(element)
     formula.push(element)
+  }
+
+  function addToFormula(text: string) {
+    const element = formula.at(-1)!
+    if (element.children.length === 0) element.textContent += text
+    else if (text.trim()) element.children.push(createFormulaElement("mtext", {}, text))
   }
 
   function closeFormula() {
     const element = formula.pop()!
-    if (formula.length > 0) return
+    if (formula.length === 0) writeFormula(element)
+  }
+
+  /** The elements stay open until the parser reports their ends. */
+  function leaveFormula() {
+    const elements = formula.splice(0)
+    writeFormula(elements[0]!)
+    const kind = kindOf("span", format)
+    const element = { kind, attributes: {}, mark: undefined, target, table, textCount, nextNumber: 0 }
+    open.push(...elements.map(() => element))
+  }
+
+  function writeFormula(element: FormulaElement) {
     const isSource = element.localName === "script"
     write(isSource ? quoteFormula(element.textContent) : mathToLatex(element))
     isAfterFormula = !isSource
@@ -226,7 +262,7 @@ export function createPageText(format: PageFormat) {
   function readText(text: string) {
     if (css !== undefined) css += text
     else if (unseenDepth > 0) return
-    else if (formula.length > 0) formula.at(-1)!.textContent += text
+    else if (formula.length > 0) addToFormula(text)
     else if (preDepth > 0) write(text)
     else {
       const words = text.replace(/[\u00AD\u200B]+/g, "").replace(/ *[^\S ]\s*| {2,}/g, " ")
@@ -246,6 +282,13 @@ export function createPageText(format: PageFormat) {
     }
   }
 }
+
+const createFormulaElement = (localName: string, attributes: Attributes, textContent = ""): FormulaElement => ({
+  localName,
+  textContent,
+  children: [],
+  getAttribute: (name) => attributes[name] ?? null
+})
 
 /** Declarative shadow roots are the templates that are shown. */
 const isClosedTemplate = (name: string, { shadowrootmode }: Attributes) =>

@@ -8,6 +8,12 @@ test.each([
   ["126<sup>3</sup> patients<sup> 5,6</sup>, H<sub>2</sub>O", "126^3 patients ^{5,6}, H_2O"],
   ["12<span style='vertical-align: super; font-size: 70%'>3</span> mmHg", "12^3 mmHg"],
   ["<style>p .x, .note { vertical-align: super }</style>12<a class='ref note'>3</a>", "12^3"],
+  [
+    "<span>126</span><sup>3</sup>, SO<span style='display: inline-block; vertical-align: -0.4em; font-size: 80%'><sup>2</sup></span>",
+    "126^3, SO^2"
+  ],
+  ["<span>12</span><span class='next'>34</span>, 1,<span>000</span>,<wbr>000", "12 34, 1,000,000"],
+  ["<sup>12<span aria-hidden='true'>5</span></sup> <i class='katex-html'></i>6", "^{125} 6"],
   ["was <del>120</del><ins>90</ins>, 12<span hidden>99</span>3", "was ~~120~~90, 123"],
   ["<ruby>12<rp>(</rp><rt>ab</rt><rp>)</rp></ruby>, <button>5</button><button>6</button>", "12(ab), 5 6"],
   ["Statis\u00ADtik: 1&nbsp;000", "Statistik: 1 000"],

@@ -3,7 +3,7 @@
 /** The places into which a merged cell extends. Its text isn't repeated there: a number would be counted twice. */
 type Continuation = "←" | "↑"
 
-export interface TableRow<Cell> {
+interface TableRow<Cell> {
   /** The table's head, body or foot, from which no cell extends into the next. */
   readonly section: unknown
   readonly cells: readonly Cell[]

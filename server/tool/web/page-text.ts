@@ -2,6 +2,7 @@
 
 import { Parser } from "htmlparser2"
 import { type MathElement, mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
+import { closeMark } from "#common/document/raised.ts"
 import {
   type Attributes,
   type ElementKind,
@@ -78,6 +79,8 @@ export function createPageText(format: PageFormat) {
     writeDrawn()
     // Style sheets keep numbers apart, as in "<span>12</span><span>34</span>". Single digits can belong to one number.
     const isNextNumber = isNextElement && preDepth === 0 && /^\d\d/.test(text) && /\d\d$/.test(lastText)
+    if (gap === gaps.none && /^\d/.test(text) && /^[_^]\d$/.test(lastText) && target.text.endsWith(lastText))
+      target.text = target.text.slice(0, -lastText.length) + closeMark(lastText, text)
     if (target.text !== "") target.text += (separators[gap]! || (isNextNumber ? " " : "")) + text
     else {
       // The gap before the first text is outside of the marks around it.

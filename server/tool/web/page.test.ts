@@ -14,6 +14,7 @@ test.each([
   ],
   ["<span>12</span><span class='next'>34</span>, 1,<span>000</span>,<wbr>000", "12 34, 1,000,000"],
   ["<sup>12<span aria-hidden='true'>5</span></sup> <i class='katex-html'></i>6", "^{125} 6"],
+  ["a<sup>1</sup>2, <sup>3</sup>5, H<sub>2</sub>O", "a^{1}2, ^{3}5, H_2O"],
   ["was <del>120</del><ins>90</ins>, 12<span hidden>99</span>3", "was ~~120~~90, 123"],
   ["<ruby>12<rp>(</rp><rt>ab</rt><rp>)</rp></ruby>, <button>5</button><button>6</button>", "12(ab), 5 6"],
   ["Statis\u00ADtik: 1&nbsp;000", "Statistik: 1 000"],

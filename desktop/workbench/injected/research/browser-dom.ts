@@ -2,6 +2,7 @@
 // ref by which the agent can use them.
 
 import { mathToLatex, quoteFormula } from "#common/document/formula/math-ml.ts"
+import { closeMark } from "#common/document/raised.ts"
 import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
   CLICKABLE,
@@ -123,7 +124,7 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     else visitChildren(element, isPointed)
     if (isCell || mark) depth--
     isPreformatted = wasPreformatted
-    if (mark) text.rewriteFrom(position, mark)
+    if (mark) text.rewriteFrom(position, (written) => closeMark(mark(written), digitBehind(element)))
 
     if (isSpaced) text.write(" ")
     if (isCell) text.endCell()
@@ -254,6 +255,11 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
  */
 const hasSpacing = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
   display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
+
+function digitBehind(element: Element) {
+  const next = readProperty(Node, element, "nextSibling")
+  return next && isText(next) ? (/^\d/.exec(rawText(next))?.[0] ?? "") : ""
+}
 
 /** Formulas for screen readers are cut off, but belong to their line. */
 const isForScreenReaders = ({ position, clip, clipPath }: CSSStyleDeclaration) =>

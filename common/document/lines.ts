@@ -1,6 +1,6 @@
 // Joins the lines of a page to paragraphs, and removes hyphenation.
 
-import { alignTables, type Line } from "#common/document/table.ts"
+import { alignTables, joinRows, type Line } from "#common/document/table.ts"
 
 /** A new paragraph begins where the distance between two lines exceeds the usual one by this factor. */
 const WIDE_STEP = 1.3
@@ -14,7 +14,8 @@ const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
-export function joinLines(lines: readonly Line[]) {
+export function joinLines(printed: readonly Line[]) {
+  const lines = joinRows(printed)
   const rows = alignTables(lines)
   const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0

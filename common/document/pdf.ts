@@ -29,6 +29,9 @@ const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
 /** The dots between title and page number in a table of contents. */
 const DOT_LEADERS = /(?:[ \t]?\.){5,}[ \t]*/g
 
+/** The gap between two cells of a table, in letter heights. TeX sets a gap of exactly one behind a number. */
+const MIN_CELL_GAP = 0.995
+
 export async function readPdf(bytes: Uint8Array) {
   // pdf.js demands a "/" at the end, also on Windows.
   const cMapUrl = fileURLToPath(CHARACTER_MAPS).replace(/\\$/, "/")
@@ -63,7 +66,7 @@ export async function readPdf(bytes: Uint8Array) {
 
 async function itemsOf(page: PDFPageProxy, symbolFonts: SymbolFonts) {
   const { items, styles } = await page.getTextContent()
-  const texts = items.filter((item) => "str" in item)
+  const texts = toHorizontal(items.filter((item) => "str" in item))
   // Only fonts whose characters are drawings have no ascent.
   const drawn = texts.filter(({ fontName }) => Number.isNaN(styles[fontName]?.ascent))
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
@@ -92,6 +95,24 @@ async function isBlank(page: PDFPageProxy) {
   )
 }
 
+/** Turns text that is printed sideways, such as a wide table, so that its lines are horizontal. */
+function toHorizontal(items: readonly TextItem[]) {
+  const turned: TextItem[] = []
+  let lastTurns = 0
+  for (const item of items) {
+    const [a, b, c, d, x, y] = item.transform as [number, number, number, number, number, number]
+    // The E of the logo of XeTeX is a mirrored one.
+    const isMirrored = a * d < b * c
+    const turns = isMirrored ? 0 : (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
+    const last = turned.at(-1)
+    if (last && turns !== lastTurns) turned[turned.length - 1] = { ...last, hasEOL: true }
+    const place = [[x, y], [y, -x], [-x, -y], [-y, x]][turns]!
+    turned.push(turns === 0 ? item : { ...item, transform: [a, b, c, d, ...place] })
+    lastTurns = turns
+  }
+  return turned
+}
+
 async function metadataOf(document: PDFDocumentProxy): Promise<Metadata> {
   // The text is useful without metadata.
   const { info, metadata } = await document.getMetadata().catch(() => ({ info: {}, metadata: null }))
@@ -106,22 +127,19 @@ async function metadataOf(document: PDFDocumentProxy): Promise<Metadata> {
 function linesOf(items: readonly TextItem[]) {
   const lines: Line[] = []
   let line: Line | undefined
-  let isNewCell = true
   for (const { str, hasEOL, width, height, transform } of items) {
     if (line && isOnNewLine(line, transform, height)) line = undefined
-    if (str === " " && line && width > line.height) isNewCell = true
-    else if (str.trim() !== "" || (line && str !== "")) {
-      const [left, bottom] = transform.slice(4) as [number, number]
+    const [left, bottom] = transform.slice(4) as [number, number]
+    if (str.trim() !== "") {
       if (!line) lines.push((line = { cells: [], left, bottom, height: 0 }))
       let cell = line.cells.at(-1)
       // A note in the left margin comes after the line.
-      if (!cell || isNewCell || left < cell.left - line.height)
+      if (!cell || left > cell.right + line.height * MIN_CELL_GAP || left < cell.left - line.height)
         line.cells.push((cell = { text: "", left, right: left }))
       cell.text += restoreCircled(str, width / height)
       cell.right = Math.max(cell.right, left + width)
       line.height = Math.max(line.height, height)
-      isNewCell = false
-    }
+    } else if (line) line.cells.at(-1)!.text += str
     if (hasEOL) line = undefined
   }
   return lines

@@ -13,9 +13,11 @@ interface Range {
 const SIZE: Range = { from: 0.45, to: 0.85 }
 const RAISED: Range = { from: 0.2, to: 0.75 }
 const LOWERED: Range = { from: -0.4, to: -0.08 }
-const GAP: Range = { from: -0.15, to: 0.35 }
+const GAP: Range = { from: -0.15, to: 0.45 }
 /** An exponent or an index touches its base, and a fraction doesn't touch what is before it. */
 const MAX_TOUCHING_GAP = 0.08
+/** Chinese punctuation fills half of its width, and the text behind it may begin there. */
+const CHINESE_PUNCTUATION = /[，。、；：？！”’）》」』】]$/
 
 /** Replaces raised and lowered items by marks such as `^{−5}`, which are on the baseline of their line. */
 export function markScripts(items: readonly TextItem[]) {
@@ -52,7 +54,7 @@ function joinLine(marked: TextItem[], base: TextItem | undefined) {
 /** Compares an item with the text before it and, as in ¹⁴C, with the text behind it. */
 function findScript(items: readonly TextItem[], index: number, before: TextItem | undefined) {
   const first = items[index]!
-  const gap = before ? leftOf(first) - rightOf(before) : 0
+  const gap = before ? gapBetween(before, first) : 0
   // In the logo of LaTeX, the raised A begins within the L.
   const shift = before ? Math.abs(bottomOf(first) - bottomOf(before)) : 0
   if (before && shift < before.height && isWithin({ from: -1, to: GAP.from }, gap / before.height)) return undefined
@@ -66,6 +68,11 @@ function findScript(items: readonly TextItem[], index: number, before: TextItem 
   const transform = first.transform.with(5, bottomOf(isBehindBase ? before! : next!))
   const item = { ...last, str: mark(text), width: rightOf(last) - leftOf(first), transform }
   return { item, end, isBehindBase }
+}
+
+function gapBetween(before: TextItem, item: TextItem) {
+  const gap = leftOf(item) - rightOf(before)
+  return gap < 0 && CHINESE_PUNCTUATION.test(before.str) ? Math.min(gap + before.height / 2, 0) : gap
 }
 
 function markOf(item: TextItem, base: TextItem, gap: number) {
@@ -95,11 +102,12 @@ function readScript(items: readonly TextItem[], index: number) {
   return { text, last, end }
 }
 
-/** In some fonts, the baseline of ∑ and ∫ is far from that of the line. What follows are their limits. */
+/** In some fonts, ∑ and ∫ hang from a baseline far above that of the line. What follows below it are their limits. */
 function isOperator(base: TextItem, items: readonly TextItem[], index: number) {
+  if (bottomOf(items[index]!) > bottomOf(base)) return false
   const next = items.slice(index + 1, index + 8).find((item) => item.height > base.height * SIZE.to)
   if (!next || leftOf(next) < rightOf(base) || leftOf(next) - rightOf(base) > 2 * base.height) return false
-  return isWithin({ from: 0.2, to: 2 }, Math.abs(bottomOf(next) - bottomOf(base)) / base.height)
+  return isWithin({ from: 0.5, to: 2 }, (bottomOf(base) - bottomOf(next)) / base.height)
 }
 
 function isFraction(base: TextItem, items: readonly TextItem[], index: number) {

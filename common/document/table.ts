@@ -19,6 +19,42 @@ type Column = Pick<Cell, "left" | "right">
 
 /** The distance between two rows, in letter heights. */
 const MAX_STEP = 2.2
+/** How far the letters of one row are from a common baseline, in letter heights. Fonts differ in this. */
+const MAX_SHIFT = 0.35
+/** The most lines of a cell behind which the rest of its row is looked for. */
+const MAX_CELL_LINES = 12
+
+/** If a cell has several lines, the file continues with the next cell, which begins further up. Joins both to rows. */
+export function joinRows(lines: readonly Line[]) {
+  const joined: Line[] = []
+  for (const [index, line] of lines.entries()) {
+    const isBehindCell = lines[index - 1]?.cells.length === 1
+    const row = isBehindCell ? rowOf(line, joined.slice(-MAX_CELL_LINES)) : undefined
+    if (row) row.cells.push(...line.cells)
+    else joined.push(line)
+  }
+  return joined
+}
+
+/** Finds the row below the heading of a table that a line continues. */
+function rowOf(line: Line, recent: readonly Line[]) {
+  const heading = recent.findLastIndex((other) => isFull(other) && other.bottom > line.bottom + line.height)
+  if (heading < 0 || !isBelow(line, recent[heading]!)) return undefined
+  const index = recent.findLastIndex((other, place) => place > heading && isBeside(line, other))
+  const row = recent[index]
+  // The halves of a fraction are closer than lines.
+  const isCell = recent.slice(index + 1).every((other) => row && row.bottom - other.bottom > line.height / 2)
+  return isCell ? row : undefined
+}
+
+const isFull = ({ cells }: Line) => cells.length > 2
+const rightOf = ({ cells }: Line) => cells.at(-1)!.right
+
+const isBeside = (line: Line, row: Line) =>
+  Math.abs(line.bottom - row.bottom) < line.height * MAX_SHIFT && line.left > rightOf(row)
+
+const isBelow = (line: Line, heading: Line) =>
+  line.left > heading.left && line.cells[0]!.left < rightOf(heading) + line.height
 
 /** Returns the text of each line that is a row of a table, with a tab between any two columns. */
 export function alignTables(lines: readonly Line[]) {
@@ -35,18 +71,22 @@ export function alignTables(lines: readonly Line[]) {
 
 /** Lists and program listings have a single gap in most lines, behind the number. */
 function isTable(lines: readonly Line[]) {
-  const full = lines.filter(({ cells }) => cells.length > 2)
-  return lines.length > 1 && full.length * 2 >= lines.length
+  const rows = lines.filter(({ cells }) => cells.length > 1)
+  const full = rows.filter(isFull)
+  return rows.length > 1 && full.length * 2 >= rows.length && (full.length > 1 || rows.length === lines.length)
 }
 
-/** A single line without gaps, such as the second one of a heading, doesn't end a table. */
+/** Lines without gaps, such as further ones of a cell, don't end a table unless they are wider than a column. */
 function endOfTable(lines: readonly Line[], start: number) {
   let end = start + 1
-  for (let index = end; index < lines.length && index <= end + 1; index++) {
+  let fullest = lines[start]!
+  for (let index = end; index < lines.length; index++) {
     const line = lines[index]!
     const step = lines[index - 1]!.bottom - line.bottom
     if (step <= 0 || step > line.height * MAX_STEP) break
     if (line.cells.length > 1) end = index + 1
+    else if (index > end && fullest.cells.filter((cell) => overlaps(cell, line.cells[0]!)).length > 1) break
+    if (line.cells.length > fullest.cells.length) fullest = line
   }
   return end
 }

@@ -36,11 +36,12 @@ export function joinRows(lines: readonly Line[]) {
   return joined
 }
 
-/** Finds the row below the heading of a table that a line continues. */
+/** Finds the row that a line continues in the columns of the rows above. */
 function rowOf(line: Line, recent: readonly Line[]) {
-  const heading = recent.findLastIndex((other) => isFull(other) && other.bottom > line.bottom + line.height)
-  if (heading < 0 || !isBelow(line, recent[heading]!)) return undefined
-  const index = recent.findLastIndex((other, place) => place > heading && isBeside(line, other))
+  const above = recent.filter((other) => isFull(other) && other.bottom > line.bottom + line.height)
+  const columns = above.flatMap(({ cells }) => cells)
+  if (!line.cells.every((cell) => columns.some((column) => overlaps(column, cell)))) return undefined
+  const index = recent.findLastIndex((other) => isBeside(line, other))
   const row = recent[index]
   // The halves of a fraction are closer than lines.
   const isCell = recent.slice(index + 1).every((other) => row && row.bottom - other.bottom > line.height / 2)
@@ -52,9 +53,6 @@ const rightOf = ({ cells }: Line) => cells.at(-1)!.right
 
 const isBeside = (line: Line, row: Line) =>
   Math.abs(line.bottom - row.bottom) < line.height * MAX_SHIFT && line.left > rightOf(row)
-
-const isBelow = (line: Line, heading: Line) =>
-  line.left > heading.left && line.cells[0]!.left < rightOf(heading) + line.height
 
 /** Returns the text of each line that is a row of a table, with a tab between any two columns. */
 export function alignTables(lines: readonly Line[]) {

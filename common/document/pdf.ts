@@ -31,6 +31,11 @@ const DOT_LEADERS = /(?:[ \t]?\.){5,}[ \t]*/g
 
 /** The gap between two cells of a table, in letter heights. TeX sets a gap of exactly one behind a number. */
 const MIN_CELL_GAP = 0.995
+const SPACE_IN_CHINESE = /(?<=[\p{sc=Han}，。、；：？！”’）》]) (?=[\p{sc=Han}“‘（《])/gu
+/** The spaces of a stretched line. Fewer ones can separate names. */
+const MIN_STRETCHED = 4
+/** Between two numbers. The space of program code has 0.6. */
+const MIN_NUMBER_GAP = 0.65
 
 export async function readPdf(bytes: Uint8Array) {
   // pdf.js demands a "/" at the end, also on Windows.
@@ -133,8 +138,9 @@ function linesOf(items: readonly TextItem[]) {
     if (str.trim() !== "") {
       if (!line) lines.push((line = { cells: [], left, bottom, height: 0 }))
       let cell = line.cells.at(-1)
+      const minGap = line.height * (cell && isBetweenNumbers(cell.text, str) ? MIN_NUMBER_GAP : MIN_CELL_GAP)
       // A note in the left margin comes after the line.
-      if (!cell || left > cell.right + line.height * MIN_CELL_GAP || left < cell.left - line.height)
+      if (!cell || left > cell.right + minGap || left < cell.left - line.height)
         line.cells.push((cell = { text: "", left, right: left }))
       cell.text += restoreCircled(str, width / height)
       cell.right = Math.max(cell.right, left + width)
@@ -142,8 +148,18 @@ function linesOf(items: readonly TextItem[]) {
     } else if (line) line.cells.at(-1)!.text += str
     if (hasEOL) line = undefined
   }
+  for (const { cells } of lines) for (const cell of cells) cell.text = closeSpaces(cell.text)
   return lines
 }
+
+/** A justified Chinese line without a word to hyphenate is stretched between all of its characters. */
+function closeSpaces(text: string) {
+  const spaces = text.match(SPACE_IN_CHINESE)?.length ?? 0
+  const isStretched = spaces >= MIN_STRETCHED && spaces > (text.match(/\p{sc=Han}{2}/gu)?.length ?? 0)
+  return isStretched ? text.replace(SPACE_IN_CHINESE, "") : text
+}
+
+const isBetweenNumbers = (before: string, behind: string) => /\d\)?\s*$/.test(before) && /^[(+−-]?\d/.test(behind)
 
 /** Detects a new line by its position. pdf.js doesn't report a line end where an embedded figure begins. */
 function isOnNewLine(line: Line, transform: number[], height: number) {

@@ -7,3 +7,7 @@ test("accents are joined with their letters in names, and left alone in code", (
   )
   expect(joinAccents("`ls` and ˆ2, ´陆听澜")).toBe("`ls` and ˆ2, ´陆听澜")
 })
+
+test("a sign that TeX strikes out by a slash before it keeps its meaning", () => {
+  expect(joinAccents("x\u0338 = y, a \u0338∈ b, and c ≠ d")).toBe("x ≠ y, a ∉ b, and c ≠ d")
+})

@@ -47,9 +47,13 @@ test("each row of a table is a line, and the lines of a numbered item are joined
   )
 })
 
-test("an empty cell of a table keeps the numbers behind it below their headings", async () => {
+test.each<[name: string, matrixOf: (x: number, y: number) => string]>([
+  ["upright", (x, y) => `/F 10 Tf 1 0 0 1 ${x} ${y} Tm`],
+  ["in a font of size 1 that is enlarged", (x, y) => `/F 1 Tf 10 0 0 10 ${x} ${y} Tm`],
+  ["sideways", (x, y) => `/F 10 Tf 0 1 -1 0 ${600 - y} ${x} Tm`]
+])("an empty cell of a table that is printed %s keeps the numbers below their headings", async (_, matrixOf) => {
   const row = (y: number, ...cells: [number, string][]) =>
-    cells.map(([x, cell]) => `1 0 0 1 ${x} ${y} Tm (${cell}) Tj`).join(" ")
+    cells.map(([x, cell]) => `${matrixOf(x, y)} (${cell}) Tj`).join(" ")
   const table = [
     row(500, [110, "Enrolled"], [180, "Lost"], [230, "Died"]),
     row(485, [50, "Xian"], [135, "40"], [240, "2"]),
@@ -60,6 +64,37 @@ test("an empty cell of a table keeps the numbers behind it below their headings"
   )
 })
 
+test("the numbers behind a cell of several lines stay in its row", async () => {
+  const cells = [
+    [50, 500, "Study"],
+    [110, 500, "Design"],
+    [230, 500, "Lost"],
+    [280, 500, "Died"],
+    [50, 485, "Zhou"],
+    [110, 485, "A trial in the hospitals"],
+    [110, 473, "of the north"],
+    [240, 485, "12"],
+    [50, 461, "Berg"],
+    [110, 461, "Cohort"],
+    [290, 461, "3"]
+  ] as const
+  const table = cells.map(([x, y, cell]) => `1 0 0 1 ${x} ${y} Tm (${cell}) Tj`)
+  expect(await textOf(text(10, ...table), `/Font<<${HELVETICA}>>`)).toBe(
+    "Study\tDesign\tLost\tDied\nZhou\tA trial in the hospitals\t12\n\tof the north\nBerg\tCohort\t\t3"
+  )
+})
+
+test("a stretched Chinese line has no spaces, and a raised number behind Chinese punctuation is marked", async () => {
+  const system = "/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"
+  const descendant = `<</Type/Font/Subtype/CIDFontType0/BaseFont/Song${system}/FontDescriptor<</Type/FontDescriptor/FontName/Song/Flags 4>>>>`
+  const song = `/S<</Type/Font/Subtype/Type0/BaseFont/Song/Encoding/UniGB-UCS2-H/DescendantFonts[${descendant}]>>`
+  const hex = (chinese: string) => Buffer.from(chinese, "utf16le").swap16().toString("hex")
+  const line = `/S 10 Tf 2 Tc <${hex("公园面积越大")}> Tj 0 Tc 1 0 0 1 50 488 Tm <${hex("碳、")}> Tj`
+  const isotope = "/F 7 Tf 1 0 0 1 65 491.6 Tm (14) Tj /F 10 Tf 1 0 0 1 72.8 488 Tm (C) Tj"
+  const page = text(10, "1 0 0 1 50 500 Tm", line, isotope)
+  expect(await textOf(page, `/Font<<${HELVETICA}${song}>>`)).toBe("公园面积越大碳、^{14}C")
+})
+
 /** Pieces of a line, each with its letter height, and how far it is above the baseline. */
 type Piece = [shown: string, height?: number, rise?: number]
 
@@ -68,7 +103,8 @@ test.each<[name: string, pieces: Piece[], expected: string]>([
   ["an exponent", [["10"], ["-", 7, 3.6], ["5", 7, 3.6], [" Pa"]], "10^{-5} Pa"],
   ["an index", [["CO"], ["2", 7, -1.5], [" and H"], ["2", 7, -1.5], ["O"]], "CO_2 and H_2O"],
   ["an isotope", [["of "], ["14", 7, 3.6], ["C"]], "of ^{14}C"],
-  ["an exponent of an exponent", [["e"], ["x", 7, 3.6], ["2", 5, 6.5], [" = 1"]], "e^{x^2} = 1"],
+  ["an exponent of an exponent", [["e"], ["x", 7, 3.6], ["2", 5, 6.5], [" y"], ["2", 7, 3.6]], "e^{x^2} y^2"],
+  ["an exponent below a line", [["k", 10, -7], ["2", 7, -3.4], [" = 1"]], "k^2 = 1"],
   ["small capitals", [["S"], ["MALL", 7.5], [" C"], ["APS", 7.5]], "SMALL CAPS"],
   ["a wandering baseline", [["126"], ["3", 10, 2.5], ["4", 10, -1]], "12634"],
   [

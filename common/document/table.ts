@@ -1,6 +1,6 @@
 // Finds the tables on a page, and the column of each cell, so that an empty one doesn't move the others.
 
-interface Cell {
+export interface Cell {
   text: string
   left: number
   right: number

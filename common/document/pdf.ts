@@ -173,7 +173,7 @@ function isNextCell(cell: Cell, lineHeight: number, left: number, text: string) 
 /** A justified Chinese line without a word to hyphenate is stretched between all of its characters. */
 function closeSpaces(text: string) {
   const spaces = text.match(SPACE_IN_CHINESE)?.length ?? 0
-  if (spaces < MIN_STRETCHED || spaces < (text.match(/[\u4e00-\u9fff]{2}/g)?.length ?? 0)) return text
+  if (spaces < MIN_STRETCHED || spaces <= (text.match(/[\u4e00-\u9fff]{2}/g)?.length ?? 0)) return text
   return text.replace(SPACE_IN_CHINESE, "")
 }
 

@@ -101,6 +101,7 @@ type Piece = [shown: string, height?: number, rise?: number]
 test.each<[name: string, pieces: Piece[], expected: string]>([
   ["a footnote mark", [["126"], ["3", 7, 3.6], [" patients"]], "126^3 patients"],
   ["an exponent", [["10"], ["-", 7, 3.6], ["5", 7, 3.6], [" Pa"]], "10^{-5} Pa"],
+  ["an edition before a year", [["in "], ["2", 7, 3.6], ["1971"]], "in ^{2}1971"],
   ["an index", [["CO"], ["2", 7, -1.5], [" and H"], ["2", 7, -1.5], ["O"]], "CO_2 and H_2O"],
   ["an isotope", [["of "], ["14", 7, 3.6], ["C"]], "of ^{14}C"],
   ["an exponent of an exponent", [["e"], ["x", 7, 3.6], ["2", 5, 6.5], [" y"], ["2", 7, 3.6]], "e^{x^2} y^2"],

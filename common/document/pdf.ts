@@ -124,7 +124,12 @@ function toHorizontal(items: TextItem[]) {
     const turns = isMirrored ? 0 : (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
     const last = turned.at(-1)
     if (last && turns !== lastTurns) turned[turned.length - 1] = { ...last, hasEOL: true }
-    const place = [[x, y], [y, -x], [-x, -y], [-y, x]][turns]!
+    const place = [
+      [x, y],
+      [y, -x],
+      [-x, -y],
+      [-y, x]
+    ][turns]!
     turned.push(turns === 0 ? item : { ...item, transform: [a, b, c, d, ...place] })
     lastTurns = turns
   }
@@ -151,8 +156,7 @@ function linesOf(items: readonly TextItem[]) {
     if (str.trim() !== "") {
       if (!line) lines.push((line = { cells: [], left, bottom, height: 0 }))
       let cell = line.cells.at(-1)
-      if (!cell || isNextCell(cell, line.height, left, str))
-        line.cells.push((cell = { text: "", left, right: left }))
+      if (!cell || isNextCell(cell, line.height, left, str)) line.cells.push((cell = { text: "", left, right: left }))
       cell.text += restoreCircled(str, width / height)
       cell.right = Math.max(cell.right, left + width)
       line.height = Math.max(line.height, height)

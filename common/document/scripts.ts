@@ -1,7 +1,7 @@
 // Finds the raised and lowered characters of a PDF page by their size and place: exponents, indices, footnote marks.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { lower, raise } from "#common/document/raised.ts"
+import { closeMark, lower, raise } from "#common/document/raised.ts"
 
 /** In letter heights of the text beside the character, as all lengths here. */
 interface Range {
@@ -29,7 +29,7 @@ export function markScripts(items: readonly TextItem[]) {
     const item = items[index]!
     const script = isBlank(item) ? undefined : findScript(items, index, base)
     const isBehindScript = !script && base && !isBlank(item) && isNextOnLine(item, base, marked)
-    if (script?.isBehindBase || isBehindScript) joinLine(marked, base)
+    if (base && (script?.isBehindBase || isBehindScript)) joinLine(marked, base)
     const next = script?.item ?? (isBehindScript ? { ...item, str: ` ${item.str}` } : item)
     marked.push(next)
     if (!script && !isBlank(item)) base = next
@@ -46,8 +46,8 @@ function isNextOnLine(item: TextItem, base: TextItem, marked: readonly TextItem[
 }
 
 /** For pdf.js, a new line begins at an index below an exponent, and behind the exponent of an exponent. */
-function joinLine(marked: TextItem[], base: TextItem | undefined) {
-  for (let index = marked.length - 1; marked[index] !== base; index--)
+function joinLine(marked: TextItem[], base: TextItem) {
+  for (let index = marked.lastIndexOf(base) + 1; index < marked.length; index++)
     marked[index] = { ...marked[index]!, hasEOL: false }
 }
 
@@ -66,7 +66,8 @@ function findScript(items: readonly TextItem[], index: number, before: TextItem 
   // An index is always behind its base. What is lowered before other text is the limit of a sum, or half a fraction.
   if (!mark || (mark === lower && !isBehindBase)) return undefined
   const transform = first.transform.with(5, bottomOf(isBehindBase ? before! : next!))
-  const item = { ...last, str: mark(text), width: rightOf(last) - leftOf(first), transform }
+  const [digit = ""] = items[end] && items[end].height > last.height ? (/^\d/.exec(items[end].str) ?? []) : []
+  const item = { ...last, str: closeMark(mark(text), digit), width: rightOf(last) - leftOf(first), transform }
   return { item, end, isBehindBase }
 }
 

@@ -8,6 +8,7 @@ const WIDE_STEP = 1.3
 const INDENT = 0.8
 /** Matches the numbers at the axis of a plot, each of which is a line. */
 const NUMBER = /^[\d.,−-]+$/
+const MAX_WORD_LENGTH = 60
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 /** The end of a Chinese sentence, with an optional footnote number. */
@@ -46,11 +47,13 @@ export function joinLines(printed: readonly Line[]) {
     const previous = lines[index - 1]
     const rest = textOf(line)
     const next = rows.get(line) ?? rest
+    // A search in the whole text would take longer with each line.
+    const end = text.slice(-MAX_WORD_LENGTH)
     if (!previous) text = next
-    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(rest))
-      text = isCompound(text, rest, page) ? text + rest : text.slice(0, -1) + rest
+    else if (/\p{L}-$/u.test(end) && /^\p{Ll}/u.test(rest))
+      text = isCompound(end, rest, page) ? text + rest : text.slice(0, -1) + rest
     else if (!continuesParagraph(line, previous)) text += `\n${next}`
-    else text += CHINESE_END.test(text) && CHINESE_START.test(next) ? next : ` ${next}`
+    else text += CHINESE_END.test(end) && CHINESE_START.test(next) ? next : ` ${next}`
   }
   return text
 }

@@ -49,8 +49,8 @@ export async function restoreSymbols(
     if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
   return items.map((item) => {
     const font = fonts.get(item.fontName)
-    const str = item.str
-      .replace(CODES, (character) => (font ? restoreCharacter(character, font) : character))
+    const decoded = font ? item.str.replace(CODES, (character) => restoreCharacter(character, font)) : item.str
+    const str = decoded
       // Digits in old style and small capitals.
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
       .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)

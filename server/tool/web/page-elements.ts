@@ -48,11 +48,14 @@ const markdownMarks: Partial<Record<string, Write>> = {
   a(text, { href = "", title = text }) {
     const address = toAddress(href)
     if (address === "" || /^javascript:/i.test(address)) return text
-    const label = text.replace(/\s*\n\s*/g, " ").replace(/(^| )#+ /g, "$1")
-    return `[${label}](${address}${title === text ? "" : ` "${title}"`})`
+    // A link can contain a heading and paragraphs.
+    const [, sign = "", label = "", rest = ""] = /^(#+ )?(.*?)(\n\n.*)?$/s.exec(text)!
+    const name = label.replace(/\s*\n\s*/g, " ")
+    return `${sign}[${name}](${address}${title === text ? "" : ` "${title}"`})${rest}`
   },
   b: surround("**"),
-  code: (text) => surround(text.includes("`") ? "``" : "`")(text),
+  // Links don't work in code.
+  code: (text) => (text.includes("](") ? text : surround(text.includes("`") ? "``" : "`")(text)),
   em: surround("*"),
   i: surround("*"),
   strong: surround("**")
@@ -71,6 +74,21 @@ export function kindOf(name: string, format: PageFormat): ElementKind {
     mark: marks[name] ?? (format === "markdown" ? markdownMarks[name] : undefined)
   }
 }
+
+/** Which elements end without an end tag when the next one begins. */
+export const endedBy: Partial<Record<string, RegExp>> = {
+  li: /^li$/,
+  td: /^t[dh]$/,
+  th: /^t[dh]$/,
+  tr: /^tr$/,
+  thead: /^tr$/,
+  tbody: /^tr$/,
+  tfoot: /^tr$/
+}
+
+/** Headings can end with the end tag of another level, which the parser ignores. */
+export const endsHeading = (next: string, outer: string) =>
+  /^h\d$/.test(outer) && /^(h\d|p|[uo]l|dl|table|pre|blockquote)$/.test(next)
 
 const tableRoles: Partial<Record<string, string>> = {
   table: "table",
@@ -119,7 +137,8 @@ export function markOf(
 /** Reads which classes of a style sheet raise or lower characters. */
 export function marksOfClasses(css: string) {
   if (!/vertical-align|relative/.test(css)) return []
-  return Array.from(css.matchAll(/([^{}]+)\{([^{}]*)\}/g)).flatMap(([, selectors = "", style = ""]) => {
+  return css.split("}").flatMap((rule) => {
+    const [selectors = "", style = ""] = rule.split("{").slice(-2)
     const mark = markOfStyle(style)
     const names = mark ? selectors.split(",").flatMap((one) => /^\s*\w*\.([\w-]+)\s*$/.exec(one)?.[1] ?? []) : []
     return names.map((name) => [name, mark!] as const)

@@ -6,6 +6,8 @@ import { closeMark } from "#common/document/raised.ts"
 import {
   type Attributes,
   type ElementKind,
+  endedBy,
+  endsHeading,
   gaps,
   isHidden,
   kindOf,
@@ -37,6 +39,9 @@ interface OpenElement {
   readonly table: PageTable | undefined
   /** How many texts were written before it. */
   readonly textCount: number
+  readonly isInCode: boolean
+  /** How many elements around it had ended before it began, although their end tags are still to come. */
+  readonly endedCount: number
   /** The number of the next item, if it is a numbered list. */
   nextNumber: number
 }
@@ -61,11 +66,16 @@ export function createPageText(format: PageFormat) {
   let gap: number = gaps.none
   let textCount = 0
   let lastText = ""
+  /** Where the last text was written, and behind what. */
+  let lastTarget = page
+  let textBeforeLast = ""
   /** Whether an element has ended since the last text, and another one has begun. */
   let isAfterElement = false
   let isNextElement = false
   let table: PageTable | undefined
   let unseenDepth = 0
+  /** How many elements have ended whose end tags are still to come. */
+  let endedCount = 0
   let css: string | undefined
   let preDepth = 0
   let language = ""
@@ -79,14 +89,14 @@ export function createPageText(format: PageFormat) {
     writeDrawn()
     // Style sheets keep numbers apart, as in "<span>12</span><span>34</span>". Single digits can belong to one number.
     const isNextNumber = isNextElement && preDepth === 0 && /^\d\d/.test(text) && /\d\d$/.test(lastText)
-    if (gap === gaps.none && /^\d/.test(text) && /^[_^]\d$/.test(lastText) && target.text.endsWith(lastText))
-      target.text = target.text.slice(0, -lastText.length) + closeMark(lastText, text)
-    if (target.text !== "") target.text += (separators[gap]! || (isNextNumber ? " " : "")) + text
-    else {
-      // The gap before the first text is outside of the marks around it.
-      if (!target.isBlock) target.gapBefore = Math.max(target.gapBefore, gap)
-      target.text = text
-    }
+    if (gap === gaps.none && /^\d/.test(text) && /^[_^]\d$/.test(lastText) && lastTarget === target)
+      target.text = textBeforeLast + closeMark(lastText, text)
+    if (target.text !== "") target.text += separators[gap]! || (isNextNumber ? " " : "")
+    // The gap before the first text is outside of the marks around it.
+    else if (!target.isBlock) target.gapBefore = Math.max(target.gapBefore, gap)
+    lastTarget = target
+    textBeforeLast = target.text
+    target.text += text
     gap = gaps.none
     textCount++
     lastText = text
@@ -130,27 +140,41 @@ export function createPageText(format: PageFormat) {
       return void unseenDepth++
     }
 
+    if (name === tag) endUnclosed(name)
     isNextElement = isAfterElement
     const outer = open.at(-1)
+    const isBreakInCode = name === "br" && preDepth > 0
     // An inner list follows its item's text at once.
-    separate(/^[uo]l$/.test(name) && outer?.kind.name === "li" ? gaps.line : kind.gap)
-    const mark = kind.isBlock ? undefined : markOf(kind, attributes, classMarks, preDepth > 0)
+    if (!isBreakInCode) separate(/^[uo]l$/.test(name) && outer?.kind.name === "li" ? gaps.line : kind.gap)
+    const isInCode = preDepth > 0 || (outer?.isInCode === true && name !== "a")
+    const mark = kind.isBlock ? undefined : markOf(kind, attributes, classMarks, isInCode)
     if (kind.isBlock || mark || isHidden(kind, attributes) || attributes["aria-hidden"] === "true") {
       writeDrawn()
       target = { text: "", gapBefore: gap, isBlock: kind.isBlock }
       gap = gaps.none
     }
     const nextNumber = name === "ol" ? Number.parseInt(attributes["start"] ?? "1", 10) : 0
-    open.push({ kind, attributes, mark, target, table, textCount, nextNumber })
+    open.push({
+      kind,
+      attributes,
+      mark,
+      target,
+      table,
+      textCount,
+      isInCode: outer?.isInCode === true || name === "code",
+      endedCount,
+      nextNumber
+    })
+    endedCount = 0
 
     if (name === "table") table = { role: attributes["role"], rows: [], hasPageParts: false, hasInnerTable: false }
     else if (table && (name === "tr" || (kind.isCell && table.rows.length === 0)))
       table.rows.push({ section: outer, cells: [] })
     else if (table && /^(h[1-3]|form)$/.test(name)) table.hasPageParts = true
     else if (name === "pre" && preDepth++ === 0) language = ""
-    else if (name === "img") write(writeImage(attributes, isMarkdown))
+    else if (name === "img") write(writeImage(attributes, isMarkdown && !isInCode))
     else if (name === "hr" && isMarkdown) write("---")
-    else if (name === "br" && preDepth > 0) write("\n")
+    else if (isBreakInCode) write("\n")
     if (preDepth > 0) language ||= /\blang(?:uage)?-([\w+#]+)/.exec(attributes["class"] ?? "")?.[1] ?? ""
   }
 
@@ -160,6 +184,20 @@ export function createPageText(format: PageFormat) {
     className === "MathJax_Preview" ||
     (className === "katex-html" && textCount > (open.at(-1)?.textCount ?? 0))
 
+  /** Ends elements that have no end tag, and those in them, when the next of their kind begins. */
+  function endUnclosed(next: string) {
+    const outer = open.at(-1)
+    if (outer && endsHeading(next, outer.kind.name) && outer.target.text !== "") return endEarly(open.length - 1)
+    const ended = endedBy[next]
+    if (!ended) return
+    const last = open.findLastIndex(({ kind: { name } }) => ended.test(name) || /^(table|[uo]l)$/.test(name))
+    if (last >= 0 && ended.test(open[last]!.kind.name)) endEarly(last)
+  }
+
+  function endEarly(first: number) {
+    for (; open.length > first; endedCount++) endElement()
+  }
+
   function closeElement() {
     if (unseenDepth > 0) {
       unseenDepth--
@@ -168,8 +206,14 @@ export function createPageText(format: PageFormat) {
       return
     }
     if (formula.length > 0) return closeFormula()
+    if (endedCount > 0) endedCount--
+    else endElement()
+  }
+
+  function endElement() {
     const element = open.pop()!
     const { kind } = element
+    endedCount += element.endedCount
     if (kind.name === "pre") preDepth--
     const own = element.target
     const outer = open.at(-1)?.target ?? page
@@ -178,7 +222,7 @@ export function createPageText(format: PageFormat) {
       target = outer
       finish(element, own)
     }
-    separate(kind.gap)
+    if (kind.name !== "br" || preDepth === 0) separate(kind.gap)
     isAfterElement = true
   }
 
@@ -247,13 +291,10 @@ export function createPageText(format: PageFormat) {
     if (formula.length === 0) writeFormula(element)
   }
 
-  /** The elements stay open until the parser reports their ends. */
   function leaveFormula() {
     const elements = formula.splice(0)
     writeFormula(elements[0]!)
-    const kind = kindOf("span", format)
-    const element = { kind, attributes: {}, mark: undefined, target, table, textCount, nextNumber: 0 }
-    open.push(...elements.map(() => element))
+    endedCount += elements.length
   }
 
   function writeFormula(element: FormulaElement) {

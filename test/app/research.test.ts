@@ -91,13 +91,14 @@ test("the agent searches a database, reads an abstract and saves the paper, whil
   const row = (cells: readonly string[]) => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr>`
   const sites = `<table>${row(["", "入组", "失访", "死亡"])}${row(["西安", "40", "", "2"])}</table>`
   const rates = `<div role="table"><div role="row"><p role="cell">率</p><p role="cell">5</p></div><div role="row"><p role="cell"></p><p role="cell">7</p></div></div>`
-  const others = `${rates}<pre>a:\n  1  2</pre><del>120</del><ins>90</ins><ol start="3"><li>注</li></ol>`
+  const authors = '<ul><li style="display: inline">李雷</li> <li style="display: inline">韩梅</li></ul>'
+  const others = `${rates}<pre>a:\n  1  2</pre><del>120</del><ins>90</ins><ol start="3"><li>注</li></ol>${authors}`
   site.answer("/trial", () => ({
     body: html("试验", `<p id="n" onclick="">共 126<sup>3</sup> 人</p>${sites}${others}`)
   }))
   const numbers = await browse("open", trial)
   expect(numbers).toMatch(/共 126\^3 人.*\n\| \| 入组 \| 失访 \| 死亡\n\| 西安 \| 40 \| \| 2\n/)
-  expect(numbers).toContain("\n| 率 | 5\n| | 7\na:\n  1  2\n~~120~~90\n3. 注\n")
+  expect(numbers).toContain("\n| 率 | 5\n| | 7\na:\n  1  2\n~~120~~90\n3. 注\n李雷 韩梅")
   expect(await browse("inspect", trial, { ref: refOf(numbers, "共") })).toContain('"text":"共 126^3 人"')
 
   const trap = `${database.home}/hostile`

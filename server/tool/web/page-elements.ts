@@ -48,10 +48,10 @@ const markdownMarks: Partial<Record<string, Write>> = {
   a(text, { href = "", title = text }) {
     const address = toAddress(href)
     if (address === "" || /^javascript:/i.test(address)) return text
-    // A link can contain a heading and paragraphs.
-    const [, sign = "", label = "", rest = ""] = /^(#+ )?(.*?)(\n\n.*)?$/s.exec(text)!
-    const name = label.replace(/\s*\n\s*/g, " ")
-    return `${sign}[${name}](${address}${title === text ? "" : ` "${title}"`})${rest}`
+    return writeInFirstBlock(text, (line) => {
+      const [headingSign = ""] = /^#+ /.exec(line) ?? []
+      return `${headingSign}[${line.slice(headingSign.length)}](${address}${title === text ? "" : ` "${title}"`})`
+    })
   },
   b: surround("**"),
   // Links don't work in code.
@@ -59,6 +59,12 @@ const markdownMarks: Partial<Record<string, Write>> = {
   em: surround("*"),
   i: surround("*"),
   strong: surround("**")
+}
+
+/** Links and headings can contain several blocks. Those without an end tag contain all that follows. */
+function writeInFirstBlock(text: string, write: (line: string) => string) {
+  const [first = ""] = text.split("\n\n", 1)
+  return write(first.replace(/\s*\n\s*/g, " ")) + text.slice(first.length)
 }
 
 const toAddress = (text: string) => text.trim().replace(/\s/g, "%20")
@@ -85,10 +91,6 @@ export const endedBy: Partial<Record<string, RegExp>> = {
   tbody: /^tr$/,
   tfoot: /^tr$/
 }
-
-/** Headings can end with the end tag of another level, which the parser ignores. */
-export const endsHeading = (next: string, outer: string) =>
-  /^h\d$/.test(outer) && /^(h\d|p|[uo]l|dl|table|pre|blockquote)$/.test(next)
 
 const tableRoles: Partial<Record<string, string>> = {
   table: "table",
@@ -147,9 +149,9 @@ export function marksOfClasses(css: string) {
 
 /** Writes an element that has lines of its own. */
 export function writeBlock(name: string, text: string, isMarkdown: boolean) {
-  if (/^h\d$/.test(name))
-    return `${isMarkdown ? `${"#".repeat(Number(name[1]))} ` : ""}${text.replace(/\s*\n\s*/g, " ")}`
-  return isMarkdown && name === "blockquote" ? `> ${text.replaceAll("\n", "\n> ")}` : text
+  if (!isMarkdown) return text
+  if (name === "blockquote") return `> ${text.replaceAll("\n", "\n> ")}`
+  return writeInFirstBlock(text, (line) => `${"#".repeat(Number(name[1]))} ${line}`)
 }
 
 /** Writes an item of a list, with its further lines indented. */

@@ -7,7 +7,6 @@ import {
   type Attributes,
   type ElementKind,
   endedBy,
-  endsHeading,
   gaps,
   isHidden,
   kindOf,
@@ -37,8 +36,6 @@ interface OpenElement {
   readonly target: Unfinished
   /** The table around it. */
   readonly table: PageTable | undefined
-  /** How many texts were written before it. */
-  readonly textCount: number
   readonly isInCode: boolean
   /** How many elements around it had ended before it began, although their end tags are still to come. */
   readonly endedCount: number
@@ -64,7 +61,6 @@ export function createPageText(format: PageFormat) {
   let target = page
   /** The gap between the text so far and the next one. */
   let gap: number = gaps.none
-  let textCount = 0
   let lastText = ""
   /** Where the last text was written, and behind what. */
   let lastTarget = page
@@ -98,7 +94,6 @@ export function createPageText(format: PageFormat) {
     textBeforeLast = target.text
     target.text += text
     gap = gaps.none
-    textCount++
     lastText = text
     isAfterElement = false
     isNextElement = false
@@ -160,7 +155,6 @@ export function createPageText(format: PageFormat) {
       mark,
       target,
       table,
-      textCount,
       isInCode: outer?.isInCode === true || name === "code",
       endedCount,
       nextNumber
@@ -180,22 +174,15 @@ export function createPageText(format: PageFormat) {
 
   /** Sites draw a formula a second time for those who don't use a screen reader, or show a preview of it. */
   const isCopy = ({ class: className, "aria-hidden": isDrawn }: Attributes) =>
-    (isDrawn === "true" && isAfterFormula) ||
-    className === "MathJax_Preview" ||
-    (className === "katex-html" && textCount > (open.at(-1)?.textCount ?? 0))
+    (isDrawn === "true" && isAfterFormula) || className === "MathJax_Preview"
 
   /** Ends elements that have no end tag, and those in them, when the next of their kind begins. */
   function endUnclosed(next: string) {
-    const outer = open.at(-1)
-    if (outer && endsHeading(next, outer.kind.name) && outer.target.text !== "") return endEarly(open.length - 1)
     const ended = endedBy[next]
     if (!ended) return
     const last = open.findLastIndex(({ kind: { name } }) => ended.test(name) || /^(table|[uo]l)$/.test(name))
-    if (last >= 0 && ended.test(open[last]!.kind.name)) endEarly(last)
-  }
-
-  function endEarly(first: number) {
-    for (; open.length > first; endedCount++) endElement()
+    if (last < 0 || !ended.test(open[last]!.kind.name)) return
+    for (; open.length > last; endedCount++) endElement()
   }
 
   function closeElement() {
@@ -240,15 +227,12 @@ export function createPageText(format: PageFormat) {
     isAfterFormula = isFormula
   }
 
-  function finishBlock(
-    { kind: { name, isCell }, attributes, table: outerTable }: OpenElement,
-    content: string
-  ): string {
+  function finishBlock({ kind, attributes, table: outerTable }: OpenElement, content: string): string {
+    const { name } = kind
     if (name === "pre") return writeCode(content)
     const text = content.trim()
-    if (isCell) {
-      if (!isHidden(kinds.get(name)!, attributes))
-        table?.rows.at(-1)?.cells.push({ text, isHeader: name === "th", attributes })
+    if (kind.isCell) {
+      if (!isHidden(kind, attributes)) table?.rows.at(-1)?.cells.push({ text, isHeader: name === "th", attributes })
       return ""
     }
     if (name === "li") return text && writeItem(signOfItem(attributes, open.at(-1)), text)

@@ -13,7 +13,7 @@ test.each([
     "126^3, SO^2"
   ],
   ["<span>12</span><span class='next'>34</span>, 1,<span>000</span>,<wbr>000", "12 34, 1,000,000"],
-  ["<sup>12<span aria-hidden='true'>5</span></sup> <i class='katex-html'></i>6", "^{125} 6"],
+  ["<sup>12<span aria-hidden='true'>5</span></sup> 6", "^{125} 6"],
   ["a<sup>1</sup>2, <sup>3</sup>5, H<sub>2</sub>O", "a^{1}2, ^{3}5, H_2O"],
   ["was <del>120</del><ins>90</ins>, 12<span hidden>99</span>3", "was ~~120~~90, 123"],
   ["<ruby>12<rp>(</rp><rt>ab</rt><rp>)</rp></ruby>, <button>5</button><button>6</button>", "12(ab), 5 6"],
@@ -80,6 +80,11 @@ test.each([
     "<tr><th>Lost</th><th>Died</th><th></th></tr><tr><td></td><td>2</td><td><form><button>Edit</button></form></td></tr>",
     "| Lost | Died |  |\n| --- | --- | --- |\n|  | 2 | Edit |"
   ],
+  [
+    "cells that have no end tags",
+    "<tr><td><b>1<td><font>2<td>3<tr><td>4<td><td>6",
+    "| **1** | 2 | 3 |\n| --- | --- | --- |\n| 4 |  | 6 |"
+  ],
   ["columns that only make room", `${row("a||b")}${row("1||2")}`, "| a | b |\n| --- | --- |\n| 1 | 2 |"],
   ["roles in place of its elements", grid(`${row("a|b")}${row(" |2")}`), "| a | b |\n| --- | --- |\n|  | 2 |"],
   [
@@ -94,6 +99,16 @@ test.each([
   ]
 ])("converts a table with %s", async (_, html, expected) => {
   expect(await convertHTMLToMarkdown(`<table>${html}</table>`)).toBe(expected)
+})
+
+test.each([
+  ["<h2>A</h3><p>B</p><p>5</p>", "## A\n\nB\n\n5"],
+  ["<ul><li><b>a<li><a href=x>b<li>c</ul>d", "- **a**\n- [b](x)\n- c\n\nd"],
+  ["<a href=x><h3>A</h3><p>5</p><p>6</p></a>", "### [A](x)\n\n5\n\n6"],
+  ["<code>ls <i>x</i>*</code> <code><a href=y>f</a>()</code>", "`ls x*` [f](y)()"],
+  ["<pre>a<br>b<img src=x alt=1></pre>", "```\na\nb1\n```"]
+])("the text of %s is in its order", async (html, expected) => {
+  expect(await convertHTMLToMarkdown(html)).toBe(expected)
 })
 
 test("plain text keeps the columns of a table", async () => {

@@ -109,8 +109,10 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
     const mark = markOf(element, style)
     const isSpaced = isInline && !mark && hasSpacing(style)
     if (isSpaced) text.write(" ")
-    if (!isInline && !isCell) endBlock()
-    if (depth === 0) text.begin(linePrefixOf(element, style))
+    if (!isInline && !isCell) {
+      endBlock()
+      if (depth === 0) text.begin(linePrefixOf(element, style))
+    }
 
     const isPointed = style.cursor === "pointer"
     const kind = kindOf(element, isPointed && !wasPointed && depth === 0)

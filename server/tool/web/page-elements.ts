@@ -61,6 +61,9 @@ const markdownMarks: Partial<Record<string, Write>> = {
   strong: surround("**")
 }
 
+/** Servers shorten long names in their lists of files, which are preformatted. */
+const writeFileName: Write = (text, { href = "" }) => (text.endsWith("..>") ? toAddress(href) : text)
+
 /** Links and headings can contain several blocks. Those without an end tag contain all that follows. */
 function writeInFirstBlock(text: string, write: (line: string) => string) {
   const [first = ""] = text.split("\n\n", 1)
@@ -124,7 +127,7 @@ function markOfStyle(style: string) {
 
 /** Returns how an element within a line is written. Code isn't marked. */
 export function markOf(
-  { mark }: ElementKind,
+  { name, mark }: ElementKind,
   { style, class: className }: Attributes,
   classMarks: ReadonlyMap<string, Write>,
   isInCode: boolean
@@ -132,7 +135,7 @@ export function markOf(
   if (mark === raise || mark === lower) return mark
   const raisedClass = classMarks.size > 0 ? className?.split(/\s+/).find((one) => classMarks.has(one)) : undefined
   const placed = (style ? markOfStyle(style) : undefined) ?? classMarks.get(raisedClass ?? "")
-  if (!mark || isInCode) return placed
+  if (!mark || isInCode) return placed ?? (mark && name === "a" ? writeFileName : undefined)
   return placed ? (text, attributes) => placed(mark(text, attributes), attributes) : mark
 }
 

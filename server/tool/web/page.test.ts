@@ -106,7 +106,8 @@ test.each([
   ["<ul><li><b>a<li><a href=x>b<li>c</ul>d", "- **a**\n- [b](x)\n- c\n\nd"],
   ["<a href=x><h3>A</h3><p>5</p><p>6</p></a>", "### [A](x)\n\n5\n\n6"],
   ["<code>ls <i>x</i>*</code> <code><a href=y>f</a>()</code>", "`ls x*` [f](y)()"],
-  ["<pre>a<br>b<img src=x alt=1></pre>", "```\na\nb1\n```"]
+  ["<pre>a<br>b<img src=x alt=1></pre>", "```\na\nb1\n```"],
+  ["<pre><a href='data-2020.csv'>data-..></a> 5M\n<a href=b>b</a>  1M</pre>", "```\ndata-2020.csv 5M\nb  1M\n```"]
 ])("the text of %s is in its order", async (html, expected) => {
   expect(await convertHTMLToMarkdown(html)).toBe(expected)
 })

@@ -101,6 +101,12 @@ test("the agent searches a database, reads an abstract and saves the paper, whil
   expect(numbers).toContain("\n| 率 | 5\n| | 7\na:\n  1  2\n~~120~~90\n3. 注\n李雷 韩梅")
   expect(await browse("inspect", trial, { ref: refOf(numbers, "共") })).toContain('"text":"共 126^3 人"')
 
+  const counts = Array.from({ length: 2000 }, (_, index) => String(100_000 + index))
+  site.answer("/counts", () => ({ body: html("计数", counts.join(" ")) }))
+  const start = await browse("open", `${site.library}/counts`)
+  const rest = await browse("snapshot", `${site.library}/counts`, { ref: /ref "(e\d+)"/.exec(start)?.[1] })
+  expect(`${start} ${rest}`.match(/\b1\d{5}\b/g)).toEqual(counts)
+
   const trap = `${database.home}/hostile`
   const hostile = await browse("open", trap)
   // The page contains a fake end mark. The real one has a random name.

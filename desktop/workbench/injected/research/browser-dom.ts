@@ -40,6 +40,7 @@ const MAX_LABEL = 240
 const MAX_INLINE_LENGTH = 200
 /** A row of a table isn't cut off before it is so much longer than the rest of the text. */
 const MAX_ROW_LENGTH = 2000
+const PART_OF_WORD = /[^\s\p{Script=Han}]{1,50}$/u
 /** Smaller frames are invisible to users, for example for statistics. */
 const MIN_FRAME_PX = 50
 /** A formula that is hidden from screen readers although there is no other for them. */
@@ -198,10 +199,11 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
   function writeText(node: Text, offset: number) {
     const content = rawText(node).slice(offset)
     const length = room()
-    const visible = content.slice(0, length)
+    // The rest begins with a whole word or number.
+    const visible = content.length > length ? content.slice(0, length).replace(PART_OF_WORD, "") : content
     if (isPreformatted && depth === 0) text.writeLines(visible)
     else text.write(visible)
-    if (content.slice(length).trim()) end = { node, offset: offset + length }
+    if (content.slice(visible.length).trim()) end = { node, offset: offset + visible.length }
   }
 
   function linePrefixOf(element: Element, { listStyleType }: CSSStyleDeclaration) {

@@ -59,6 +59,11 @@ test.for([
     String.raw`\mathbb{R}\mathbf{w}\boldsymbol{\beta}`
   ],
   [run("降温=5%") + run(" if ", "<m:nor/>") + run("𝑥"), String.raw`\text{降温}=5\%\text{ if }x`],
+  [run("x≠0, m^2", "<m:nor/>") + run("&amp;"), String.raw`\text{x}\ne\text{0, m\textasciicircum2}\&`],
+  [
+    part("d", `<m:dPr><m:begChr m:val="【"/><m:endChr m:val="】"/></m:dPr>`, part("e", part("rad", part("e", a!)))),
+    String.raw`【\sqrt{a}】`
+  ],
   [`<w:del>${a}</w:del><w:ins>${b}</w:ins>`, "b"]
 ])("%s is %s", ([formula, latex]) => {
   expect(textIn(parseXml(`<m:oMath>${formula}</m:oMath>`))).toBe(`$${latex}$`)

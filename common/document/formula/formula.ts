@@ -52,16 +52,20 @@ const STRUCTURES: Record<string, (structure: Structure) => string> = {
     )
     const content = parts("e").join(signOf(property("sepChr") ?? "|"))
     const isTall = content.includes("{") || open === "" || close === ""
-    return isTall ? `\\left${open || "."}${content}\\right${close || "."}` : `${open}${content}${close}`
+    // Only some brackets can grow, and those of Chinese texts can't.
+    return isTall && !/[^ -~]|\\text/.test(`${open}${close}`)
+      ? `\\left${open || "."}${content}\\right${close || "."}`
+      : `${open}${content}${close}`
   },
   m: ({ parts }) => `\\begin{matrix}${parts("mr").join(" \\\\ ")}\\end{matrix}`,
   mr: ({ parts }) => parts("e").join(" & "),
   eqArr({ parts }) {
     // Behind the last sign stands the number of the equation.
-    const rows = parts("e").map((row) => row.split(/\\#(?!.*\\#)/s))
+    const rows = parts("e").map((row) => /^(.*)\\#(.*)$/s.exec(row)?.slice(1) ?? [row])
     const numbers = rows.flatMap(([, number]) => number ?? [])
-    const array =
-      rows.length === 1 ? rows[0]![0]! : `\\begin{aligned}${rows.map(([row]) => row).join(" \\\\ ")}\\end{aligned}`
+    // Word aligns the rows at this sign.
+    const texts = rows.map(([row = ""]) => row.replaceAll("\\&", rows.length > 1 ? "&" : ""))
+    const array = texts.length === 1 ? texts.join("") : `\\begin{aligned}${texts.join(" \\\\ ")}\\end{aligned}`
     return array + numbers.map((number) => `\\tag{${number.replace(/^\((.*)\)$/s, "$1")}}`).join("")
   }
 }

@@ -14,7 +14,7 @@ const COMMANDS = new Map(
   → to ← leftarrow ↔ leftrightarrow ⇒ Rightarrow ⇐ Leftarrow ⇔ Leftrightarrow ⟶ longrightarrow ⟹ Longrightarrow
   ⇌ rightleftharpoons ↦ mapsto ↑ uparrow ↓ downarrow ↗ nearrow ↘ searrow … ldots ⋯ cdots ⋮ vdots ⋱ ddots
   ℏ hbar ℓ ell ℜ Re ℑ Im ℵ aleph ⟨ langle ⟩ rangle \u3008 langle \u3009 rangle \u2329 langle \u232a rangle ⌊ lfloor ⌋ rfloor ⌈ lceil ⌉ rceil
-  ℝ mathbb{R} ℕ mathbb{N} ℤ mathbb{Z} ℚ mathbb{Q} ℂ mathbb{C} { { } } # # $ $ % % \\ backslash ~ sim`).map(
+  ℝ mathbb{R} ℕ mathbb{N} ℤ mathbb{Z} ℚ mathbb{Q} ℂ mathbb{C} { { } } # # $ $ % % & & \\ backslash ~ sim`).map(
     ([symbol, command]) => [symbol, `\\${command}${/[a-z]$/i.test(command) ? " " : ""}`] as const
   )
 )
@@ -33,6 +33,13 @@ const STYLES = new Map([
   ["bi", "boldsymbol"]
 ])
 
+/** In a text, these signs have commands of their own. The others only need a backslash. */
+const TEXT_COMMANDS: Partial<Record<string, string>> = {
+  "\\": "textbackslash ",
+  "^": "textasciicircum ",
+  "~": "textasciitilde "
+}
+
 interface Font {
   isText: boolean
   /** An alphabet of Word, such as "script". */
@@ -41,8 +48,8 @@ interface Font {
   style?: string | undefined
 }
 
-export function symbolsOf(text: string, { isText, script = "", style = "" }: Font) {
-  if (isText && /\S/.test(text)) return `\\text{${text.replace(/[#$%&_{}]/g, String.raw`\$&`)}}`
+export function symbolsOf(text: string, { isText, script = "", style = "" }: Font): string {
+  if (isText && /\S/.test(text)) return toText(text)
   const alphabet = ALPHABETS.get(script) ?? STYLES.get(style)
   return (
     text
@@ -64,6 +71,12 @@ export function symbolsOf(text: string, { isText, script = "", style = "" }: Fon
       })
   )
 }
+
+/** LaTeX has operators only outside of texts. */
+const toText = (text: string) =>
+  `\\text{${text.replace(/[\\^~#$%&_{}]/g, (sign) => `\\${TEXT_COMMANDS[sign] ?? sign}`)}}`
+    .replace(/[\u2200-\u22ff\u2a00-\u2aff]+/g, (signs) => `}${symbolsOf(signs, { isText: false })}\\text{`)
+    .replaceAll("\\text{}", "")
 
 /** Reads a table that is written as words: "α alpha β beta". */
 export function readPairs(table: string) {

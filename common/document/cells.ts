@@ -6,6 +6,9 @@ import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { isTrue } from "#common/document/xml.ts"
 import { parseWorkbook } from "#common/office/workbook.ts"
 
+/** Excel accepts no longer number format. */
+const MAX_PATTERN_LENGTH = 255
+
 export interface SheetCells {
   name: string
   /** Undefined if it can't be read. */
@@ -47,11 +50,12 @@ const settingsOf = (properties?: WBProps & { CalcPr?: { fullCalcOnLoad?: string 
 })
 
 export function cellText(cell: CellObject, settings: CellSettings, numberText: typeof exactNumber) {
-  const { t: type, v: value, w: shown = String(value ?? ""), f: formula, h: html = "", z: pattern } = cell
+  const { t: type, v: value, w: shown = String(value ?? ""), f: formula, h: html = "", z = "" } = cell
+  const pattern = String(z).length > MAX_PATTERN_LENGTH ? "" : String(z)
   // Programs other than Excel save formulas without their results.
   if (formula && (type === "z" || (settings.isUncalculated && value === 0))) return `=${formula}`
   if (type === "z") return ""
-  if (type === "n" && typeof value === "number") return numberText(value, String(pattern || "General"), settings)
+  if (type === "n" && typeof value === "number") return numberText(value, pattern || "General", settings)
   return hasShifts(cell) ? fromRichText(html) : shown
 }
 
@@ -64,6 +68,6 @@ const fromRichText = (html: string) =>
     .replaceAll("<br/>", "\n")
     .replace(/<\/?(span( style="[^"]*")?|[bis]|baseline)>/g, "")
     .replace(/<\/(su[bp])><\1>/g, "")
-    .replace(/<su([bp])>(.*?)<\/su[bp]>(?=(\d?))/gs, (_, kind, text, next) =>
+    .replace(/<su([bp])>((?:(?!<su[bp]>).)*?)<\/su[bp]>(?=(\d?))/gs, (_, kind, text, next) =>
       closeMark((kind === "p" ? raise : lower)(text), next)
     )

@@ -2,6 +2,9 @@
 
 import { Parser } from "htmlparser2"
 
+/** Deeper elements would exceed the stack of all who read the tree. */
+const MAX_DEPTH = 5000
+
 export interface XmlElement {
   name: string
   attributes: Record<string, string | undefined>
@@ -26,6 +29,7 @@ export function parseXml(xml: string, onElement?: (element: XmlElement, place: P
   const parser = new Parser(
     {
       onopentag(name, rawAttributes) {
+        if (openElements.length > MAX_DEPTH) throw new Error("The XML is nested too deeply")
         // A thesis has half a million elements, so this makes no lists.
         const attributes: XmlElement["attributes"] = {}
         for (const key in rawAttributes) attributes[localName(key)] = rawAttributes[key]

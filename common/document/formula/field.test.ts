@@ -19,3 +19,8 @@ test.for([
 ])("%s is %s", ([code, text]) => {
   expect(readFormulaField(code!)).toBe(text)
 })
+
+test("the code of a damaged field doesn't take hours", () => {
+  expect(readFormulaField(`EQ ${String.raw`\a\aa`.repeat(100_000)}`)).toMatch(/^\$.*aa\$$/)
+  expect(readFormulaField(`EQ ${String.raw`\* jc`.repeat(100_000)},`)).toMatch(/,$/)
+})

@@ -5,7 +5,7 @@ import { symbolsOf } from "#common/document/formula/symbols.ts"
 import { lower, raise } from "#common/document/raised.ts"
 
 /** A construct with its options, such as "\b \lc\{ (". Its elements follow. */
-const CONSTRUCT = /\\([abdfilorsx])((?:\s*\\[a-z]{2}(?:\\.|\s*\d+)?)*)\s*\(/iy
+const CONSTRUCT = /\\([abdfilorsx])((?:\s*\\[a-z]{2}(?:\\.|\s*\d+)?){0,9})\s*\(/iy
 /** A letter behind a backslash is a construct, every other character stands for itself. */
 const TEXT = /(?:\\[^a-z]|[^\\(),;])+/iuy
 const CLOSING_BRACKETS: Record<string, string> = { "(": ")", "[": "]", "{": "}", "<": ">" }
@@ -51,7 +51,7 @@ export function readFormulaField(code: string) {
   const [, content] = /^\s*EQ\b(.*)$/is.exec(code) ?? []
   if (content === undefined) return undefined
   // Old versions wrote the pronunciation above Chinese characters like this.
-  const [, characters] = /\\\*\s*jc.*,([^,()]*)\)\s*$/is.exec(content) ?? []
+  const [, characters] = (/\\\*\s*jc/i.test(content) && /,([^,()]*)\)\s*$/.exec(content)) || []
   if (characters !== undefined) return characters
   const latex = toLatex(content.replace(/\\\*\s*\S+/g, "").trim())
   return latex.includes("\\") ? toFormula(latex, "$") : latex

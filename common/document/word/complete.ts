@@ -21,7 +21,7 @@ export function createCompleter(numbering: XmlElement | undefined, styles: Style
         if (hasMark(each)) {
           writeNumber(start, numberOf(each))
           start = undefined
-        } else if (!/\S/.test(textIn(start))) start = undefined
+        } else if (start === each && !/\S/.test(textIn(start))) start = undefined
       }
       // It repeats a text box, whose paragraphs would be counted twice.
       if (each.name !== "Fallback") complete(each, writeFields)

@@ -5,6 +5,9 @@ import { textIn, writeShifts } from "#common/document/office-text.ts"
 import { valueOf } from "#common/document/word/styles.ts"
 import { child, type XmlElement } from "#common/document/xml.ts"
 
+/** More fields are only open at once if a damaged file has lost their ends. */
+const MAX_OPEN_FIELDS = 100
+
 interface Field {
   /** Whether the whole field is raised or lowered. */
   align: string | undefined
@@ -30,6 +33,7 @@ export function createFieldWriter() {
   }
 
   return (run: XmlElement) => {
+    if (openFields.length > MAX_OPEN_FIELDS) return
     const properties = child(run, "rPr")
     for (const element of run.children) {
       const type = element.name === "fldChar" ? element.attributes["fldCharType"] : undefined

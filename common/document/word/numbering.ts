@@ -4,6 +4,11 @@ import { formatNumber } from "#common/document/word/number-formats.ts"
 import { type Styles, valueOf } from "#common/document/word/styles.ts"
 import { child, children, isOn, type XmlElement } from "#common/document/xml.ts"
 
+/** Word's lists have nine levels. A damaged file can name any number. */
+const LEVELS = 9
+/** The most characters in front of a paragraph. */
+const MAX_LENGTH = 255
+
 interface List {
   id: string
   /** Lists with the same definition go on counting where the other has stopped. */
@@ -31,8 +36,8 @@ export function createNumbering(root: XmlElement | undefined, styles: Styles) {
     const counters = countersOf.get(list.definition) ?? []
     countersOf.set(list.definition, counters)
     if (!startedLists.has(list.id)) {
-      for (const override of list.overrides)
-        if (child(override, "startOverride")) counters[Number(override.attributes["ilvl"])] = undefined
+      for (let each = 0; each < LEVELS; each++)
+        if (child(overrideOf(list, each), "startOverride")) counters[each] = undefined
       startedLists.add(list.id)
     }
     // A level that was left out counts too: after 1.1 comes 2.
@@ -48,19 +53,20 @@ export function createNumbering(root: XmlElement | undefined, styles: Styles) {
   return (paragraph: XmlElement) => {
     const { id, level } = findPlace(paragraph, styles, (id) => findList(id)?.definition)
     const list = findList(id)
-    const definition = list && levelOf(list, level)
+    const definition = list && level < LEVELS && levelOf(list, level)
     if (!definition) return ""
     const counters = count(list, level)
     const format = valueOf(definition, "numFmt") ?? "decimal"
-    const pattern = valueOf(definition, "lvlText") ?? ""
+    const pattern = (valueOf(definition, "lvlText") ?? "").slice(0, MAX_LENGTH)
     // The fonts of bullets use letters and private characters for their signs.
     if (format === "bullet") return /^[\p{Co}\p{L}]$/u.test(pattern) ? "•" : pattern
     const isLegal = isOn(definition, "isLgl")
-    return pattern.replace(/%([1-9])/g, (_, place: string) => {
+    const number = pattern.replace(/%([1-9])/g, (_, place: string) => {
       const index = Number(place) - 1
       const own = valueOf(levelOf(list, index), "numFmt") ?? "decimal"
       return formatNumber(counters[index] ?? startOf(list, index), isLegal ? "decimal" : own)
     })
+    return number.slice(0, MAX_LENGTH)
   }
 }
 
@@ -81,12 +87,12 @@ function findPlace(paragraph: XmlElement, styles: Styles, definitionOf: (id: str
   return { id, level: Number(level ?? 0) }
 }
 
-function levelOf({ definition, overrides }: List, level: number) {
-  const isLevel = ({ attributes }: XmlElement) => Number(attributes["ilvl"]) === level
-  return child(overrides.find(isLevel), "lvl") ?? children(definition, "lvl").find(isLevel)
-}
+const isLevel = ({ attributes }: XmlElement, level: number) => Number(attributes["ilvl"]) === level
 
-function startOf(list: List, level: number) {
-  const override = list.overrides.find(({ attributes }) => Number(attributes["ilvl"]) === level)
-  return Number(valueOf(override, "startOverride") ?? valueOf(levelOf(list, level), "start") ?? 0)
-}
+const overrideOf = ({ overrides }: List, level: number) => overrides.find((each) => isLevel(each, level))
+
+const levelOf = (list: List, level: number) =>
+  child(overrideOf(list, level), "lvl") ?? children(list.definition, "lvl").find((each) => isLevel(each, level))
+
+const startOf = (list: List, level: number) =>
+  Number(valueOf(overrideOf(list, level), "startOverride") ?? valueOf(levelOf(list, level), "start") ?? 0)

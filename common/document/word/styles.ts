@@ -2,6 +2,9 @@
 
 import { child, children, type XmlElement } from "#common/document/xml.ts"
 
+/** Word allows fewer. */
+const MAX_CHAIN = 50
+
 export type Styles = (id: string | undefined) => readonly XmlElement[]
 
 /** Returns a function for a style and those that it is based on, the nearest first. */
@@ -9,7 +12,7 @@ export function readStyles(root: XmlElement | undefined): Styles {
   const styles = new Map(children(root, "style").map((style) => [style.attributes["styleId"], style]))
   return (id) => {
     const chain = new Set<XmlElement>()
-    for (let style = styles.get(id); style && !chain.has(style); style = styles.get(valueOf(style, "basedOn")))
+    for (let style = styles.get(id); style && chain.size < MAX_CHAIN; style = styles.get(valueOf(style, "basedOn")))
       chain.add(style)
     return [...chain]
   }

@@ -27,6 +27,8 @@ const numbering = `<w:numbering>
   <w:num w:numId="4"><w:abstractNumId w:val="1"/>
     <w:lvlOverride w:ilvl="0"><w:startOverride w:val="7"/></w:lvlOverride></w:num>
   <w:num w:numId="5"><w:abstractNumId w:val="2"/></w:num>
+  <w:num w:numId="6"><w:abstractNumId w:val="1"/>
+    <w:lvlOverride w:ilvl="4000000000"><w:startOverride w:val="7"/>${level(4_000_000_000, "decimal", "%1")}</w:lvlOverride></w:num>
 </w:numbering>`
 const deletedMark = "<w:rPr><w:del/></w:rPr>"
 const hiddenMark = "<w:rPr><w:vanish/></w:rPr>"
@@ -54,6 +56,7 @@ test.for([
     [styled("1", "绪论"), paragraph("致谢", '<w:pStyle w:val="1"/><w:numPr><w:numId w:val="0"/></w:numPr>')],
     ["第一章 绪论", "致谢"]
   ],
+  ["levels that no list can have", [listed(6, 0, "甲"), listed(6, 4_000_000_000, "乙")], ["审稿人 1 甲", "乙"]],
   [
     "levels, of which one doesn't begin again",
     [

@@ -81,7 +81,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
       return prepareTextFrame(await renderOldDocument(bytes, request.signal))
     }
     const { renderWord } = await import("#renderer/content/artifact/office/word.ts")
-    return preparePagedFrame(await renderWord(bytes))
+    return preparePagedFrame(await renderWord(bytes, request.signal))
   },
   async presentation(bytes, { signal }) {
     if (isOleContainer(bytes)) {

@@ -124,17 +124,23 @@ describe("a prepared preview", () => {
       `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="1"/></w:numPr></w:pPr>${content}</w:p>`
     const power = `<m:oMath><m:sSup><m:e><m:r><m:t>10</m:t></m:r></m:e><m:sup><m:r><m:t>5</m:t></m:r></m:sup></m:sSup></m:oMath>`
     const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+    // Where a page begins, Word writes a sign before the heading's text.
+    const pageBreak = `<w:r><w:lastRenderedPageBreak/><w:t>方法</w:t></w:r>`
+    const patients = `<w:r><w:t>126</w:t></w:r><w:r><w:rPr><w:rStyle w:val="mark"/></w:rPr><w:t>3</w:t></w:r>`
     const half = `${sign("begin")}<w:r><w:instrText>EQ \\f(1,2)</w:instrText></w:r>${sign("end")}`
     const symbol = `<w:r><w:sym w:font="Symbol" w:char="F0B1"/></w:r>`
     const document = await zip({
       "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml" Type="${RELATIONS}/officeDocument"/></Relationships>`,
-      "word/_rels/document.xml.rels": `<Relationships>${related("numbering")}</Relationships>`,
+      "word/_rels/document.xml.rels": `<Relationships>${related("numbering")}${related("styles")}</Relationships>`,
+      "word/styles.xml": `<w:styles xmlns:w="w"><w:style w:type="character" w:styleId="mark"><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:style></w:styles>`,
       "word/numbering.xml": `<w:numbering xmlns:w="w"><w:abstractNum w:abstractNumId="1">${level(0, "upperLetter", "附录 %1")}${level(1, "decimal", "%1.%2")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
-      "word/document.xml": `<w:document xmlns:w="w" xmlns:m="m"><w:body>${listed(0, symbol)}${listed(1, power)}${listed(1, half)}</w:body></w:document>`
+      "word/document.xml": `<w:document xmlns:w="w" xmlns:m="m"><w:body>${listed(0, symbol)}${listed(1, power)}${listed(1, half)}${listed(0, pageBreak)}${listed(1, patients)}</w:body></w:document>`
     })
     const { texts } = await frameOf("论文.docx", document)
-    expect([texts("p").map((text) => text?.slice(0, 6)), texts("msup > *"), texts("mfrac > *")]).toEqual([
-      ["附录 A ±", "A.1 10", "A.2 12"],
+    const paragraphs = texts("p").filter(Boolean)
+    expect([paragraphs.map((text) => text?.slice(0, 6)), texts("sup"), texts("msup > *"), texts("mfrac > *")]).toEqual([
+      ["附录 A ±", "A.1 10", "A.2 12", "附录 B 方", "B.1 12"],
+      ["3"],
       ["10", "5"],
       ["1", "2"]
     ])

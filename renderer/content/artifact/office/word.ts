@@ -1,11 +1,9 @@
 import { parseAsync, renderDocument } from "docx-preview"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
-import { replaceElements, rewriteParts, unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
-import { createTextWriter, showFormulas } from "#renderer/content/artifact/office/word-text.ts"
+import { unpackMarkup } from "#renderer/content/artifact/office/packed-markup.ts"
+import { completeWordFile } from "#renderer/content/artifact/worker/jobs.ts"
 import styles from "./pages.css?raw"
 
-/** The document is laid out on the page's main thread. A thesis of 300 pages has about 5 MiB. */
-const MAX_XML_BYTES = 16 * 1024 * 1024
 const A4_WIDTH_PT = 595
 const PIXELS_PER_POINT = 4 / 3
 
@@ -18,19 +16,12 @@ const options = {
   ignoreLastRenderedPageBreak: false
 }
 
-export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
-  const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
-  // Word on the web adds numbers to the names.
-  const readPart = (name: RegExp) => [...parts].find(([path]) => name.test(path))?.[1].text()
-  const writeText = createTextWriter(
-    await readPart(/^word\/numbering\d*\.xml$/),
-    await readPart(/^word\/styles\d*\.xml$/)
-  )
-  const file = await rewriteParts(bytes, parts, /^word\/[^/]+\.xml$/, (xml) => writeText(withWholeText(xml)))
+export async function renderWord(bytes: Uint8Array, signal: AbortSignal) {
+  const file = await completeWordFile(bytes, signal)
   // A document without a window loads nothing and runs no scripts.
   const { body } = document.implementation.createHTMLDocument()
   body.append(...(await renderDocument(await parseAsync(file, options), options)))
-  showFormulas(body)
+  unpackMarkup(body)
   showComments(body)
   spaceLines(body)
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
@@ -39,15 +30,6 @@ export async function renderWord(bytes: Uint8Array<ArrayBuffer>) {
   const markup = body.innerHTML.replaceAll("\uf0b7", "•").replaceAll("\uf0a7", "▪")
   return { markup, styles: styles + commentStyles(), pageWidth: widthPt * PIXELS_PER_POINT }
 }
-
-/** Unwraps elements that the library would skip together with their text. */
-const withWholeText = (xml: string) =>
-  replaceElements(xml, "w:ruby", (ruby) => {
-    const base = ruby.slice(Math.max(0, ruby.indexOf("<w:rubyBase>")))
-    return base.match(/<w:t(\s[^<>]*)?>[^<]*<\/w:t>/g)?.join("")
-  })
-    // These wrap the numbers of figures, text moved while changes were tracked, and filled-in form fields.
-    .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
 
 /** Puts comments below their paragraphs, numbered like their marks in the text. The library shows them on hover. */
 function showComments(body: Element) {

@@ -23,6 +23,10 @@ export const readWorkbook = createWorkerJob<Uint8Array, Sheet[]>(
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
 
+export const completeWordFile = createWorkerJob<Uint8Array, ArrayBuffer>(
+  () => new Worker(new URL("./word.ts", import.meta.url), { type: "module" })
+)
+
 export const readOldOfficeFile = <Kind extends OldKind>(kind: Kind, bytes: Uint8Array, signal: AbortSignal) =>
   createWorkerJob<{ kind: Kind; bytes: Uint8Array }, OldFile<Kind>>(
     () => new Worker(new URL("./old-office.ts", import.meta.url), { type: "module" })

@@ -11,6 +11,8 @@ import { cellKey, MAX_COLUMNS, MAX_ROWS, type Sheet } from "#renderer/content/ar
 import { serveWorkerJob } from "#renderer/content/artifact/worker/serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
+/** Excel's own limit. Only a damaged file has longer texts. */
+const MAX_CELL_LENGTH = 32_767
 
 serveWorkerJob(async (bytes: Uint8Array<ArrayBuffer>) => {
   const isOld = isOleContainer(bytes)
@@ -22,7 +24,7 @@ serveWorkerJob(async (bytes: Uint8Array<ArrayBuffer>) => {
     .map(({ name, sheet, rows }): Sheet => ({
       name,
       rows: Array.from(rows.slice(0, MAX_ROWS), (cells = []) =>
-        Array.from(cells.slice(0, MAX_COLUMNS), (text = "") => text)
+        Array.from(cells.slice(0, MAX_COLUMNS), (text = "") => text.slice(0, MAX_CELL_LENGTH))
       ),
       cut: rows.length > MAX_ROWS || rows.some(({ length }) => length > MAX_COLUMNS),
       spans: spansOf(sheet!)
@@ -41,7 +43,7 @@ function spansOf({ "!merges": merges = [] }: WorkSheet) {
   const spans = new Map<string, number>()
   for (const { s: start, e: last } of merges) {
     const end = Math.min(last.c + 1, MAX_COLUMNS)
-    if (end - start.c < 2) continue
+    if (end - start.c < 2 || start.r >= MAX_ROWS) continue
     for (let column = start.c; column < end; column++)
       spans.set(cellKey(start.r, column), column === start.c ? end - start.c : 0)
   }

@@ -73,6 +73,13 @@ test("raised and lowered characters are marked, also in a text that stands in th
   expect(await textIn(await zipOf(files))).toBe("A1\tp<0.05, 10^{-3} CO_2")
 })
 
+test("a damaged file can name cells that no sheet has", async () => {
+  const row = (index: number) =>
+    `<Row ss:Index="${index}"><Cell ss:Index="${index}"><Data ss:Type="Number">${index}</Data></Cell></Row>`
+  const workbook = `<?xml version="1.0"?><Workbook><Worksheet ss:Name="a"><Table>${row(2)}${row(4e9)}</Table></Worksheet></Workbook>`
+  expect(await textIn(Buffer.from(workbook))).toBe("B2\t2")
+})
+
 test("the dates of old Macs count from 1904 on", async () => {
   const cells = { A1: { t: "n", v: 43538, z: "yyyy/m/d" }, B1: { t: "n", v: 1.5, z: "[h]:mm" }, "!ref": "A1:B1" }
   expect(await textIn(fileOf(cells, { WBProps: { date1904: true } }))).toBe("A1\t2023/3/15\t36:00")

@@ -1,9 +1,12 @@
 // Reads spreadsheets of any version. An .xls file may also contain an HTML table or plain text, as literature databases
 // export it.
 
-import { type CellObject, read, set_cptable, write } from "@e965/xlsx"
+import { type CellObject, type ParsingOptions, read, set_cptable, write } from "@e965/xlsx"
 import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
 import { isOleContainer } from "#common/office/signature.ts"
+
+/** Excel's own limits. A damaged file can name any cell. */
+const [MAX_ROWS, MAX_COLUMNS] = [1_048_576, 16_384]
 
 /** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openOleContainer`. */
 export async function convertToXlsx(source: Uint8Array | string) {
@@ -13,7 +16,7 @@ export async function convertToXlsx(source: Uint8Array | string) {
 
 /** Throws other errors than `convertToXlsx` for damaged files. Reads all rows unless there is a maximum. */
 export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) {
-  if (typeof source === "string") return read(source, { type: "string", raw: true, dense: true, sheetRows })
+  if (typeof source === "string") return readCells(source, { type: "string", raw: true, dense: true, sheetRows })
   if (isOleContainer(source)) {
     openOleContainer(source)
     // Files from before Excel 97 store Chinese in the encoding of the system.
@@ -21,7 +24,7 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
   }
   try {
     const options = { cellNF: true, cellStyles: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
-    const workbook = read(source, { type: "array", ...options })
+    const workbook = readCells(source, { type: "array", ...options })
     for (const { "!data": rows } of Object.values(workbook.Sheets))
       rows?.forEach((cells) => cells.forEach(nameDateFormat))
     return workbook
@@ -29,6 +32,15 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
     const isLocked = error instanceof Error && /password|encrypt/i.test(error.message)
     throw isLocked ? new Error("password", { cause: error }) : error
   }
+}
+
+function readCells(source: Uint8Array | string, options: ParsingOptions) {
+  const workbook = read(source, options)
+  for (const { "!data": rows = [] } of Object.values(workbook.Sheets)) {
+    rows.length = Math.min(rows.length, MAX_ROWS)
+    rows.forEach((cells) => (cells.length = Math.min(cells.length, MAX_COLUMNS)))
+  }
+  return workbook
 }
 
 /** The package shows the dates of Chinese versions of Excel as dates, but doesn't name their format. */

@@ -12,6 +12,14 @@ test.for([
   ["the other one has sent it", draft("甲"), draft("甲", { cursor: 0 }), draft(""), "", []],
   ["this one has sent it, and the other has gone on", draft("甲"), draft(""), draft("甲乙"), "甲乙", []],
   [
+    "this one has sent it while its picture was being stored",
+    { ...draft(""), prompt: [{ ...image, blob: { id: "blob:1" } }] },
+    draft(""),
+    { ...draft(""), prompt: [image] },
+    "",
+    []
+  ],
+  [
     "the other one has only attached a picture",
     draft(""),
     draft("丙"),

@@ -35,7 +35,13 @@ export function applyDraftChange(storedText: string | null, change: StoreChange)
 
 const isDraft = (value: unknown): value is Draft => isRecord(value) && Array.isArray(value["prompt"])
 
-const isSameText = (a: Draft, b: Draft) => sameJSON([a.prompt, a.mode], [b.prompt, b.mode])
+const isSameText = (a: Draft, b: Draft) => sameJSON(writtenIn(a), writtenIn(b))
+
+/** Storing an attachment gives its bytes another id, which is no change by the user. */
+const writtenIn = ({ prompt, mode }: Draft) => [
+  prompt.map((part) => (isRecord(part) ? { ...part, blob: undefined } : part)),
+  mode
+]
 
 /** Attachments count as text too. */
 const hasText = ({ prompt }: Draft) => prompt.some((part) => isRecord(part) && part["content"] !== "")

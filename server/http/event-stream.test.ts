@@ -1,7 +1,6 @@
 import { mkdtempSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
@@ -82,8 +81,7 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
 
     yield* until(() => brief.items.length === 7)
     const unread = { ...scan, url: "" }
-    const paper = { ...mentioned, url: pathToFileURL(process.execPath).href }
-    const expected = [unread, paper, read(unread), ...others]
+    const expected = [unread, { ...mentioned, url: "" }, read(unread), ...others]
     assert.deepStrictEqual(brief.items.slice(1), expected.map(partUpdated))
   })
 )

@@ -81,7 +81,8 @@ function mentionOf(part: Part, directory: string | undefined): Mention | undefin
   const { value: content, start, end } = part.source.text
   const path = content.startsWith("@") ? content.slice(1) : part.source.type === "file" ? part.source.path : content
   const mention: FileMention = { type: "file", path: relativeTo(directory, path), content, start, end }
-  if (part.url.startsWith("file:")) {
+  // A paper whose content isn't loaded is read from its file again.
+  if (part.url === "" || part.url.startsWith("file:")) {
     const selection = selectionFromFileUrl(part.url)
     // The mention of a reference contains its name instead of a path.
     const isReference = part.mime === "application/x-directory" && part.source.type === "file"

@@ -26,6 +26,13 @@ test("a sent prompt is restored as it was written, including quoted material", (
   expect(extractPromptFromParts(sent(prompt))).toEqual(prompt)
 })
 
+test("the mention of a paper whose content isn't loaded refers to its file", () => {
+  const parts = sent([file("论文.pdf")]).map((part) =>
+    part.type === "file" && part.source ? { ...part, mime: "application/pdf", url: "" } : part
+  )
+  expect(extractPromptFromParts(parts)).toEqual([file("论文.pdf")])
+})
+
 test("a mention with wrong offsets is searched in the text, and a missing one is dropped", () => {
   const parts = sent([file("a.md"), file("gone.md", 5)]).map((part) =>
     part.type === "text" && !part.synthetic ? { ...part, text: "先看 @a.md 吧" } : part

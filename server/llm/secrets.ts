@@ -58,11 +58,15 @@ const isSecretHeader = (name: string) => isSensitiveName(name) || /key$/i.test(n
 
 /** Masks `name=value` pairs with a secret name, also within the URL that is another pair's value. */
 const maskPairs = (text: string) =>
-  text.replace(/[^&\s"]+/g, (word) => {
-    if (!word.includes("=")) return word
-    const secret = [...word.matchAll(/(?<![\w.-])([\w.-]+)=(?=.)/g)].find(([, name = ""]) => isSecret(name))
-    return secret === undefined ? word : word.slice(0, secret.index) + secret[0] + mask
-  })
+  // Splits the text, because a pattern for whole words can overflow the stack too when a picture is one of them.
+  text
+    .split(/([&\s"])/)
+    .map((word) => {
+      if (!word.includes("=")) return word
+      const secret = [...word.matchAll(/(?<![\w.-])([\w.-]+)=(?=.)/g)].find(([, name = ""]) => isSecret(name))
+      return secret === undefined ? word : word.slice(0, secret.index) + secret[0] + mask
+    })
+    .join("")
 
 /** Names of headers, options and fields that hold secrets. "token" is one, "maxTokens" is not. */
 const sensitivePattern =

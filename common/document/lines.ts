@@ -87,10 +87,11 @@ export function joinPages(pages: readonly string[]) {
   for (let index = 1; index < joined.length; index++) {
     const [start = ""] = BROKEN_WORD.exec(joined[index - 1]!) ?? []
     const [whole = "", head = "", rest = ""] = REST.exec(joined[index]!) ?? []
+    if (!start || !rest) continue
     const [letters = ""] = /^\p{Ll}+/u.exec(rest) ?? []
     const word = isCompound(start, rest, text) ? start : start.slice(0, -1)
     const isNext = head === "" && joined[index - 1]!.replace(PAGE_NUMBER, "").endsWith(start)
-    if (!start || !rest || !(isNext || text.includes((word + letters).toLowerCase()))) continue
+    if (!isNext && !text.includes((word + letters).toLowerCase())) continue
     joined[index - 1] = joined[index - 1]!.replace(BROKEN_WORD, () => word + rest)
     joined[index] = head + joined[index]!.slice(whole.length)
   }

@@ -4,7 +4,8 @@ import { posix } from "node:path"
 import { children, parseXml } from "#common/document/xml.ts"
 import { type Budget, listZip, readZipEntries } from "#common/document/zip.ts"
 
-export async function openParts(bytes: Uint8Array, budget: Budget) {
+/** Takes the usual path of the main part, such as "word/document.xml". Some programs choose another one. */
+export async function openParts(bytes: Uint8Array, budget: Budget, usualPath: string) {
   const files = (await listZip(bytes, budget)).filter(({ name }) => isXml(name))
   const contents = new Map([...(await readZipEntries(files, budget))].map(([name, data]) => [name.toLowerCase(), data]))
 
@@ -25,7 +26,10 @@ export async function openParts(bytes: Uint8Array, budget: Budget) {
     }))
   }
 
-  return { read, relationships }
+  const path = relationships("").find(({ type }) => type === "officeDocument")?.path ?? usualPath
+  const root = read(path)
+  if (root?.name !== posix.basename(usualPath, ".xml")) throw new Error(budget.damaged)
+  return { root, related: relationships(path), read, relationships }
 }
 
 export const isXml = (name: string) => /\.(xml|rels)$/i.test(name)

@@ -8,10 +8,12 @@ import type { Budget } from "#common/document/zip.ts"
 
 /** Returns the text of each slide, in the order in which they are shown. */
 export async function readSlides(bytes: Uint8Array, budget: Budget) {
-  const { read, relationships } = await openParts(bytes, budget)
-  const path = relationships("").find(({ type }) => type === "officeDocument")?.path
-  const presentation = read(path)
-  if (path === undefined || presentation?.name !== "presentation") throw new Error(budget.damaged)
+  const {
+    root: presentation,
+    related: parts,
+    read,
+    relationships
+  } = await openParts(bytes, budget, "ppt/presentation.xml")
 
   function slideText(slide: string) {
     const related = relationships(slide)
@@ -26,7 +28,7 @@ export async function readSlides(bytes: Uint8Array, budget: Budget) {
   }
 
   const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])
-  return relationships(path)
+  return parts
     .filter(({ type }) => type === "slide")
     .sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id))
     .map((slide) => slideText(slide.path))

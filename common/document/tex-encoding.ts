@@ -94,9 +94,10 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
 export const texCharacter = (code: number, encoding: TexEncoding) =>
   TABLES[encoding].get(code) ?? String.fromCharCode(code)
 
+const CHARACTERS = new Map(Object.entries(TABLES).map(([encoding, table]) => [encoding, new Set(table.values())]))
+
 /** Whether a font in this encoding has the character, so that it isn't a code for another one. */
-export const hasCharacter = (character: string, encoding: TexEncoding) =>
-  [...TABLES[encoding].values()].includes(character)
+export const hasCharacter = (character: string, encoding: TexEncoding) => CHARACTERS.get(encoding)!.has(character)
 
 /** In digits, as all widths here. */
 const SIGN_WIDTH = 1.556

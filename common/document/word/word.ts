@@ -16,11 +16,7 @@ export interface WordDocument {
 const BOX_HOLDERS = new Set(["p", "ins", "del", "moveFrom", "moveTo"])
 
 export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordDocument> {
-  const { read, relationships } = await openParts(bytes, budget)
-  const path = relationships("").find(({ type }) => type === "officeDocument")?.path
-  const body = read(path)
-  if (path === undefined || body?.name !== "document") throw new Error(budget.damaged)
-  const related = relationships(path)
+  const { root: body, related, read } = await openParts(bytes, budget, "word/document.xml")
   const readPart = (wanted: string) => read(related.find(({ type }) => type === wanted)?.path)
   const complete = createCompleter(readPart("numbering"), readStyles(readPart("styles")))
 

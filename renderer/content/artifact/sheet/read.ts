@@ -1,8 +1,9 @@
+import { placeCells } from "#common/document/web-table.ts"
 import { isText } from "#common/office/signature.ts"
 import { decodeText } from "#renderer/content/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/delimited.ts"
-import { MAX_COLUMNS, MAX_ROWS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
+import { MAX_ROWS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
 import { readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
 
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
@@ -25,27 +26,10 @@ function readTextRows(text: string) {
   if (!/<table[\s>]|^\s*<\?xml/i.test(text)) return delimitedRows(text, separatorOf(text))
   const rows = new DOMParser().parseFromString(text, "text/html").querySelectorAll("tr")
   if (rows.length === 0) throw new Error("document")
-  return expandMergedCells(
-    Array.from(rows)
-      .slice(0, MAX_ROWS + 1)
-      .map((row) => Array.from(row.cells))
+  const sources = Array.from(rows)
+    .slice(0, MAX_ROWS + 1)
+    .map((row) => ({ section: row.parentNode, cells: Array.from(row.cells) }))
+  return placeCells(sources, (cell, name) => cell.getAttribute(name)).map((places) =>
+    places.map((place) => (typeof place === "object" ? place.textContent.trim() : ""))
   )
-}
-
-/** Puts the text of a merged cell into the first place that it covers, and leaves the others empty. */
-function expandMergedCells(rows: HTMLTableCellElement[][]) {
-  const texts: string[][] = rows.map(() => [])
-  for (const [index, cells] of rows.entries()) {
-    const row = texts[index]!
-    let column = 0
-    for (const { textContent, rowSpan, colSpan } of cells) {
-      while (row[column] !== undefined) column++
-      if (column > MAX_COLUMNS) break
-      const end = Math.min(column + colSpan, MAX_COLUMNS + 1)
-      for (const covered of texts.slice(index, index + rowSpan))
-        for (let cell = column; cell < end; cell++) covered[cell] = ""
-      row[column] = textContent.trim()
-    }
-  }
-  return texts
 }

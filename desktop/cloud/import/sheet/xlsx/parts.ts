@@ -1,6 +1,6 @@
 // Opens an .xlsx file within the limits of an import.
 
-import { isXml, openParts as openOfficeParts } from "#common/document/parts.ts"
+import { isXml, openParts } from "#common/document/parts.ts"
 import { listZip, zipEntrySizes } from "#common/document/zip.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
@@ -19,4 +19,4 @@ export async function sheetXMLBytes(bytes: Uint8Array) {
   return [...sizes].reduce((sum, [name, size]) => sum + (isXml(name) ? size : 0), 0)
 }
 
-export const openParts = (bytes: Uint8Array) => openOfficeParts(bytes, BUDGET)
+export const openWorkbook = (bytes: Uint8Array) => openParts(bytes, BUDGET, "xl/workbook.xml")

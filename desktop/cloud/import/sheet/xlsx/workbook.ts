@@ -12,7 +12,7 @@ import {
   workbookOf
 } from "#desktop/cloud/import/sheet/snapshot.ts"
 import { parseCell, rangeToDims, shiftFormula } from "#desktop/cloud/import/sheet/xlsx/address.ts"
-import { DAMAGED, openParts } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
+import { DAMAGED, openWorkbook } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { readStyles } from "#desktop/cloud/import/sheet/xlsx/styles.ts"
 
 interface SheetScope extends CellScope {
@@ -40,11 +40,7 @@ interface CellPosition {
 const DAYS_TO_1904 = 1462
 
 export async function xlsxToWorkbook(name: string, bytes: Uint8Array): Promise<Workbook> {
-  const { read, relationships } = await openParts(bytes)
-  const path = relationships("").find(({ type }) => type === "officeDocument")?.path ?? "xl/workbook.xml"
-  const workbook = read(path)
-  if (workbook?.name !== "workbook") throw new Error(DAMAGED)
-  const related = relationships(path)
+  const { root: workbook, related, read, relationships } = await openWorkbook(bytes)
   const part = (wanted: string) => read(related.find(({ type }) => type === wanted)?.path)
 
   const styles = createStyles(part("styles"))

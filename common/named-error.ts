@@ -8,7 +8,7 @@ export interface NamedErrorObject<Name extends string = string, Data = unknown> 
 }
 
 /** Also true for a deserialised {name, data}. */
-export const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
+const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
   typeof value === "object" && value !== null && "name" in value && value.name === name
 
 /** `describe` returns the message for logs and users, if the name isn't enough. */

@@ -33,13 +33,13 @@ export const SessionModel = Schema.Struct({
 })
 export type SessionModel = typeof SessionModel.Type
 
-export const SessionSummary = Schema.Struct({
+const SessionSummary = Schema.Struct({
   additions: Schema.Finite,
   deletions: Schema.Finite,
   files: Schema.Finite,
   diffs: Schema.optionalKey(Schema.Array(FileDiff))
 })
-export type SessionSummary = typeof SessionSummary.Type
+type SessionSummary = typeof SessionSummary.Type
 
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,

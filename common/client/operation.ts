@@ -2,7 +2,7 @@
 
 import type { Fields } from "#common/client/url.ts"
 
-export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
 
 /** The directory and workspace of a call. A client that is bound to them adds them itself. */
 export interface Location {

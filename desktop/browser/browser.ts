@@ -14,9 +14,7 @@ import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { openPath, revealPath } from "#desktop/shell/files/open.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
-export { withAgentInput } from "#desktop/browser/partition/permission.ts"
 export type { ResearchDownload } from "#desktop/browser/downloads/download.ts"
-export type { WindowBrowser } from "#desktop/browser/tabs/window.ts"
 export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>
 
 interface ResearchBrowsersInput {

@@ -31,7 +31,7 @@ import { currentInstance, type Instance, perInstance } from "#server/runtime/ins
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
-export interface Update {
+interface Update {
   /** The file's new settings, in the form of `getPublic`. */
   readonly info: ConfigInfo
   /** Whether open folders must restart, because more than names has changed. */

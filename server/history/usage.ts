@@ -4,7 +4,7 @@ import { BigDecimal } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { EmptyTokens, type TokenUsage } from "#common/session.ts"
-import type { Usage } from "#server/llm/event.ts"
+import { type Usage, visibleOutputTokens } from "#server/llm/event.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export interface StepUsage {
@@ -30,7 +30,7 @@ export function getUsage({
   const tokens: TokenUsage = {
     ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
     input: toCount(input - cache.read - cache.write),
-    output: toCount(toCount(usage.outputTokens) - reasoning),
+    output: visibleOutputTokens({ outputTokens: toCount(usage.outputTokens), reasoningTokens: reasoning }),
     reasoning,
     cache
   }

@@ -25,7 +25,7 @@ export interface Tool<Input = any, Output = any> {
   readonly toSettlement: (parameters: Input, callID: string, output: unknown) => Omit<Settlement, "events">
 }
 
-export type Tools = Readonly<Record<string, Tool>>
+type Tools = Readonly<Record<string, Tool>>
 
 export interface Settlement {
   readonly result: ToolResultValue

@@ -18,7 +18,7 @@ const GeneratedAgent = Schema.Struct({
   systemPrompt: Schema.String
 })
 
-export class AgentGenerationError extends Schema.TaggedError<AgentGenerationError>()("AgentGenerationError", {
+class AgentGenerationError extends Schema.TaggedError<AgentGenerationError>()("AgentGenerationError", {
   message: Schema.String,
   cause: Schema.Defect()
 }) {}

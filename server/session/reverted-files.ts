@@ -8,7 +8,7 @@ import { deleteNeedlessCopies } from "#server/project/snapshot/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted } from "#server/session/tool-changes.ts"
 
-export const { cutOff, unrecorded } = REVERT_PHRASES
+export const { unrecorded } = REVERT_PHRASES
 
 /** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
@@ -37,7 +37,7 @@ export const revertFiles = Effect.fnUntraced(function* (
   const remember = (undo: Patch) =>
     Effect.andThen(
       Effect.promise(() => excludeReverted(undo.files)),
-      save({ ...recordOf(undo), warning: cutOff })
+      save({ ...recordOf(undo), warning: REVERT_PHRASES.cutOff })
     )
   const outcome = yield* snapshots
     .revert(patches, remember)

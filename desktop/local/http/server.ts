@@ -8,7 +8,7 @@ import { bodyOf, type Incoming } from "#desktop/local/http/body.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { findRoute, paramsOf, type Route } from "#desktop/local/http/route.ts"
 
-export interface Site {
+interface Site {
   routes: readonly Route[]
   /** Returns the user's id, or undefined if the token is invalid. */
   authenticate: (token: string) => string | undefined

@@ -21,7 +21,7 @@ interface AgentRequest {
   readonly model?: ModelRef
 }
 
-export interface GeneratedAgent {
+interface GeneratedAgent {
   readonly identifier: string
   readonly whenToUse: string
   readonly systemPrompt: string

@@ -7,7 +7,7 @@ import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-export interface Markdown {
+interface Markdown {
   readonly data: JsonRecord
   readonly content: string
 }

@@ -26,7 +26,7 @@ export type PatchHunk =
       readonly chunks: readonly PatchChunk[]
     }
 
-export interface Patch {
+interface Patch {
   readonly hunks: readonly PatchHunk[]
   /** The lines that could not be interpreted. */
   readonly skipped: readonly string[]

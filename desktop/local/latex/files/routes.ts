@@ -1,5 +1,5 @@
 import * as z from "zod/mini"
-import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { LATEX_TRASH_PAGE_SIZE, type LatexFileContent, type TrashedLatexFile } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { isSource } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
@@ -68,7 +68,7 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
       return create(params.id, path, content)
     }),
 
-    route("GET", FILE, ({ params }) => {
+    route("GET", FILE, ({ params }): LatexFileContent => {
       const file = fileAt(params)
       return { ...fileRecord(file), ...(file.kind === "text" && { content: files.text(file) }) }
     }),
@@ -99,7 +99,7 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
       return { ...(file && fileRecord(file)), path: to, old_path: from, renamed: true }
     }),
 
-    route("GET", `${PROJECT}/trash`, ({ params, query }) => ({
+    route("GET", `${PROJECT}/trash`, ({ params, query }): { files: TrashedLatexFile[] } => ({
       files: files
         .listTrashed(projects.get(params.id).id, pageIn(query, LATEX_TRASH_PAGE_SIZE))
         .map(({ id, path, deletedAt }) => ({ id, path, deleted_at: deletedAt, purge_at: null }))

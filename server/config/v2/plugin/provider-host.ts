@@ -17,7 +17,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Editable } from "#server/runtime/registry/records.ts"
 import type { Registration, Registry } from "#server/runtime/registry/state.ts"
 
-export interface ProviderEntry {
+interface ProviderEntry {
   readonly provider: ProviderV2
   readonly models: ReadonlyMap<string, ModelV2>
 }

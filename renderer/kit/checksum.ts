@@ -8,7 +8,10 @@ export function checksum(text: string | undefined) {
   return (hash >>> 0).toString(36)
 }
 
-/** Hashes texts of more than `limit` characters by their length and five samples only. */
+/**
+ * Hashes texts of more than `limit` characters by their length and five samples only. May be used by views of long
+ * texts that don't change in place.
+ */
 export function sampledChecksum(content: string | undefined, limit = 500_000) {
   if (!content || content.length <= limit) return checksum(content)
   const last = content.length - SAMPLE_LENGTH

@@ -1,37 +1,64 @@
-// Lists the exports that no other file uses. Part of `npm run check`.
+// Lists the exports that nobody imports, and those that only tests use. Part of `npm run check`.
 
 import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path/posix"
 
-const CHECKED = /^(common|server|desktop|renderer(?!\/test))\//
-const DECLARATION = /^export (?:declare )?(?:async )?(?:function\*?|const|let|class|interface|type) (\w+)/gm
+const CHECKED = /^(common|server|desktop|renderer)\//
+const TEST = /^(test|bench|renderer\/test)\/|\.test\.tsx?$/
+const IMPORT = /(?:^(?:import|export) ([^"]*) from |(\bimport\([^"()]*))?"([.#][^"\s]*\/[^"\s]+)"/gm
+const EXPORT =
+  /^export (?:(?:declare|abstract|async|function\*?|const|let|class|interface|type) )+(\w+|\{[^}]*\}|\[[^\]]*\])/
+/** In its comment, an export without a user says for whom it is kept. */
+const PERMISSION = /\bMay be used by\b/
 
 const listed = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.ts", "*.tsx"], { encoding: "utf8" })
 const paths = listed.split("\n").filter((path) => path && existsSync(path))
 const files = new Map(paths.map((path) => [path, readFileSync(path, "utf8")]))
 
-/**
- * By file, the texts of its importers. A file that is loaded with `import()` may pass its exports on, so for it every
- * text counts.
- */
-const importerTexts = new Map<string, string[]>()
+interface Importer {
+  readonly path: string
+  /** Contains the names that are imported. */
+  readonly text: string
+}
+
+const everyFile: readonly Importer[] = [...files].map(([path, text]) => ({ path, text }))
+
+/** A file that is loaded with `import()` may pass its exports on, so every other file counts as its importer. */
+const importers = new Map<string, Importer[]>()
 for (const [path, text] of files)
-  for (const [, dynamicImport, name = ""] of text.matchAll(/(\bimport\([^"()]*)?"([.#][^"\s]*\/[^"\s]+)"/g)) {
+  for (const [, names, dynamicImport, name = ""] of text.matchAll(IMPORT)) {
     const target = name.startsWith("#") ? name.slice(1) : join(dirname(path), name)
-    const texts = dynamicImport
-      ? [...files.keys()].filter((other) => other !== target).map((other) => files.get(other)!)
-      : [text]
-    importerTexts.set(target, [...(importerTexts.get(target) ?? []), ...texts])
+    const found = dynamicImport
+      ? everyFile.filter((file) => file.path !== target)
+      : [{ path, text: names && !names.startsWith("*") ? names : text }]
+    importers.set(target, [...(importers.get(target) ?? []), ...found])
   }
 
-const unused = paths
-  .filter((path) => CHECKED.test(path))
-  .flatMap((path) =>
-    [...files.get(path)!.matchAll(DECLARATION)]
-      .map(([, name = ""]) => name)
-      .filter((name) => !importerTexts.get(path)?.some((text) => new RegExp(`\\b${name}\\b`).test(text)))
-      .map((name) => `${path}: nobody imports ${name}`)
-  )
-if (unused.length > 0) console.error(unused.join("\n"))
-process.exitCode = unused.length === 0 ? 0 : 1
+const problems = paths.filter((path) => CHECKED.test(path) && !TEST.test(path)).flatMap(findProblems)
+if (problems.length > 0) console.error(problems.join("\n"))
+process.exitCode = problems.length === 0 ? 0 : 1
+
+function findProblems(path: string) {
+  // Each comment is apart from the statement that it explains.
+  const statements = files.get(path)!.split(/^(?=\w|\/[/*])/m)
+  return statements.flatMap((statement, index) => {
+    if (PERMISSION.test(statements[index - 1] ?? "")) return []
+    return exportedNames(statement).flatMap((name) => {
+      const pattern = new RegExp(`\\b${name}\\b`)
+      const users = (importers.get(path) ?? []).filter(({ text }) => pattern.test(text))
+      if (users.length === 0) return [`${path}: nobody imports ${name}`]
+      // What the rest of its file uses may be exported for its test.
+      const isUsed =
+        users.some((user) => !TEST.test(user.path)) ||
+        statements.some(
+          (other) => !/^\/[/*]/.test(other) && !exportedNames(other).includes(name) && pattern.test(other)
+        )
+      return isUsed ? [] : [`${path}: only tests use ${name}. Delete it, or write "May be used by …" in its comment`]
+    })
+  })
+}
+
+function exportedNames(statement: string): readonly string[] {
+  return EXPORT.exec(statement)?.[1]?.match(/\w+(?=,|\s*[\]}]|$)/g) ?? []
+}

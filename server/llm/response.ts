@@ -43,6 +43,7 @@ export const emptyResponse: ResponseState = {
   toolInputs: {}
 }
 
+/** May be used by callers that show an answer while it arrives. */
 export const reduceResponseState = (state: ResponseState, event: LLMEvent): ResponseState => ({
   ...applyEvent(state, event),
   events: [...state.events, event]

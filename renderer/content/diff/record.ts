@@ -11,6 +11,7 @@ export interface DiffRecord {
   status?: "added" | "deleted" | "modified" | undefined
 }
 
+/** May be used by views that receive changes from elsewhere than the agent server. */
 export function diff(value: unknown): value is DiffRecord {
   if (!isRecord(value)) return false
   const { file, additions, deletions, patch, before, after, status } = value

@@ -53,5 +53,5 @@ export const codeTheme = {
   ]
 } satisfies ThemeRegistration
 
-/** The build replaces the diff view's two theme catalogs, which are never used, with this file. */
+/** May be used by the diff view: the build replaces its two theme catalogs, which are never read, with this file. */
 export const themes = {}

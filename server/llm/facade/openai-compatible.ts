@@ -26,7 +26,7 @@ function defineProfile(profile: { readonly provider: string; readonly baseURL: s
   return configure({})
 }
 
-/** Known providers with such an API. */
+/** Known providers with such an API. May be used by callers that have no catalogue of providers. */
 export const profiles = {
   alibaba: defineProfile({ provider: "alibaba-cn", baseURL: "https://dashscope.aliyuncs.com/compatible-mode/v1" }),
   deepSeek: defineProfile({ provider: "deepseek", baseURL: "https://api.deepseek.com/v1" }),

@@ -12,6 +12,7 @@ const endpoint = { baseURL: "https://api.x.ai/v1" }
 const responsesRoute = Route.make({ id: "xai-responses", protocol: openAIResponses, endpoint, framing })
 const chatRoute = compatibleChatRoute.with({ id: "xai-chat", endpoint })
 
+/** May be used by callers that name their provider in code. Conversations use the provider's package. */
 export const xAI = createFacade("xai", (settings: FacadeSettings) => {
   const modelsOn = (route: ModelRoute) => (id: string) => route.with(patchOf(settings, Auth.bearer)).model({ id })
   return { model: modelsOn(responsesRoute), responses: modelsOn(responsesRoute), chat: modelsOn(chatRoute) }

@@ -43,7 +43,7 @@ function errorFormat(error: unknown): string {
   return ownText(error) ?? (fields.length === 0 ? `${type} (no message)` : `${type} { ${fields.join(", ")} }`)
 }
 
-/** Converts an error to a flat record for a log or a message to another process. */
+/** Converts an error to a flat record. May be used by whatever logs errors or sends them to another process. */
 export function errorData(error: unknown): Readonly<Record<string, string | number | boolean>> {
   const message = errorMessage(error)
   const formatted = errorFormat(error)

@@ -132,7 +132,10 @@ function seekSequence(lines: readonly string[], pattern: readonly string[], star
   return -1
 }
 
-/** Compares lines at the same positions and leaves out empty ones. Returns "" if the texts are equal. */
+/**
+ * Compares lines at the same positions and leaves out empty ones. Returns "" if the texts are equal. May be used by tools
+ * that show a patch before they apply it.
+ */
 export function generateUnifiedDiff(before: string, after: string) {
   const old = before.split("\n")
   const changed = after.split("\n")

@@ -10,6 +10,7 @@ type PatchInvocation =
 
 const APPLY_PATCH_COMMANDS = ["apply_patch", "applypatch"]
 
+/** May be used by tools that run commands. */
 export function maybeParseApplyPatch(words: readonly string[]): PatchInvocation {
   const patch = patchIn(words)
   if (patch === undefined) return { type: "NotApplyPatch" }

@@ -1,5 +1,5 @@
-/** The types of files that models accept directly. All other files are read as text. */
-const mediaTypes = new Map([
+/** The types of files that models accept directly, by extension. All other files are read as text. */
+export const mediaTypes = new Map([
   ["png", "image/png"],
   ["jpg", "image/jpeg"],
   ["jpeg", "image/jpeg"],

@@ -1,17 +1,9 @@
 // Which files can be attached, and with which type they are sent to the model.
 
 import { documentType } from "#common/document/format.ts"
+import { mediaTypes } from "#common/media-type.ts"
 
-const imageMimes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp"])
-
-const mimeByExtension = new Map([
-  ["png", "image/png"],
-  ["jpg", "image/jpeg"],
-  ["jpeg", "image/jpeg"],
-  ["gif", "image/gif"],
-  ["webp", "image/webp"],
-  ["pdf", "application/pdf"]
-])
+const directMimes = new Set(mediaTypes.values())
 
 const textMimes = new Set(
   ["json", "xml", "yaml", "x-yaml", "toml", "javascript", "sql", "x-sh", "x-tex", "x-latex", "x-bibtex"].map(
@@ -28,8 +20,8 @@ const MAX_CONTROL_SHARE = 0.3
  */
 export async function attachmentMime(file: File) {
   const declared = file.type.replace(/;.*/s, "").trim().toLowerCase()
-  if (imageMimes.has(declared) || declared === "application/pdf") return declared
-  const mimeOfName = mimeByExtension.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
+  if (directMimes.has(declared)) return declared
+  const mimeOfName = mediaTypes.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
   if (mimeOfName && (!declared || declared === "application/octet-stream")) return mimeOfName
   const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || (await looksLikeText(file))
   // Last, because databases export tables of HTML as ".xls", and Graphviz uses ".dot".

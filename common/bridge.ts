@@ -123,6 +123,8 @@ export const REQUESTS = {
   setBackgroundColor: request<(color: string) => void>("set-background-color"),
   setTitlebar: request<(theme: TitlebarTheme) => void>("set-titlebar"),
   setForceFocus: request<(enabled: boolean) => void>("set-force-focus"),
+  /** Reports whether an answer is running that the end of the app would interrupt. */
+  setAnswering: request<(isRunning: boolean) => void>("set-answering"),
   getZoomFactor: request<() => number>("get-zoom-factor"),
   setZoomFactor: request<(factor: number) => void>("set-zoom-factor"),
   getPinchZoomEnabled: request<() => boolean>("get-pinch-zoom-enabled"),

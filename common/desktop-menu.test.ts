@@ -5,7 +5,6 @@ import { DESKTOP_MENU, desktopMenuVisible } from "#common/desktop-menu.ts"
 const ROLE_KEYS: Record<string, string> = {
   hide: "Cmd+H",
   hideOthers: "Cmd+Alt+H",
-  quit: "Cmd+Q",
   togglefullscreen: "Ctrl+Cmd+F",
   windowMenu: "Cmd+M"
 }

@@ -3,7 +3,7 @@
 import type { NativeTextKey } from "#common/native/bundle.ts"
 
 export type DesktopMenuAction =
-  | `app.${"checkForUpdates" | "relaunch"}`
+  | `app.${"checkForUpdates" | "relaunch" | "quit"}`
   | `window.${"new" | "close" | "minimize" | "toggleMaximize"}`
   | `view.${"reload" | "toggleDevTools" | "resetZoom" | "zoomIn" | "zoomOut" | "toggleFullscreen"}`
   | `edit.${"undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"}`
@@ -25,7 +25,7 @@ export interface DesktopMenuItem extends Visible {
   action?: DesktopMenuAction
   href?: string
   /** In the native menu, the role replaces the action. */
-  role?: "about" | "hide" | "hideOthers" | "unhide" | "quit" | "togglefullscreen" | EditRole
+  role?: "about" | "hide" | "hideOthers" | "unhide" | "togglefullscreen" | EditRole
   accelerator?: Partial<Record<DesktopMenuPlatform, string>>
   enabled?: "updater"
 }
@@ -70,7 +70,7 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
       { labelKey: "desktop.menu.hideOthers", role: "hideOthers" },
       { labelKey: "desktop.menu.showAll", role: "unhide" },
       separator,
-      { labelKey: "desktop.menu.quit", role: "quit" }
+      { labelKey: "desktop.menu.quit", action: "app.quit", accelerator: { macos: "Cmd+Q" } }
     ]
   },
   {

@@ -52,6 +52,7 @@ import { setDevelopmentServer } from "#desktop/shell/window/page/address.ts"
 import { wireSessionPolicy } from "#desktop/shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "#desktop/shell/window/page/scheme.ts"
 import { reportShown } from "#desktop/shell/window/report-shown.ts"
+import { setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { checkEnglishSpelling } from "#desktop/shell/window/spelling.ts"
 import { saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
 import { createMainWindows } from "#desktop/shell/window/windows.ts"
@@ -164,7 +165,11 @@ function start(userDataPath: string) {
           })
         : createLaunch(
             createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
-            notices.serverStopped
+            (code) => {
+              // The answers have ended with the server, but the pages can't know that.
+              for (const window of windows.all()) setAnswering(window, false)
+              notices.serverStopped(code)
+            }
           )
   })
   const wsl =

@@ -302,6 +302,8 @@ export default {
   "desktop.said.because": "{{message}}: {{reason}}",
   "desktop.picker.error.notSelected": "This file was not chosen. Choose it again.",
   "desktop.picker.error.sizeLimit": "Attachments can be {{limit}} MB in all. Choose fewer or smaller files.",
+  "desktop.answering.quit": "The assistant is still answering. Quitting stops it.",
+  "desktop.answering.relaunch": "The assistant is still answering. Restarting stops it.",
   "desktop.recovery.loadFailed": "The window could not be loaded",
   "desktop.recovery.loadFailed.detail": "Restart to try again.\n\n{{description}} ({{code}})\n{{url}}",
   "desktop.recovery.terminated": "The window stopped unexpectedly",

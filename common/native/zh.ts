@@ -276,6 +276,8 @@ export default {
   "desktop.said.because": "{{message}}：{{reason}}",
   "desktop.picker.error.notSelected": "没有选中这个文件，请重新选择。",
   "desktop.picker.error.sizeLimit": "附件总共不能超过 {{limit}} MB，请选择更少或更小的文件。",
+  "desktop.answering.quit": "退出会中断助手正在写的回答。",
+  "desktop.answering.relaunch": "重启会中断助手正在写的回答。",
   "desktop.recovery.loadFailed": "无法加载窗口",
   "desktop.recovery.loadFailed.detail": "请重启后再试。\n\n{{description}}（{{code}}）\n{{url}}",
   "desktop.recovery.terminated": "窗口意外停止",

@@ -273,6 +273,8 @@ export default {
   "desktop.said.because": "{{message}}：{{reason}}",
   "desktop.picker.error.notSelected": "未選取這個檔案，請重新選擇。",
   "desktop.picker.error.sizeLimit": "附件總共不能超過 {{limit}} MB，請選擇較少或較小的檔案。",
+  "desktop.answering.quit": "結束會中斷助手正在寫的回答。",
+  "desktop.answering.relaunch": "重新啟動會中斷助手正在寫的回答。",
   "desktop.recovery.loadFailed": "無法載入視窗",
   "desktop.recovery.loadFailed.detail": "請重新啟動後再試。\n\n{{description}}（{{code}}）\n{{url}}",
   "desktop.recovery.terminated": "視窗意外停止",

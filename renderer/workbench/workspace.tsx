@@ -1,9 +1,10 @@
 // The root of the workbench, which contains the whole application. It is outside of the server's contexts, so that an
 // editor with unsaved text survives a change of server.
 
-import { type Component, type ParentProps, Show, untrack } from "solid-js"
+import { type Component, createEffect, createMemo, type ParentProps, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { SidebarProvider } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { BodiesProvider, describeBodies, type WorkbenchBodies } from "#renderer/workbench/bodies.ts"
@@ -29,6 +30,8 @@ export function QuorvelWorkspace(props: WorkspaceProps) {
   // The pages start before the account is known, because nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
   const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login
+  const isAnswering = createMemo(() => sidebar.actions().isAnswering?.() ?? false)
+  createEffect(() => void platform.setAnswering?.(isAnswering()).catch(logFailure("report a running answer")))
 
   return (
     <BodiesProvider value={bodies}>

@@ -1,6 +1,7 @@
-import { type BrowserWindow, webContents } from "electron"
+import { app, type BrowserWindow, webContents } from "electron"
 import { ZOOM } from "#common/bridge.ts"
 import type { DesktopMenuAction } from "#common/desktop-menu.ts"
+import { askBeforeInterrupting } from "#desktop/shell/window/running-answer.ts"
 import { setZoomFactor } from "#desktop/shell/window/zoom.ts"
 
 /** Actions that don't need a window. */
@@ -25,7 +26,8 @@ const edit =
 
 const ACTIONS: Record<DesktopMenuAction, Action> = {
   "app.checkForUpdates": (_, application) => application.checkForUpdates(),
-  "app.relaunch": (_, application) => application.relaunch(),
+  "app.relaunch": (_, application) => askBeforeInterrupting("relaunch", application.relaunch),
+  "app.quit": () => askBeforeInterrupting("quit", () => app.quit()),
   "window.new": (_, application) => application.newWindow(),
   "window.close": onWindow((window) => window.close()),
   "window.minimize": onWindow((window) => window.minimize()),

@@ -7,6 +7,7 @@ import { connectFeed, type Feed } from "#desktop/shell/update/feed.ts"
 import { installationOf, ownAppImage } from "#desktop/shell/update/installation.ts"
 import { readManifest } from "#desktop/shell/update/manifest.ts"
 import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/updates.ts"
+import { askBeforeInterrupting } from "#desktop/shell/window/running-answer.ts"
 
 const UPDATE_CHECK_INTERVAL = 4 * 60 * 60 * 1000
 
@@ -37,7 +38,7 @@ export function setupAutoUpdater() {
     automatic: UPDATER_ENABLED && automatic,
     currentVersion: app.getVersion(),
     probe,
-    quit: () => app.quit(),
+    quit: () => askBeforeInterrupting("quit", () => app.quit()),
     onError: (error) => write("update", "quorvel update failed", { error }, "warn")
   })
   updates.subscribe((state) => state.percent === undefined && write("update", "quorvel update state", state))

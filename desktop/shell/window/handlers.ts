@@ -5,6 +5,7 @@ import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { isFrameless, setBackgroundColor, setTitlebar } from "#desktop/shell/window/frame.ts"
 import { setEntryStage } from "#desktop/shell/window/geometry.ts"
 import { setForceFocus } from "#desktop/shell/window/page/force-focus.ts"
+import { setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { createSessionWindowRoutes } from "#desktop/shell/window/session-route.ts"
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "#desktop/shell/window/zoom.ts"
@@ -27,6 +28,7 @@ export function windowHandlers(
       setTitlebar(window, theme)
       onColors(window, theme.mode)
     },
+    setAnswering: ({ window }, isRunning) => setAnswering(window, isRunning),
     setForceFocus: ({ window }, enabled) => setForceFocus(window.webContents, enabled),
     getZoomFactor: ({ window }) => window.webContents.getZoomFactor(),
     setZoomFactor: ({ window }, factor) => setZoomFactor(window, factor),

@@ -33,6 +33,7 @@ export function createWindowRegistry<Window>(persistence: Persistence) {
 
   return {
     persisted,
+    isQuitting: () => isQuitting,
     all: () => [...windows].map(([id, window]) => ({ id, window })),
     setQuitting(quitting = true) {
       isQuitting = quitting

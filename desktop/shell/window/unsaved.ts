@@ -35,6 +35,7 @@ export function saveUnsavedTexts(windows: readonly BrowserWindow[]): Promise<unk
 
 export function delayCloseWhileSaving(window: BrowserWindow) {
   window.on("close", (event) => {
+    if (event.defaultPrevented) return
     const saving = saveUnsavedTexts([window])
     if (!saving) return
     event.preventDefault()

@@ -1,7 +1,7 @@
 // Creates the main windows, connects their features, and restores them at the next start.
 
 import { randomUUID } from "node:crypto"
-import { BrowserWindow, type WebContents } from "electron"
+import { app, BrowserWindow, type WebContents } from "electron"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
@@ -20,6 +20,7 @@ import type { RecoveryActions } from "#desktop/shell/window/recovery/dialog.ts"
 import { wireWindowRecovery } from "#desktop/shell/window/recovery/watch.ts"
 import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
 import { reportShown } from "#desktop/shell/window/report-shown.ts"
+import { askBeforeInterrupting, isAnswering } from "#desktop/shell/window/running-answer.ts"
 import { delayCloseWhileSaving } from "#desktop/shell/window/unsaved.ts"
 import { wireZoom } from "#desktop/shell/window/zoom.ts"
 
@@ -46,6 +47,8 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     }
   })
   const liveWindows = () => registry.all().filter(({ window }) => !window.isDestroyed())
+  /** Whether closing a window quits the app, which continues without windows on macOS. */
+  const closingQuits = () => process.platform !== "darwin" && liveWindows().length === 1 && !registry.isQuitting()
 
   function createMainWindow(id: string = randomUUID(), signedOut = false) {
     const { bounds, maximized } = savedGeometry(settings, id, registry.lastFocused())
@@ -73,6 +76,11 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)
     saveGeometryOnChange(window, settings, id)
+    window.on("close", (event) => {
+      if (!closingQuits() || !isAnswering()) return
+      event.preventDefault()
+      askBeforeInterrupting("quit", () => app.quit())
+    })
     delayCloseWhileSaving(window)
 
     registry.register(id, window)

@@ -8,8 +8,16 @@ const root = join(import.meta.dirname, "../..")
 const packageListFolder = join(root, "dist/.packages")
 
 /** The pages use files of these packages without importing a module. */
-const artwork = ["hanzi-writer-data", "lucide-static", "pdfjs-dist"]
+const artwork = ["lucide-static", "pdfjs-dist"]
 const fonts = readdirSync(join(root, "node_modules/@fontsource-variable")).map((name) => `@fontsource-variable/${name}`)
+/** The repository contains a part of this package, beside its licence. */
+const greetingStrokes = {
+  folder: "renderer/workbench/welcome",
+  name: "hanzi-writer-data",
+  version: "2.0.1",
+  licence: "ARPHIC PUBLIC LICENSE",
+  source: "https://github.com/chanind/hanzi-writer-data"
+}
 
 /** Records which packages are in a product's bundles, for `writeLicences`. */
 export function recordPackages(product: string): Plugin {
@@ -45,7 +53,8 @@ function shippedPackages() {
     ...runtimePackages()
   ])
   // The same version of a package can be installed in several folders.
-  return [...new Map([...folders].map(describePackage).map((one) => [`${one.name} ${one.version}`, one])).values()]
+  const packages = new Map([...folders].map(describePackage).map((one) => [`${one.name} ${one.version}`, one]))
+  return [...packages.values(), greetingStrokes]
 }
 
 /** The packages that are installed beside the bundles on this computer. */

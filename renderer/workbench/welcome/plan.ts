@@ -1,16 +1,6 @@
 // Selects the greeting for the time of day, and schedules its strokes. All times are in seconds.
 
-import 上 from "hanzi-writer-data/上.json"
-import 下 from "hanzi-writer-data/下.json"
-import 中 from "hanzi-writer-data/中.json"
-import 了 from "hanzi-writer-data/了.json"
-import 午 from "hanzi-writer-data/午.json"
-import 夜 from "hanzi-writer-data/夜.json"
-import 好 from "hanzi-writer-data/好.json"
-import 安 from "hanzi-writer-data/安.json"
-import 早 from "hanzi-writer-data/早.json"
-import 晚 from "hanzi-writer-data/晚.json"
-import 深 from "hanzi-writer-data/深.json"
+import { greetingStrokes } from "#renderer/workbench/welcome/strokes.ts"
 
 export interface WritingPlan {
   /** The strokes of each character. */
@@ -67,14 +57,3 @@ function pathLength(points: readonly number[][]) {
     return length + Math.hypot(x - fromX, y - fromY)
   }, 0)
 }
-
-/** Both lists are in writing order, on a grid of 1024 units whose y axis points upwards. */
-interface Character {
-  /** The outline of each stroke, as an SVG path. */
-  strokes: string[]
-  /** The [x, y] points of each stroke's centre line. */
-  medians: number[][][]
-}
-
-/** The characters of all greetings. The licence of this data ships in licenses.txt. */
-const greetingStrokes: Readonly<Record<string, Character>> = { 早, 上, 好, 中, 午, 下, 晚, 夜, 深, 了, 安 }

@@ -138,6 +138,7 @@ test.for([
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/" }, ["https://a.test"], "打开网页"],
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/b" }, ["https://a.test", "https://a.test/b"]],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
+  ["read", ["mcp:文献库:paper://1"], { server: "文献库", uri: "paper://1" }, ["文献库:paper://1"]],
   ["todowrite", ["*"], {}, []]
 ] as const)("a permission request for %s names what would be done", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
@@ -149,6 +150,7 @@ test.for([
   [{ tool: "grep", input: { pattern: "苍鹭", path: "章节" } }, ["搜索", "苍鹭"]],
   [{ tool: "bash", input: { command: "wc 一.md", description: "数字" } }, ["运行命令", "wc 一.md"]],
   [{ tool: "u1f_get", toolName: "知网_get", input: { query: "苍鹭", 年: 2024 } }, ["知网_get", "苍鹭", "年=2024"]],
+  [{ tool: "read_mcp_resource", input: { server: "文献库", uri: "paper://1" } }, ["读取 MCP 资源", "paper://1"]],
   [{ tool: "lab_get" }, ["lab_get"]]
 ] as const)("a call that is repeated in vain is shown in plain words: %j", ([metadata, shown]) => {
   const language = { intl: locale, ...createTranslator(() => dictionary, locale) }
@@ -164,6 +166,8 @@ test.for([
   ["bash", ['in ["图"]: make'], ["make", "tee $log"], ["these", "make"]],
   ["webfetch", ["https://a.test/*"], ["https://a.test/b"], ["these", "https://a.test/…"]],
   ["external_directory", ["/etc/*"], ["/etc/*"], ["these", "/etc/…"]],
+  ["read", ["mcp:文献库:*"], ["mcp:文献库:paper://1"], ["these", "文献库"]],
+  ["bash", ["mcp:a *"], ["mcp:a b"], ["these", "mcp:a …"]],
   ["quorvel_browser", ["https://a.test"], ["https://a.test"], ["site"]],
   ["quorvel_write", ["write:latex.delete_file"], ["write:latex.delete_file"], ["kind"]]
 ] as const)('the answer "always" for %s %j says what it allows', ([name, always, patterns, [key, ...names]]) => {

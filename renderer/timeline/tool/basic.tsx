@@ -7,7 +7,7 @@ import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
-import { inputChips, inputLabel, toolDisplayName } from "#renderer/timeline/tool/info.ts"
+import { describeCall, inputChips, inputLabel, toolDisplayName, toolInfo } from "#renderer/timeline/tool/info.ts"
 import { createDeferredOpen, createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
 import { ReturnedPictures } from "#renderer/timeline/tool/pictures.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
@@ -152,18 +152,18 @@ export function Subtitle(props: {
 export function GenericTool(
   props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails" | "attachments">
 ) {
-  const { t } = useLanguage()
-  return (
-    <>
-      <BasicTool
-        status={props.status}
-        hideDetails={props.hideDetails}
-        trigger={{
-          title: t("ui.basicTool.called", { tool: toolDisplayName(props.tool, props.metadata) }),
+  const language = useLanguage()
+  const title = (): TriggerTitle =>
+    toolInfo(props.tool)
+      ? describeCall(language, props.tool, props.input, props.metadata)
+      : {
+          title: language.t("ui.basicTool.called", { tool: toolDisplayName(props.tool, props.metadata) }),
           subtitle: inputLabel(props.input),
           args: inputChips(props.input)
-        }}
-      />
+        }
+  return (
+    <>
+      <BasicTool status={props.status} hideDetails={props.hideDetails} trigger={title()} />
       <ReturnedPictures files={props.attachments} />
     </>
   )

@@ -74,13 +74,16 @@ const toolInfos: Record<AgentToolName, ToolInfo> = {
   todowrite: { title: ({ t }) => t("ui.tool.todos") },
   question: { title: ({ t }) => t("ui.tool.questions") },
   skill: { title: ({ t, text }) => text("name") || t("ui.tool.skill") },
-  invalid: defaultInfo,
-  list_mcp_resource_templates: defaultInfo,
-  list_mcp_resources: defaultInfo,
-  lsp: defaultInfo,
-  plan_exit: defaultInfo,
-  read_mcp_resource: defaultInfo,
-  StructuredOutput: defaultInfo
+  invalid: { title: ({ t }) => t("quorvel.sessionTool.invalid") },
+  list_mcp_resource_templates: {
+    title: ({ t }) => t("ui.tool.mcp.templates"),
+    subtitle: ({ text }) => text("server")
+  },
+  list_mcp_resources: { title: ({ t }) => t("ui.tool.mcp.resources"), subtitle: ({ text }) => text("server") },
+  lsp: { title: ({ t }) => t("ui.tool.lsp"), subtitle: ({ text }) => getFilename(text("filePath")) },
+  plan_exit: { title: ({ t }) => t("ui.tool.planExit") },
+  read_mcp_resource: { title: ({ t }) => t("ui.tool.mcp.read"), subtitle: ({ text }) => text("uri") },
+  StructuredOutput: { title: ({ t }) => t("ui.tool.structuredOutput") }
 }
 
 /** Returns undefined for a tool that isn't built in. */

@@ -39,6 +39,7 @@ const COMMAND_EFFECTS = [
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
+  if (readsMcpResource(request)) return "session.permission.wants.mcpResource"
   const commands = request.permission === "bash" ? [...commandDetails(request).starts, ...request.patterns] : []
   const effect = COMMAND_EFFECTS.find(({ programs }) => commands.some((command) => programs.test(command)))
   if (effect !== undefined) return effect.key
@@ -52,6 +53,7 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   const productRequest = describeProductRequest(request, title)
   if (productRequest) return productRequest.subjects
   const { permission, patterns, metadata } = request
+  if (readsMcpResource(request)) return patterns.map(nameMcpResource)
   const namedPatterns = patterns.filter((pattern) => pattern !== "*")
   const { command, description, filepath } = metadata
   if (permission === "bash" && typeof command === "string") return [command]
@@ -86,11 +88,14 @@ export function commandDetails({ metadata }: PermissionRequest) {
 }
 
 /** What the answer "always" would allow. */
-export function permissionScope({ permission, always, patterns }: PermissionRequest) {
+export function permissionScope(request: PermissionRequest) {
+  const { permission, always, patterns } = request
   if (permission === "quorvel_browser") return { key: "session.permission.always.site", names: [] } as const
   // The pattern of these names the operation or the tool, whatever it is used for.
   if (always.includes("*") || /^(quorvel|doom_loop$)/.test(permission))
     return { key: "session.permission.always.kind", names: [] } as const
+  if (readsMcpResource(request))
+    return { key: "session.permission.always.these", names: always.map(nameMcpResource) } as const
   const isCommand = permission === "bash"
   const allowed = isCommand ? always.map(commandOfRule) : always
   if (isCommand && patterns.every((pattern) => allowed.includes(pattern)))
@@ -100,6 +105,12 @@ export function permissionScope({ permission, always, patterns }: PermissionRequ
   const wildcard = isCommand ? /(?<= )\*$/ : /\*$/
   return { key: "session.permission.always.these", names: names.map((rule) => rule.replace(wildcard, "…")) } as const
 }
+
+const readsMcpResource = ({ permission, patterns }: PermissionRequest) =>
+  permission === "read" && patterns.length > 0 && patterns.every((pattern) => pattern.startsWith("mcp:"))
+
+/** The pattern names the server and then the address of the resource, which is "*" for all of them. */
+const nameMcpResource = (pattern: string) => pattern.replace(/^mcp:/, "").replace(/:\*$/, "")
 
 /** The input of a tool that a script calls. For all other calls, the tool's card shows it. */
 function scriptedInput({ metadata: { tool, input } }: PermissionRequest) {

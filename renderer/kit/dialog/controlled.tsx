@@ -76,12 +76,14 @@ export function ControlledDialog(props: ControlledDialogProps) {
   )
 }
 
-interface ConfirmationProps {
+export interface ConfirmationProps {
   open: boolean
   title: JSX.Element
   description: JSX.Element
   /** What is affected, such as a conversation's title. */
   target?: JSX.Element
+  /** Shown below the target. */
+  children?: JSX.Element
   error?: string | undefined
   busy?: boolean
   confirmDisabled?: boolean
@@ -120,6 +122,7 @@ export const ConfirmationDialog = (props: ConfirmationProps) => (
   >
     <DialogDescription data-slot="confirmation-description">{props.description}</DialogDescription>
     <Show when={props.target}>{(target) => <p data-slot="confirmation-target">{target()}</p>}</Show>
+    {props.children}
     <Show when={props.error}>
       <p data-slot="confirmation-error" role="alert">
         <Icon name="circle-alert" />

@@ -22,7 +22,8 @@ const texts = {
   "session.header.open.fileManager": "File manager",
   "session.header.reveal.finder": "Show in Finder",
   "session.header.reveal.fileExplorer": "Show in File Explorer",
-  "session.header.reveal.containingFolder": "Open containing folder"
+  "session.header.reveal.containingFolder": "Open containing folder",
+  "session.page.openFailed": "Couldn’t open the file or folder"
 } as const
 export default texts
 

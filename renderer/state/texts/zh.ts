@@ -25,5 +25,6 @@ export default {
   "session.header.open.fileManager": "文件管理器",
   "session.header.reveal.finder": "在访达中显示",
   "session.header.reveal.fileExplorer": "在文件资源管理器中显示",
-  "session.header.reveal.containingFolder": "打开所在文件夹"
+  "session.header.reveal.containingFolder": "打开所在文件夹",
+  "session.page.openFailed": "无法打开文件或文件夹"
 } satisfies Translation<typeof en>

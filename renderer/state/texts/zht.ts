@@ -25,5 +25,6 @@ export default {
   "session.header.open.fileManager": "檔案管理員",
   "session.header.reveal.finder": "在 Finder 中顯示",
   "session.header.reveal.fileExplorer": "在檔案總管中顯示",
-  "session.header.reveal.containingFolder": "開啟所在資料夾"
+  "session.header.reveal.containingFolder": "開啟所在資料夾",
+  "session.page.openFailed": "無法開啟檔案或資料夾"
 } satisfies Translation<typeof en>

@@ -5,6 +5,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ArtifactSource, type CardView, createArtifact } from "#renderer/timeline/artifact/artifact.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
+import { OwnFolder } from "#renderer/timeline/artifact/own-folder.tsx"
 import { ArtifactPreview, PreviewActions } from "#renderer/timeline/artifact/preview.tsx"
 import { textOfContent } from "#renderer/timeline/artifact/read-content.ts"
 import { SourceText } from "#renderer/timeline/artifact/source.tsx"
@@ -88,6 +89,9 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
             <TextShimmer text={badge()} active={pending()} />
           </span>
           {props.counts}
+          <Show when={props.source !== "read" && !pending()}>
+            <OwnFolder path={props.filePath} onOpenInApp={props.onOpenInApp} />
+          </Show>
           <Show when={collapsible()}>
             <MessageActionButton
               size="small"

@@ -2,7 +2,7 @@
 
 import { useParams } from "@solidjs/router"
 import { createSignal } from "solid-js"
-import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"
+import { DeleteSessionDialog } from "#renderer/dialogs/session/delete-dialog.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { decodeSegment } from "#renderer/state/route/address.ts"
@@ -15,7 +15,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 export function DialogDeleteSession(props: { open: boolean; sessionID: string; name: string; onClose: () => void }) {
   const deleteSession = useDeleteSession()
-  const { t } = useLanguage()
+  const sdk = useSDK()
   const [isBusy, setBusy] = createSignal(false)
 
   async function confirm() {
@@ -26,14 +26,11 @@ export function DialogDeleteSession(props: { open: boolean; sessionID: string; n
   }
 
   return (
-    <ConfirmationDialog
+    <DeleteSessionDialog
       open={props.open}
-      title={t("session.delete.title")}
-      description={t("session.delete.confirm")}
-      target={props.name}
+      name={props.name}
+      directory={sdk().directory}
       busy={isBusy()}
-      confirmLabel={t("session.delete.button")}
-      cancelLabel={t("common.cancel")}
       onConfirm={() => void confirm()}
       onCancel={() => props.onClose()}
     />

@@ -127,6 +127,8 @@ export const ToolTitle = (props: TriggerTitle & { pending?: boolean; onSubtitleC
 /** With `onClick` it looks like a link, and a click doesn't toggle the card. */
 export function Subtitle(props: {
   text: string | undefined
+  /** Shown while the pointer is over it. The text by default. */
+  title?: string | undefined
   class?: string | undefined
   onClick?: (() => void) | undefined
 }) {
@@ -140,7 +142,7 @@ export function Subtitle(props: {
       component={props.onClick ? "button" : "span"}
       data-slot="tool-subtitle"
       class={props.class}
-      title={props.text}
+      title={props.title ?? props.text}
       onClick={click}
     >
       {props.text}

@@ -1,9 +1,10 @@
 // The dialogs opened by a row's menu.
 
 import { createEffect, createMemo, createUniqueId, Show } from "solid-js"
+import { DeleteSessionDialog } from "#renderer/dialogs/session/delete-dialog.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
-import { ConfirmationDialog, ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
+import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
@@ -44,15 +45,12 @@ export function SidebarSessionDialogs(props: { controller: SessionSidebarControl
       </ControlledDialog>
       <NameDialog kind="rename" menu={props.controller.menu} />
       <NameDialog kind="section" menu={props.controller.menu} />
-      <ConfirmationDialog
+      <DeleteSessionDialog
         open={state().dialog === "delete"}
-        title={t("quorvel.sessionMenu.deleteTitle")}
-        description={t("quorvel.sessionMenu.deleteDescription")}
-        target={sessionTitle(state().session?.title) ?? t("quorvel.sessions.new")}
+        name={sessionTitle(state().session?.title) ?? t("quorvel.sessions.new")}
+        directory={state().session?.directory ?? ""}
         error={state().error}
         busy={state().busy}
-        confirmLabel={t("quorvel.sessionMenu.delete")}
-        cancelLabel={t("common.cancel")}
         onConfirm={props.controller.menu.submit}
         onCancel={props.controller.menu.close}
       />

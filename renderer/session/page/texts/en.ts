@@ -3,8 +3,7 @@ const texts = {
   "session.page.loadFailed": "Couldn’t load this conversation: {{reason}}",
   "quorvel.sessions.retry": "Try again",
   "session.page.views": "What to show",
-  "session.tab.session": "Conversation",
-  "session.page.openFailed": "Couldn’t open the file"
+  "session.tab.session": "Conversation"
 } as const
 export default texts
 

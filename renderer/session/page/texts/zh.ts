@@ -6,6 +6,5 @@ export default {
   "session.page.loadFailed": "无法加载对话：{{reason}}",
   "quorvel.sessions.retry": "重试",
   "session.page.views": "显示内容",
-  "session.tab.session": "对话",
-  "session.page.openFailed": "无法打开文件"
+  "session.tab.session": "对话"
 } satisfies Translation<typeof en>

@@ -6,6 +6,5 @@ export default {
   "session.page.loadFailed": "無法載入對話：{{reason}}",
   "quorvel.sessions.retry": "重試",
   "session.page.views": "顯示內容",
-  "session.tab.session": "對話",
-  "session.page.openFailed": "無法開啟檔案"
+  "session.tab.session": "對話"
 } satisfies Translation<typeof en>

@@ -1,9 +1,6 @@
 const texts = {
   "session.rename.label": "Title of the conversation",
   "session.rename.failed.title": "Could not rename the conversation",
-  "session.delete.title": "Delete this conversation?",
-  "session.delete.confirm": "All its messages will be deleted for good. The files of the project stay as they are.",
-  "session.delete.button": "Delete conversation",
   "session.delete.failed.title": "Could not delete the conversation",
   "session.share.popover.title": "Share by link",
   "session.share.popover.description.shared": "Anyone with the link can read this conversation.",

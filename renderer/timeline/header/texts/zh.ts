@@ -4,9 +4,6 @@ import type en from "#renderer/timeline/header/texts/en.ts"
 export default {
   "session.rename.label": "对话标题",
   "session.rename.failed.title": "无法重命名对话",
-  "session.delete.title": "删除这个对话？",
-  "session.delete.confirm": "对话中的全部消息将被删除，无法恢复。项目里的文件不受影响。",
-  "session.delete.button": "删除对话",
   "session.delete.failed.title": "无法删除对话",
   "session.share.popover.title": "通过链接分享",
   "session.share.popover.description.shared": "任何人拿到链接都可以查看这个对话。",

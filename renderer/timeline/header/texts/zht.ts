@@ -4,9 +4,6 @@ import type en from "#renderer/timeline/header/texts/en.ts"
 export default {
   "session.rename.label": "對話標題",
   "session.rename.failed.title": "無法重新命名對話",
-  "session.delete.title": "刪除這個對話？",
-  "session.delete.confirm": "對話中的所有訊息將被刪除，無法復原。專案裡的檔案不受影響。",
-  "session.delete.button": "刪除對話",
   "session.delete.failed.title": "無法刪除對話",
   "session.share.popover.title": "透過連結分享",
   "session.share.popover.description.shared": "任何人取得連結都可以檢視這個對話。",

@@ -68,7 +68,9 @@ test("every card can render an input of the wrong shape", async () => {
 test("each built-in tool has a name in words, while it runs, when it is done and when it has failed", async () => {
   const names = Object.keys(builtInCards)
   const outcomes = [{ status: "running" }, {}, { error: "断了" }] as const
-  const parts = outcomes.flatMap((outcome, index) => names.map((tool) => toolPart(`${index}${tool}`, tool, {}, outcome)))
+  const parts = outcomes.flatMap((outcome, index) =>
+    names.map((tool) => toolPart(`${index}${tool}`, tool, {}, outcome))
+  )
   const { container } = await mountParts(parts)
   expect(names.filter((name) => container.textContent.includes(name))).toEqual([])
 })

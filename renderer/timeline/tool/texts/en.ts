@@ -20,6 +20,7 @@ const texts = {
   "ui.tool.patch": "Patch",
   "ui.tool.todos": "To-dos",
   "ui.tool.questions": "Questions",
+  "ui.tool.ownFolder": "in the conversation’s folder",
   "ui.tool.skill": "Skill",
   "ui.tool.mcp.resources": "List MCP resources",
   "ui.tool.mcp.templates": "List MCP resource templates",

@@ -23,6 +23,7 @@ export default {
   "ui.tool.patch": "修改",
   "ui.tool.todos": "任务清单",
   "ui.tool.questions": "提问",
+  "ui.tool.ownFolder": "在对话文件夹里",
   "ui.tool.skill": "技能",
   "ui.tool.mcp.resources": "列出 MCP 资源",
   "ui.tool.mcp.templates": "列出 MCP 资源模板",

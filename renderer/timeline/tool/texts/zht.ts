@@ -23,6 +23,7 @@ export default {
   "ui.tool.patch": "修改",
   "ui.tool.todos": "任務清單",
   "ui.tool.questions": "提問",
+  "ui.tool.ownFolder": "在對話資料夾裡",
   "ui.tool.skill": "技能",
   "ui.tool.mcp.resources": "列出 MCP 資源",
   "ui.tool.mcp.templates": "列出 MCP 資源範本",

@@ -9,6 +9,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "#renderer/timeline/artifact/card.tsx"
 import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
+import { OwnFolder } from "#renderer/timeline/artifact/own-folder.tsx"
 import { SourceText } from "#renderer/timeline/artifact/source.tsx"
 import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, Subtitle, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
@@ -61,7 +62,10 @@ export function WriteCard(props: ToolRendererProps) {
 
 /** The title line of a call that has changed a single file. */
 export function FileTitle(
-  props: { title: string; path: string; counts?: JSX.Element } & Pick<ToolRendererProps, "status" | "onOpenFile">
+  props: { title: string; path: string; counts?: JSX.Element } & Pick<
+    ToolRendererProps,
+    "status" | "onOpenFile" | "onOpenInApp"
+  >
 ) {
   const data = useData()
   const { t } = useLanguage()
@@ -76,6 +80,7 @@ export function FileTitle(
       <Show when={!isPending(props.status) && props.path}>
         <Subtitle text={getFilename(props.path)} onClick={props.onOpenFile && open} />
         <Show when={directory()}>{(text) => <Subtitle text={text()} />}</Show>
+        <OwnFolder path={props.path} onOpenInApp={props.onOpenInApp} />
         <Show when={props.onOpenFile}>
           <MessageActionButton size="small" icon="open-file" label={t("ui.sessionReview.openFile")} onClick={open} />
         </Show>
@@ -103,6 +108,7 @@ function FileCard(props: FileCardProps) {
       status={props.status}
       counts={props.counts}
       onOpenFile={props.onOpenFile}
+      onOpenInApp={props.onOpenInApp}
     />
   )
   // The server lists diagnostics by absolute path, even if the model has given a relative one.

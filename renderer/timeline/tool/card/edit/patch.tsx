@@ -2,6 +2,7 @@ import { createMemo, createSignal, Index, Show } from "solid-js"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { OwnFolder } from "#renderer/timeline/artifact/own-folder.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
 import { type PatchFileEntry, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"
@@ -29,7 +30,12 @@ export function PatchCard(props: ToolRendererProps) {
     <Show
       when={singleFile()}
       fallback={
-        <ToolTitle title={title()} subtitle={fileCount(language, files().length)} pending={isPending(props.status)} />
+        <>
+          <ToolTitle title={title()} subtitle={fileCount(language, files().length)} pending={isPending(props.status)} />
+          <Show when={files()[0]}>
+            {(file) => <OwnFolder path={file().relativePath} onOpenInApp={props.onOpenInApp} />}
+          </Show>
+        </>
       }
     >
       {(file) => (
@@ -38,6 +44,7 @@ export function PatchCard(props: ToolRendererProps) {
           path={file().relativePath}
           status={props.status}
           counts={<DiffChanges changes={file().change} />}
+          onOpenInApp={props.onOpenInApp}
         />
       )}
     </Show>

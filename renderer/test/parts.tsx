@@ -44,12 +44,17 @@ export function toolPart(
   }
 }
 
-/** Shows message "m" of session "s" in the folder /论文, which is still streaming. */
+/** Shows message "m" of session "s", which is still streaming. */
 export async function mountParts(
   parts: Part[],
-  options: MountOptions & { display?: Display; around?: (parts: () => JSX.Element) => JSX.Element } = {}
+  options: MountOptions & {
+    directory?: string
+    display?: Display
+    around?: (parts: () => JSX.Element) => JSX.Element
+  } = {}
 ) {
-  const [data, update] = createState({ ...emptyDirectoryData("/论文"), ...emptySessionData() })
+  const { directory = "/论文" } = options
+  const [data, update] = createState({ ...emptyDirectoryData(directory), ...emptySessionData() })
   update((draft) => {
     draft.message["s"] = [answer("m", 1, "u")]
     draft.part["m"] = parts
@@ -57,7 +62,11 @@ export async function mountParts(
   const opened: string[] = []
   const shown = () => <SessionParts sessionID="s" {...options.display} />
   const view = () => (
-    <DataProvider data={data as DirectorySync["data"]} directory="/论文" onNavigateToSession={(id) => opened.push(id)}>
+    <DataProvider
+      data={data as DirectorySync["data"]}
+      directory={directory}
+      onNavigateToSession={(id) => opened.push(id)}
+    >
       <FileComponentProvider component={PlainFile}>
         <ArtifactStage>{options.around ? options.around(shown) : shown()}</ArtifactStage>
       </FileComponentProvider>

@@ -22,6 +22,7 @@ async function openStrip(names: string[], options?: ServerOptions, workbench?: S
   const server = await startServer(options)
   const renames = { sent: 0, refused: false }
   const platform = createTestPlatform({
+    openPath: async () => {},
     async fetch(input, init) {
       const request = new Request(input, init)
       if (request.method !== "PATCH") return fetch(request)
@@ -230,4 +231,25 @@ test("the preview opens when the pointer rests on a tab, moves with it to the ne
   expect(card()).toContain(server.directory.split("/").at(-1))
   await mouse.click(tab("方法").element())
   expect(card()).toBeUndefined()
+})
+
+test("a closed draft without a project leads to its files, one that became a conversation doesn't need to", async () => {
+  vi.spyOn(ServerConnection, "builtin").mockReturnValue(true)
+  const folder = (digit: string) => `workspaces/${digit.repeat(8)}-0000-4000-8000-000000000000`
+  const files = { [`${folder("1")}/下载/论文.pdf`]: "", [`${folder("2")}/下载/论文.pdf`]: "" }
+  const { server, tabs, ids } = await openStrip(["一"], { files })
+  const key = ServerConnection.key(server.connection)
+  const notices = page.getByText("无项目对话里留有文件")
+  const openDraft = (digit: string) =>
+    tabs.newDraft({ server: key, directory: `${server.directory}/${folder(digit)}` }, undefined, undefined, {
+      draftID: digit
+    })
+
+  await openDraft("1")
+  await tabs.promoteDraft("1", { server: key, sessionId: ids[0]! })
+  await openDraft("2")
+  expect(tabs.store).toHaveLength(2)
+  await tabs.closeTab(1)
+  await expect.element(notices).toBeVisible()
+  expect(notices.elements()).toHaveLength(1)
 })

@@ -1,4 +1,5 @@
 import { createEffect, createSignal, For, lazy, Show } from "solid-js"
+import { watchDraftFolders } from "#renderer/app/tabs/draft-files.ts"
 import { TabNavItem } from "#renderer/app/tabs/session/session-tab.tsx"
 import { createTabStrip, type TabStrip } from "#renderer/app/tabs/tab-strip-controller.ts"
 import { Tab, type TabProps } from "#renderer/app/tabs/window-tab.tsx"
@@ -20,6 +21,7 @@ export function TitlebarTabs() {
   const strip = createTabStrip()
   const command = useCommand()
   const { t } = useLanguage()
+  watchDraftFolders()
   const [dragged, setDragged] = createSignal<string>()
   // The library for dragging is large, so it is only loaded when the pointer enters the tabs.
   const [needsSorting, setNeedsSorting] = createSignal(false)

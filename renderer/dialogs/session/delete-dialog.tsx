@@ -5,14 +5,13 @@ import { createEffect, createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { ConfirmationDialog, type ConfirmationProps } from "#renderer/kit/dialog/controlled.tsx"
-import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useOpenPath } from "#renderer/state/open-path.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
+import { hasFiles } from "#renderer/state/project/has-files.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 interface DeleteSessionProps extends Pick<ConfirmationProps, "open" | "busy" | "error" | "onConfirm" | "onCancel"> {
@@ -67,13 +66,4 @@ function RemainingFiles(props: { directory: string }) {
       </div>
     </Show>
   )
-}
-
-/** Ignores hidden files, which the system's file manager creates too, and empty folders. */
-async function hasFiles(api: ServerApi, directory: string, path?: string): Promise<boolean> {
-  const { data } = await api.file.list({ location: { directory }, path })
-  const shown = data.filter((entry) => !getFilename(entry.path).startsWith("."))
-  if (shown.some(({ type }) => type === "file")) return true
-  for (const folder of shown) if (await hasFiles(api, directory, folder.path)) return true
-  return false
 }

@@ -1,4 +1,5 @@
 const texts = {
+  "tab.draft.files": "The conversation without a project has left files",
   "command.tab.reopenClosed": "Reopen closed tab",
   "command.tab.next": "Next tab",
   "command.tab.position": "Tab {{number}}",

@@ -75,6 +75,30 @@ test("each built-in tool has a name in words, while it runs, when it is done and
   expect(names.filter((name) => container.textContent.includes(name))).toEqual([])
 })
 
+test("the cards of files in the folder of a conversation without a project open it, or else copy its path", async () => {
+  const directory = "/数据/workspaces/00000000-0000-4000-8000-000000000000"
+  const onOpenInApp = vi.fn()
+  const write = (filePath: string) => toolPart(filePath, "write", { filePath, content: "" })
+  const files = ["图/一.md", "二.dat"].map((filePath) => ({ type: "add", filePath, after: "新" }))
+  const parts = [
+    write("信.md"),
+    write(`${directory}/甲.dat`),
+    toolPart("patch", "apply_patch", {}, { metadata: { files } }),
+    write("/桌面/乙.md"),
+    write("../丙.dat")
+  ]
+  const links = page.getByRole("button", { name: "在对话文件夹里" })
+  const shown = await mountParts(parts, { directory, display: { onOpenInApp } })
+  expect(links.elements()).toHaveLength(3)
+  for (const link of links.elements()) await userEvent.click(link)
+  expect(onOpenInApp.mock.calls).toEqual(Array(3).fill([directory]))
+  shown.unmount()
+
+  await mountParts(parts.slice(0, 1), { directory })
+  await links.click()
+  await expect.element(page.getByRole("button", { name: "已复制" })).toHaveAttribute("title", directory)
+})
+
 test("a card says what the model got of a file, and whether a result was too long for it", async () => {
   const read = (filePath: string, metadata = {}, attachments: FilePart[] = []) =>
     toolPart(filePath, "read", { filePath }, { metadata, attachments })

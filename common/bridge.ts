@@ -6,7 +6,6 @@ import { event, request, scoped } from "#common/bridge/row.ts"
 import type { WritingMembers } from "#common/bridge/writing.ts"
 import { WSL_EVENTS, WSL_REQUESTS, type WslMembers } from "#common/bridge/wsl.ts"
 import type { DesktopMenuAction } from "#common/desktop-menu.ts"
-import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
 import type { StoreChange, StoreChanged } from "#common/store-change.ts"
 
@@ -69,7 +68,6 @@ export const REQUESTS = {
   claimGitNotice: request<() => boolean>("claim-git-notice"),
   recordFatalRendererError: request<(error: unknown) => void>("record-fatal-renderer-error"),
   setNativeTranslations: request<(bundle: DesktopNativeBundle) => void>("set-native-translations"),
-  fetchCustomProviderModels: request<(input: DiscoveryInput) => DiscoveryResult>("custom-provider-models"),
   "updater.check": request<() => UpdaterState>("updater-check"),
   "updater.install": request<() => void>("updater-install"),
 

@@ -16,6 +16,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
 import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
+import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import type { Project, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
 import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
@@ -116,6 +117,9 @@ export const operations = {
   provider: {
     list: inFolder("GET", "/provider").answers<ProviderList>(),
     auth: inFolder("GET", "/provider/auth").answers<ByName<List<ProviderAuthMethod>>>(),
+    models: onServer("POST", "/provider/models")
+      .wholeBody<{ input: DiscoveryInput }>("input")
+      .answers<DiscoveryResult>(),
     oauth: {
       authorize: inFolder("POST", "/provider/{providerID}/oauth/authorize")
         .body<ProviderAuthorizeInput>("method", "inputs")

@@ -35,7 +35,6 @@ export interface Platform extends Partial<DesktopAbilities> {
 /** The members of the bridge that the platform offers under the same names. */
 export const BRIDGE_MEMBERS = [
   "quorvel",
-  "fetchCustomProviderModels",
   "openSessionWindow",
   "consumeSessionRoute",
   "revealPath",

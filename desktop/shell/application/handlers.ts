@@ -1,6 +1,4 @@
-import { app, net } from "electron"
-import { isRecord } from "#common/json.ts"
-import { fetchCustomProviderModels } from "#common/model-discovery.ts"
+import { app } from "electron"
 import {
   finishFirstLaunchOnboarding,
   isFirstLaunchOnboardingPending,
@@ -40,13 +38,6 @@ export function applicationHandlers(input: {
     setNativeTranslations(_, bundle) {
       setNativeTranslations(bundle)
       input.onLanguage()
-    },
-    fetchCustomProviderModels(_, request) {
-      if (typeof request?.baseURL !== "string" || typeof request.apiKey !== "string") return { error: "invalidURL" }
-      const { headers } = request
-      if (!isRecord(headers) || Object.values(headers).some((value) => typeof value !== "string"))
-        return { error: "invalidHeaders" }
-      return fetchCustomProviderModels(request, (url, init) => net.fetch(url, init))
     },
 
     getDefaultServerUrl() {

@@ -19,10 +19,21 @@ const found = {
   ]
 }
 
+type Discover = (input: DiscoveryInput) => Promise<DiscoveryResult>
+
+/** The server asks a service for its models; `discover` answers in its place. */
+const fetchWith =
+  (discover: Discover): typeof fetch =>
+  async (input, init) => {
+    const request = new Request(input, init)
+    if (new URL(request.url).pathname !== "/provider/models") return fetch(request)
+    return Response.json(await discover(await request.json()))
+  }
+
 async function open(provider: string | RegExp, options?: ServerOptions) {
   const server = await startServer(options)
-  const discover = vi.fn<(input: DiscoveryInput) => Promise<DiscoveryResult>>(async () => found)
-  const opened = await openDialog(server, () => <DialogConnectProvider />, { fetchCustomProviderModels: discover })
+  const discover = vi.fn<Discover>(async () => found)
+  const opened = await openDialog(server, () => <DialogConnectProvider />, { fetch: fetchWith(discover) })
   await button(provider).click()
   const modelURL = (await server.client.config.get()).data.provider!["scripted"]!.options!.baseURL!
   return { ...opened, server, discover, modelURL }
@@ -84,6 +95,9 @@ test("a preset needs a key and Enter, and each failure is shown in the form", as
   const { discover, models } = await open(/DeepSeek/)
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByText("请填写 API 密钥。")).toBeVisible()
+  discover.mockRejectedValueOnce(new TypeError("Failed to fetch"))
+  await userEvent.keyboard("k{Enter}")
+  await expect.element(page.getByRole("alert").getByText(/服务器未能获取模型/)).toBeVisible()
   const failures = [
     [{ error: "network" }, "无法连接到服务商"],
     [{ error: "http", status: 404 }, "请检查接口地址"],
@@ -195,7 +209,7 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
   const campus = { npm: "@ai-sdk/openai-compatible", options: { baseURL }, models: { m1: {} } }
   await client.global.config.update({ config: { provider: { campus } } })
   const { show } = await openDialog(server, () => <DialogConnectProvider directory={() => directory} />, {
-    fetchCustomProviderModels: async () => found
+    fetch: fetchWith(async () => found)
   })
   await model.say(["开始", { gate: "never" }])
   const sessionID = await createSession(server, { title: "综述" })

@@ -1,16 +1,10 @@
-// Asks a service for its models, and explains failures in the user's language.
+// Has the agent server ask a service for its models, and explains failures in the user's language.
 
-import {
-  type DiscoveryFailure,
-  type DiscoveryInput,
-  type DiscoveryResult,
-  fetchCustomProviderModels,
-  parseKeyField,
-  publicCatalog
-} from "#common/model-discovery.ts"
+import type { DiscoveryFailure, DiscoveryInput } from "#common/model-discovery.ts"
+import { parseKeyField, publicCatalog } from "#common/provider-address.ts"
 import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import type { Platform } from "#renderer/platform/platform.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export interface Problem {
   text: string
@@ -18,20 +12,16 @@ export interface Problem {
   hint?: string | undefined
 }
 
-/** Asks the main process first, as cross-origin rules don't apply to it. */
-export async function discoverModels(platform: Platform, input: DiscoveryInput, signal: AbortSignal) {
-  const isPublic = publicCatalog(input.baseURL) !== undefined
-  const desktopResult = await platform
-    .fetchCustomProviderModels?.(isPublic ? { baseURL: input.baseURL, apiKey: "", headers: {} } : input)
-    .catch((error): DiscoveryResult => {
-      console.warn("The main process could not ask for the models", error)
-      return { error: "network" }
-    })
-  const isBlocked =
-    desktopResult && "error" in desktopResult && (desktopResult.error === "network" || isRefusal(desktopResult))
-  return desktopResult && !(isPublic && isBlocked)
-    ? desktopResult
-    : fetchCustomProviderModels(input, platform.fetch, signal)
+/** "unasked" means that the agent server couldn't ask: it isn't reached, or doesn't know the request. */
+type Failure = DiscoveryFailure | { error: "unasked" }
+
+export async function discoverModels({ client }: ServerSDK, input: DiscoveryInput, signal: AbortSignal) {
+  try {
+    return (await client.provider.models({ input }, { signal })).data
+  } catch (error) {
+    if (!signal.aborted) console.warn("The server could not ask for the models", error)
+    return { error: "unasked" } satisfies Failure
+  }
 }
 
 /** Whether the request contains credentials. A public catalog is asked without any. */
@@ -40,15 +30,15 @@ export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput)
 }
 
 /** Whether the credentials were rejected. An unknown service may refuse the list to a key that it accepts for chats. */
-export const rejectsCredentials = (failure: DiscoveryFailure, input: DiscoveryInput) =>
+export const rejectsCredentials = (failure: Failure, input: DiscoveryInput) =>
   failure.error === "http" &&
   carriesCredentials(input) &&
   (failure.status === 401 || (failure.status === 403 && presetAt(input.baseURL) !== undefined))
 
-export function describeFailure(failure: DiscoveryFailure, input: DiscoveryInput, t: Translator["t"]) {
+export function describeFailure(failure: Failure, input: DiscoveryInput, t: Translator["t"]) {
   if (failure.error !== "http") return t(`provider.custom.discovery.${failure.error}`)
   const { status } = failure
-  if (isRefusal(failure)) {
+  if (status === 401 || status === 403) {
     return t(`provider.custom.discovery.${carriesCredentials(input) ? "unauthorized" : "requiresCredentials"}`, {
       status
     })
@@ -56,5 +46,3 @@ export function describeFailure(failure: DiscoveryFailure, input: DiscoveryInput
   if (status === 404) return t("provider.custom.discovery.notFound")
   return t(`provider.custom.discovery.${status >= 500 ? "down" : "http"}`, { status })
 }
-
-const isRefusal = (failure: DiscoveryFailure) => failure.error === "http" && [401, 403].includes(failure.status)

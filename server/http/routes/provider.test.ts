@@ -1,6 +1,9 @@
 // Tests a provider from a plugin, like that of the desktop, from its sign-in to its first answer.
 
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs"
+import { once } from "node:events"
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { createServer, type IncomingHttpHeaders } from "node:http"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
@@ -163,5 +166,57 @@ it.live("names the variable of a missing key, and hides the values of others", (
       (info as any).error.data.message,
       /"scripted" has no key: the environment variable MY_UNSET_KEY is not set/
     )
+  })
+)
+
+it.live("lists the models of a service for a page, without passing the key on or writing it to the log", () =>
+  Effect.gen(function* () {
+    const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
+    const service = createServer(({ url, headers }, response) => {
+      asked.push({ url, headers })
+      if (url === "/moved/models") return void response.writeHead(302, { location: "/v1/models" }).end()
+      const data = [{ id: "b" }, { id: " a ", name: "Alpha" }, { id: "a" }, {}]
+      response.end(JSON.stringify({ data }))
+    }).listen(0, "127.0.0.1")
+    yield* Effect.addFinalizer(() => Effect.sync(() => service.close()))
+    yield* Effect.promise(() => once(service, "listening"))
+    const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+    const server = yield* startServer({ model: address, environment: { KESTRUNE_SERVER_PASSWORD: "pw" } })
+
+    const discover = async (
+      path: string,
+      { apiKey = "s3cr3t" as unknown, authorization = `Basic ${btoa("kestrune:pw")}` } = {}
+    ) => {
+      const response = await fetch(server.address("/provider/models"), {
+        method: "POST",
+        headers: { authorization, "content-type": "application/json" },
+        body: JSON.stringify({ baseURL: address + path, apiKey, headers: { "x-a": "1" } })
+      })
+      return [response.status, await response.text()] as const
+    }
+    const models = [
+      { id: "a", name: "Alpha" },
+      { id: "b", name: "b" }
+    ]
+    const answers = yield* Effect.promise(async () => [
+      await discover("/v1", { authorization: "" }),
+      await discover("/v1"),
+      await discover("/moved"),
+      await discover("/v1", { apiKey: ["s3cr3t"] })
+    ])
+    assert.deepStrictEqual(
+      answers.map(([status]) => status),
+      [401, 200, 200, 400]
+    )
+    assert.deepStrictEqual(JSON.parse(answers[1]![1]), { models })
+    assert.deepStrictEqual(JSON.parse(answers[2]![1]), { error: "network" })
+    assert.deepStrictEqual(
+      asked.map(({ url, headers }) => [url, headers["authorization"], headers["x-a"]]),
+      ["/v1/models", "/moved/models"].map((url) => [url, "Bearer s3cr3t", "1"])
+    )
+    const logs = readdirSync(join(server.data, "log")).map((name) =>
+      readFileSync(join(server.data, "log", name), "utf8")
+    )
+    assert.notInclude([answers, logs].join(), "s3cr3t")
   })
 )

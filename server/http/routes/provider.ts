@@ -3,6 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
 import {
   ProviderAuthFailure,
   ProviderAuthMethod,
@@ -17,11 +18,13 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ProviderAuth, type SignInError } from "#server/provider/auth.ts"
+import { fetchCustomProviderModels } from "#server/provider/model-discovery.ts"
 import { defaultModelIDs } from "#server/provider/model/choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { isEnabled } from "#server/provider/registry/registry.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 const query = WorkspaceRoutingQuery
 const signIn = { params: { providerID: Schema.String }, query, error: HttpApiSchema.status(400)(ProviderAuthFailure) }
@@ -76,6 +79,19 @@ export const ProviderGroup = HttpApiGroup.make("provider")
   )
   .middleware(InstanceContextMiddleware)
   .middleware(WorkspaceRoutingMiddleware)
+  // Needs no folder: the service isn't connected yet.
+  .add(
+    HttpApiEndpoint.post("models", "/provider/models", {
+      payload: DiscoveryInput,
+      success: DiscoveryResult
+    }).annotateMerge(
+      operation(
+        "provider.models",
+        "List the models of a service",
+        "Asks an OpenAI-compatible service that need not be connected yet."
+      )
+    )
+  )
   .annotateMerge(OpenApi.annotations({ title: "provider", description: "Experimental HttpApi provider routes." }))
 
 export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "provider", (handlers) =>
@@ -84,6 +100,9 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "pr
     .handle("auth", () => methods())
     .handleRaw("authorize", ({ params }) => authorize(params.providerID))
     .handle("callback", ({ params, payload }) => callback(params.providerID, payload))
+    .handle("models", ({ payload }) =>
+      Effect.promise((signal) => fetchCustomProviderModels(payload, fetchWithoutTimeout, signal))
+    )
 )
 
 const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {

@@ -1,10 +1,7 @@
-import { once } from "node:events"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
-import { createServer, type IncomingHttpHeaders } from "node:http"
-import type { AddressInfo } from "node:net"
 import { delimiter, dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
-import { expect, onTestFinished, test } from "vitest"
+import { expect, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
@@ -115,35 +112,8 @@ test("links open outside of the window and never start a program, and only the a
 
 const sharedWindow = share(() => openWindow())
 
-test("a page can read a file that the user has picked, save a picture, and list a provider's models without following redirects", async () => {
-  const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
-  const provider = createServer(({ url, headers }, response) => {
-    asked.push({ url, headers })
-    if (url === "/moved/models") return void response.writeHead(302, { location: "/v1/models" }).end()
-    const data = [{ id: "b" }, { id: " a ", name: "Alpha" }, { id: "a" }, {}]
-    response.writeHead(200, { "set-cookie": "c=1" }).end(JSON.stringify({ data }))
-  }).listen(0, "127.0.0.1")
-  onTestFinished(() => void provider.close())
-  await once(provider, "listening")
+test("a page can read a file that the user has picked, and save a picture", async () => {
   const app = await sharedWindow()
-
-  const discover = (path: string) =>
-    ask(app.page, "fetchCustomProviderModels", {
-      baseURL: `http://127.0.0.1:${(provider.address() as AddressInfo).port}${path}`,
-      apiKey: "k",
-      headers: { "x-a": "1" }
-    })
-  expect(await discover("/v1")).toEqual({
-    models: [
-      { id: "a", name: "Alpha" },
-      { id: "b", name: "b" }
-    ]
-  })
-  expect(await discover("/moved")).toEqual({ error: "network" })
-  const headers = { authorization: "Bearer k", "x-a": "1" }
-  expect(asked).toMatchObject([{ url: "/v1/models", headers }, { url: "/moved/models" }])
-  expect(asked[1]?.headers).not.toHaveProperty("cookie")
-
   const file = join(scratchFolder({ "摘要.md": "论文" }), "摘要.md")
   const read = app.page.evaluate(async () => {
     const { token = "", files = [] } = (await api.openFilePicker({ extensions: ["md"] })) ?? {}

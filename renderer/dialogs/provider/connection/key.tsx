@@ -18,7 +18,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 interface KeyFormProps {
   provider: ConnectableProvider
@@ -67,7 +67,7 @@ export function ProviderApiKeyForm(props: KeyFormProps) {
 }
 
 function createKeyForm(props: KeyFormProps) {
-  const platform = usePlatform()
+  const sdk = useServerSDK()
   const { t } = useLanguage()
   const [state, update] = createState<KeyFormState>({ key: "", busy: false, unchecked: false })
   const set = (change: Partial<KeyFormState>) => update((draft) => Object.assign(draft, change))
@@ -93,7 +93,7 @@ function createKeyForm(props: KeyFormProps) {
     const baseURL = keyCheckAddress(props.provider)
     if (!baseURL) return true
     const input = { baseURL, apiKey, headers: {} }
-    const result = await discoverModels(platform, input, requests.signal)
+    const result = await discoverModels(sdk(), input, requests.signal)
     if (!("error" in result)) return true
     const text = describeFailure(result, input, t)
     if (rejectsCredentials(result, input)) set({ error: text })

@@ -10,10 +10,10 @@ import {
 } from "#renderer/dialogs/provider/discover.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { usePlatform } from "#renderer/platform/platform.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 interface DiscoveryState {
-  models?: DiscoveredModel[] | undefined
+  models?: readonly DiscoveredModel[] | undefined
   excluded: string[]
   pending: boolean
   error?: string | undefined
@@ -22,13 +22,13 @@ interface DiscoveryState {
 }
 
 export function createCustomProviderModelDiscovery() {
-  const platform = usePlatform()
+  const sdk = useServerSDK()
   const { t } = useLanguage()
   const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })
   const set = (change: Partial<DiscoveryState>) => update((draft) => Object.assign(draft, snapshot(change)))
   let request: AbortController | undefined
   /** Found without credentials, so they stay valid when those change. */
-  let publicModels: DiscoveredModel[] | undefined
+  let publicModels: readonly DiscoveredModel[] | undefined
   onCleanup(() => request?.abort())
 
   /** Returns whether the models were loaded. */
@@ -36,7 +36,7 @@ export function createCustomProviderModelDiscovery() {
     if (store.pending) return false
     const { signal } = (request = new AbortController())
     set({ pending: true, error: store.authRejected ? store.error : undefined })
-    const result = await discoverModels(platform, input, signal)
+    const result = await discoverModels(sdk(), input, signal)
     if (signal.aborted) return false
     if ("models" in result) {
       if (!carriesCredentials(input)) publicModels = result.models
@@ -49,7 +49,7 @@ export function createCustomProviderModelDiscovery() {
     return false
   }
 
-  const setModels = (models: DiscoveredModel[] | undefined) =>
+  const setModels = (models: readonly DiscoveredModel[] | undefined) =>
     set({ models, pending: false, error: undefined, authRejected: false })
 
   function credentialsChanged() {

@@ -2,7 +2,7 @@
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { parseBaseURL } from "#common/model-discovery.ts"
+import { parseBaseURL } from "#common/provider-address.ts"
 import { OPENAI_COMPATIBLE, type SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
 

@@ -87,6 +87,7 @@ const texts = {
   "provider.custom.discovery.invalidURL": "The address must begin with http:// or https:// and hold no password.",
   "provider.custom.discovery.invalidHeaders": "The key or a header is incomplete or holds invalid characters.",
   "provider.custom.discovery.environmentKey": "Models can’t be fetched with a key from an environment variable.",
+  "provider.custom.discovery.unasked": "The server couldn’t fetch the models.",
   "provider.custom.discovery.network":
     "The provider can’t be reached. Check the address, the network, and that the service is running.",
   "provider.custom.discovery.invalidResponse":

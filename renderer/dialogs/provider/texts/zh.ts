@@ -89,6 +89,7 @@ export default {
   "provider.custom.discovery.invalidURL": "接口地址有误，应以 http:// 或 https:// 开头，且不含密码。",
   "provider.custom.discovery.invalidHeaders": "密钥或请求头不完整，或含有无效字符。",
   "provider.custom.discovery.environmentKey": "密钥来自环境变量时，无法获取模型。",
+  "provider.custom.discovery.unasked": "服务器未能获取模型。",
   "provider.custom.discovery.network": "无法连接到服务商，请检查接口地址和网络，并确认服务正在运行。",
   "provider.custom.discovery.invalidResponse": "这个地址返回的不是模型列表，请检查接口地址（通常以 /v1 结尾）。",
   "provider.custom.discovery.notFound": "这个地址下没有模型列表（404），请检查接口地址（通常以 /v1 结尾）。",

@@ -89,6 +89,7 @@ export default {
   "provider.custom.discovery.invalidURL": "API 網址有誤，應以 http:// 或 https:// 開頭，且不含密碼。",
   "provider.custom.discovery.invalidHeaders": "金鑰或標頭不完整，或含有無效字元。",
   "provider.custom.discovery.environmentKey": "金鑰來自環境變數時，無法取得模型。",
+  "provider.custom.discovery.unasked": "伺服器未能取得模型。",
   "provider.custom.discovery.network": "無法連線至供應商，請檢查 API 網址和網路，並確認服務正在執行。",
   "provider.custom.discovery.invalidResponse": "這個網址回傳的不是模型清單，請檢查 API 網址（通常以 /v1 結尾）。",
   "provider.custom.discovery.notFound": "這個網址下沒有模型清單（404），請檢查 API 網址（通常以 /v1 結尾）。",

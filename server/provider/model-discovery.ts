@@ -1,0 +1,114 @@
+// Lists the models of an OpenAI-compatible service. The pages can't, because most services refuse requests of web pages.
+
+import type { DiscoveredModel, DiscoveryFailure, DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import { isChatModel } from "#common/model-use.ts"
+import {
+  type Catalog,
+  isAuthorizationHeader,
+  parseBaseURL,
+  parseKeyField,
+  publicCatalog
+} from "#common/provider-address.ts"
+
+type Fetch = (url: string, init: RequestInit) => Promise<Response>
+
+const TRANSIENT_STATUSES = new Set([408, 429, 500, 502, 503, 504])
+const MAX_BODY_BYTES = 4 * 1024 * 1024
+
+export async function fetchCustomProviderModels(
+  input: DiscoveryInput,
+  fetch: Fetch,
+  signal?: AbortSignal
+): Promise<DiscoveryResult> {
+  const url = parseBaseURL(input.baseURL)
+  if (!url) return { error: "invalidURL" }
+  const catalog = publicCatalog(input.baseURL)
+  if (catalog) return readCatalog(catalog, fetch, signal)
+
+  const headers = requestHeaders(input)
+  if ("error" in headers) return headers
+  url.pathname = `${url.pathname.replace(/\/$/, "")}/models`
+  const list = await requestModelList({ url: url.href, headers, listField: "data", timeoutMs: 15_000, fetch, signal })
+  return "error" in list ? list : modelsOf(list.data, "id")
+}
+
+async function readCatalog(catalog: Catalog, fetch: Fetch, signal: AbortSignal | undefined) {
+  const headers = new Headers({ Accept: "application/json" })
+  const ask = () => requestModelList({ ...catalog, headers, timeoutMs: 8000, fetch, signal })
+  const first = await ask()
+  const list = "error" in first && isTransient(first) ? await ask() : first
+  return "error" in list ? list : modelsOf(list.data, catalog.idField)
+}
+
+const isTransient = (failure: DiscoveryFailure) =>
+  failure.error === "network" || (failure.error === "http" && TRANSIENT_STATUSES.has(failure.status))
+
+function requestHeaders(input: DiscoveryInput): Headers | DiscoveryFailure {
+  const { key, env } = parseKeyField(input.apiKey)
+  const headers = new Headers({ Accept: "application/json" })
+  try {
+    for (const [name, value] of Object.entries(input.headers)) headers.set(name, value)
+    if (key && !headers.has("authorization")) headers.set("Authorization", `Bearer ${key}`)
+  } catch {
+    return { error: "invalidHeaders" }
+  }
+  return env && !Object.keys(input.headers).some(isAuthorizationHeader) ? { error: "environmentKey" } : headers
+}
+
+async function requestModelList(options: {
+  url: string
+  headers: Headers
+  listField: string
+  timeoutMs: number
+  fetch: Fetch
+  signal: AbortSignal | undefined
+}): Promise<{ data: unknown[] } | DiscoveryFailure> {
+  const { url, headers, fetch } = options
+  if (options.signal?.aborted) return { error: "network" }
+  const signal = AbortSignal.any([AbortSignal.timeout(options.timeoutMs), ...(options.signal ? [options.signal] : [])])
+  try {
+    // A redirect could send the key to another host.
+    const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "error" })
+    if (!response.ok) {
+      await response.body?.cancel()
+      return { error: "http", status: response.status }
+    }
+    const data = member(JSON.parse((await readModelListBody(response)) ?? ""), options.listField)
+    return Array.isArray(data) ? { data } : { error: "invalidResponse" }
+  } catch (error) {
+    return { error: error instanceof SyntaxError ? "invalidResponse" : "network" }
+  }
+}
+
+async function readModelListBody(response: Response) {
+  const reader = response.body?.getReader()
+  if (!reader) return undefined
+  const decoder = new TextDecoder()
+  let text = ""
+  let bytes = 0
+  try {
+    for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
+      bytes += chunk.value.byteLength
+      if (bytes > MAX_BODY_BYTES) return undefined
+      text += decoder.decode(chunk.value, { stream: true })
+    }
+    return text + decoder.decode()
+  } finally {
+    await reader.cancel()
+  }
+}
+
+function modelsOf(items: unknown[], idField: string): DiscoveryResult {
+  const models = new Map<string, DiscoveredModel>()
+  for (const item of items) {
+    const id = trimText(member(item, idField))
+    if (id && !models.has(id)) models.set(id, { id, name: trimText(member(item, "name")) || id })
+  }
+  if (items.length > 0 && models.size === 0) return { error: "invalidResponse" }
+  const chatModels = [...models.values()].filter(({ id }) => isChatModel(id))
+  return { models: chatModels.sort((a, b) => a.name.localeCompare(b.name)) }
+}
+
+const member = (value: unknown, name: string): unknown =>
+  value instanceof Object ? Reflect.get(value, name) : undefined
+const trimText = (value: unknown) => (typeof value === "string" ? value.trim() : "")
